@@ -1,0 +1,62 @@
+import { spawnSync } from "node:child_process";
+import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { root, tool } from "../scripts/workshop.mjs";
+
+let folder = "";
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+/** What the linter says of a small tree under this repository's own rules. */
+function lint(files: Record<string, string>): string {
+  folder = mkdtempSync(join(tmpdir(), "quillery-rules-"));
+  for (const name of ["biome.json", "build/no-markup-from-text.grit"]) cpSync(join(root, name), join(folder, name));
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(join(folder, dirname(path)), { recursive: true });
+    writeFileSync(join(folder, path), text);
+  }
+  const result = spawnSync(tool("biome"), ["lint", "--vcs-enabled=false", "--colors=off"], { cwd: folder });
+  return `${result.status}\n${result.stdout}${result.stderr}`;
+}
+
+test.each([
+  [
+    "the lowest floor importing the shell",
+    { "core/text/a.ts": 'export { x } from "../../src/shell/x.ts";\n', "src/shell/x.ts": "export const x = 1;\n" },
+    "noRestrictedImports",
+  ],
+  [
+    "two files that import each other",
+    {
+      "core/text/a.ts": 'import { b } from "./b.ts";\nexport const a = () => b;\n',
+      "core/text/b.ts": 'import { a } from "./a.ts";\nexport const b = () => a;\n',
+    },
+    "noImportCycles",
+  ],
+  [
+    "a panel's page reaching the host",
+    {
+      "core/media/a.ts": 'export { s } from "../../src/platform/s.ts";\n',
+      "src/platform/s.ts": "export const s = 1;\n",
+    },
+    "noRestrictedImports",
+  ],
+  [
+    "text placed as markup",
+    { "core/text/a.ts": "export const show = (at: Element, text: string) => {\n  at.innerHTML = text;\n};\n" },
+    "core/text/markup.ts alone",
+  ],
+])("the linter refuses %s", (_, files: Record<string, string>, rule) => {
+  const said = lint(files);
+  expect(said).toContain(rule);
+  expect(said.startsWith("1\n")).toBe(true);
+});
+
+test("the linter lets a higher floor import a lower one", () => {
+  const files = {
+    "core/project/a.ts": 'export { x } from "../text/x.ts";\n',
+    "core/text/x.ts": "export const x = 1;\n",
+  };
+  expect(lint(files)).toMatch(/^0\n/);
+});

@@ -1,0 +1,11 @@
+/** The nine characters that some file system refuses in a name. Each kind of name has its own way to do without them. */
+
+export const FORBIDDEN_FILE_NAME_CHARACTERS = '\\/:*?"<>|';
+
+export function hasForbiddenCharacter(name: string): boolean {
+  return /[\\/:*?"<>|]/.test(name);
+}
+
+export function replaceForbiddenCharacters(name: string, replacement: string): string {
+  return name.replace(/[\\/:*?"<>|]/g, () => replacement);
+}

@@ -1,0 +1,117 @@
+/**
+ * The "## " sections that every story document and ledger consists of.
+ *
+ * Headings are matched one line at a time: on a whole text, `\s` would reach over a line break and take the next line
+ * for the title of an empty heading.
+ */
+
+import { lineSpans, splitLines } from "./lines.ts";
+
+/** A section heading; the group is the title with the white space around it, possibly nothing else. */
+export const SECTION_HEADING_RE = /^##(\s.*)$/s;
+export const SUBSECTION_HEADING_RE = /^###(\s.*)$/s;
+
+export interface Sections {
+  /** What stands before the first heading, trimmed. */
+  head: string;
+  sections: Section[];
+}
+
+export interface Section {
+  heading: string;
+  /** From the heading line up to the next heading, trimmed. */
+  block: string;
+}
+
+/** A section as a place in its document, for editors that leave the rest of it alone. */
+export interface SectionSpan {
+  heading: string;
+  start: number;
+  /** Where the heading line ends, before its line break. */
+  headingEnd: number;
+  /** Where the next section begins, or the end of the text. */
+  end: number;
+}
+
+export interface Subsection {
+  title: string;
+  lines: string[];
+}
+
+/** The title when the line is a "## " heading ("" when it has none), else null. */
+export function sectionTitle(line: string): string | null {
+  return SECTION_HEADING_RE.exec(line)?.[1]?.trim() ?? null;
+}
+
+/** The title when the line is a "### " heading ("" when it has none), else null. */
+export function subsectionTitle(line: string): string | null {
+  return SUBSECTION_HEADING_RE.exec(line)?.[1]?.trim() ?? null;
+}
+
+/** The titles of a document's sections, or null when it has none. */
+export function sectionTitles(text: string): string[] | null {
+  const titles = splitLines(text).flatMap((line) => sectionTitle(line) || []);
+  return titles.length > 0 ? titles : null;
+}
+
+/** A heading without a title opens no section here, and a closing run of "#" is no part of the title. */
+export function sectionSpans(text: string): SectionSpan[] {
+  const spans: SectionSpan[] = [];
+  for (const { start, end } of lineSpans(text)) {
+    if (!text.startsWith("##", start)) continue;
+    const heading = withoutClosingMarks(sectionTitle(text.slice(start, end)) ?? "");
+    if (!heading) continue;
+    const previous = spans.at(-1);
+    if (previous) previous.end = start;
+    spans.push({ heading, start, headingEnd: end, end: text.length });
+  }
+  return spans;
+}
+
+function withoutClosingMarks(title: string): string {
+  let end = title.length;
+  while (end > 0 && " \t#".includes(title.charAt(end - 1))) end--;
+  return title.slice(0, end).trim();
+}
+
+export function splitSections(text: string): Sections {
+  const spans = sectionSpans(text);
+  return {
+    head: text.slice(0, spans[0]?.start).trim(),
+    sections: spans.map(({ heading, start, end }) => ({ heading, block: text.slice(start, end).trim() })),
+  };
+}
+
+/** One blank line between the parts that are not empty, and one LF at the end. */
+export function joinSections(head: string, blocks: readonly string[]): string {
+  const parts = [head, ...blocks].map((part) => part.trim()).filter((part) => part !== "");
+  return `${parts.join("\n\n")}\n`;
+}
+
+/** Lines before the first "### " heading belong to none and are left out. */
+export function splitSubsections(lines: readonly string[]): Subsection[] {
+  const subsections: Subsection[] = [];
+  for (const line of lines) {
+    const title = subsectionTitle(line);
+    if (title !== null) subsections.push({ title, lines: [] });
+    else subsections.at(-1)?.lines.push(line);
+  }
+  return subsections;
+}
+
+/** What the author wrote under a heading, without the hint that the template left there. */
+export function dropPlaceholderLines(lines: readonly string[], placeholder: string): string {
+  return lines
+    .filter((line) => line.trim() !== placeholder)
+    .join("\n")
+    .trim();
+}
+
+export function afterFirstLine(text: string): string {
+  const [firstLine] = lineSpans(text);
+  return firstLine ? text.slice(firstLine.next).trim() : "";
+}
+
+export function escapeRegExp(text: string): string {
+  return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+}

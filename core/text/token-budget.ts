@@ -1,0 +1,49 @@
+/** What a text costs in a prompt, by estimate, and the beginning or end of it that fits into a budget. */
+
+import { cutToLength, cutToTail } from "./word-count.ts";
+
+/** A cut keeps this much less than its share, because Chinese and Latin text are rarely spread evenly. */
+const CUT_MARGIN = 0.95;
+
+/** One token for each Chinese character or full-width sign, a quarter for everything else. */
+export function estimateTokens(text: string | undefined): number {
+  if (!text) return 0;
+  let chinese = 0;
+  for (let i = 0; i < text.length; i++) {
+    const code = text.charCodeAt(i);
+    if (
+      (code >= 0x4e00 && code <= 0x9fff) ||
+      (code >= 0x3400 && code <= 0x4dbf) ||
+      (code >= 0x3000 && code <= 0x303f) ||
+      (code >= 0xff00 && code <= 0xffef)
+    ) {
+      chinese++;
+    }
+  }
+  return Math.ceil(chinese + (text.length - chinese) / 4);
+}
+
+/** The beginning of a text within a budget, ending at a line break when one lies in its last tenth. */
+export function headByTokens(text: string, budget: number): string {
+  const length = lengthWithin(text, budget);
+  if (length >= text.length) return text;
+  const head = cutToLength(text, length);
+  const lineBreak = head.lastIndexOf("\n");
+  if (lineBreak < 0 || lineBreak < Math.floor(head.length * 0.9)) return head;
+  return head.slice(0, head[lineBreak - 1] === "\r" ? lineBreak - 1 : lineBreak);
+}
+
+/** The end of a text within a budget, beginning after a line break when one lies in its first tenth. */
+export function tailByTokens(text: string, budget: number): string {
+  const length = lengthWithin(text, budget);
+  if (length >= text.length) return text;
+  const tail = cutToTail(text, length);
+  const lineBreak = tail.indexOf("\n");
+  return lineBreak > 0 && lineBreak <= Math.max(1, Math.floor(tail.length * 0.1)) ? tail.slice(lineBreak + 1) : tail;
+}
+
+function lengthWithin(text: string, budget: number): number {
+  if (budget <= 0) return 0;
+  const tokens = estimateTokens(text);
+  return tokens <= budget ? text.length : Math.floor(((text.length * budget) / tokens) * CUT_MARGIN);
+}

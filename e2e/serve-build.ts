@@ -1,0 +1,17 @@
+/** Serves the finished build to the browser tests, on a free port of this machine. */
+import { preview } from "vite";
+import type { TestProject } from "vitest/node";
+
+declare module "vitest" {
+  export interface ProvidedContext {
+    appUrl: string;
+  }
+}
+
+export default async function serveBuild(project: TestProject) {
+  const server = await preview({ logLevel: "error", preview: { host: "localhost", port: 0 } });
+  const url = server.resolvedUrls?.local[0];
+  if (!url) throw new Error("the build is not being served");
+  project.provide("appUrl", url);
+  return () => server.close();
+}
