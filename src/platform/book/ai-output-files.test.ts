@@ -1,0 +1,52 @@
+import { expect, test, vi } from "vitest";
+import { createTestContext } from "../../../testing/test-context.ts";
+import {
+  deletePendingArchive,
+  listPendingArchives,
+  pendingArchiveName,
+  writePendingArchive,
+  writePendingArchiveForDiff,
+  writeRawOutputFile,
+} from "./ai-output-files.ts";
+
+const DIFF = { label: "第3章 a/b", baseline: "旧", modified: "新" };
+
+test("an unconfirmed text is mirrored, listed with its label, and deleted", async () => {
+  const { context, store } = await createTestContext({
+    projectRoot: "书",
+    files: { "书/pending-x.md": "", "书/pending-y.raw.md/z.md": "", "书/pending-.raw.mdx": "" },
+  });
+  await writePendingArchiveForDiff(context, DIFF);
+  await writePendingArchiveForDiff(context, { ...DIFF, label: "只看", readonly: true });
+  await writePendingArchive(context, "空", "");
+  expect(store.text("书/pending-第3章 ab.raw.md")).toBe("新");
+  expect(await listPendingArchives(context)).toEqual([{ name: "pending-第3章 ab.raw.md", label: "第3章 ab" }]);
+  await deletePendingArchive(context, DIFF.label);
+  expect(await listPendingArchives(context)).toEqual([]);
+  expect(pendingArchiveName("")).toBe("pending-未命名项目.raw.md");
+});
+
+test("a mirror never disturbs its generation", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { context, store } = await createTestContext();
+  await writePendingArchive(context, "a", "文");
+  await deletePendingArchive(context, "a");
+  expect([await listPendingArchives(context), store.calls]).toEqual([[], []]);
+  context.projectRoot = "书";
+  store.beforeCall = () => {
+    throw new Error("磁盘满");
+  };
+  await writePendingArchive(context, "a", "文");
+  await deletePendingArchive(context, "a");
+  expect(await listPendingArchives(context)).toEqual([]);
+  await expect(writeRawOutputFile({ fs: store, root: "书" }, "chapter-12", "文")).rejects.toThrow("磁盘满");
+});
+
+test("a raw reply is kept under the time it came", async () => {
+  vi.useFakeTimers({ now: Date.UTC(2031, 2, 4, 5, 6, 7, 89), toFake: ["Date"] });
+  const { store } = await createTestContext();
+  const path = await writeRawOutputFile({ fs: store, root: "书" }, "chapter-12", "原文");
+  vi.useRealTimers();
+  expect(path).toBe("书/chapter-12-2031-03-04T05-06-07-089Z.raw.md");
+  expect(store.text(path)).toBe("原文");
+});

@@ -1,0 +1,72 @@
+/**
+ * Generated text that is not yet part of the book. Mirrors of unconfirmed output outlive a closed page or a crash and
+ * are offered when the book is opened again; raw replies that were of no use are kept for the author to look at.
+ */
+import { compareChinese } from "../../../core/text/collation.ts";
+import type { DiffConfirmRequest } from "../interaction.ts";
+import type { ProjectContext } from "../platform-adapter.ts";
+import { PENDING_ARCHIVE_PREFIX, PENDING_ARCHIVE_SUFFIX } from "../project-layout.ts";
+import { joinPath, sanitizeFolderName } from "../store-paths.ts";
+import type { ProjectMetaHolder } from "./project-meta.ts";
+
+export interface PendingArchive {
+  name: string;
+  /** What the text was made for, as far as a file name can say it. */
+  label: string;
+}
+
+export function pendingArchiveName(label: string): string {
+  return PENDING_ARCHIVE_PREFIX + sanitizeFolderName(label) + PENDING_ARCHIVE_SUFFIX;
+}
+
+/** Best effort: a mirror never disturbs the generation it belongs to. */
+export async function writePendingArchive(context: ProjectContext, label: string, text: string): Promise<void> {
+  const root = context.projectRoot;
+  if (!root || text === "") return;
+  await ignoreFailure(() => context.adapter.fs.writeFile(joinPath(root, pendingArchiveName(label)), text));
+}
+
+export async function writePendingArchiveForDiff(context: ProjectContext, request: DiffConfirmRequest): Promise<void> {
+  if (!request.readonly) await writePendingArchive(context, request.label, request.modified);
+}
+
+export async function deletePendingArchive(context: ProjectContext, label: string): Promise<void> {
+  const root = context.projectRoot;
+  if (!root) return;
+  await ignoreFailure(() => context.adapter.fs.delete(joinPath(root, pendingArchiveName(label))));
+}
+
+async function ignoreFailure(operation: () => Promise<void>): Promise<void> {
+  try {
+    await operation();
+  } catch (error) {
+    console.warn("[墨灯] 未确认的 AI 输出没能留档或清理", error);
+  }
+}
+
+export async function listPendingArchives(context: ProjectContext): Promise<PendingArchive[]> {
+  if (!context.projectRoot) return [];
+  const entries = await context.adapter.fs.readDir(context.projectRoot).catch(() => []);
+  return entries
+    .filter(
+      ({ name, isDirectory }) =>
+        !isDirectory &&
+        name.length >= PENDING_ARCHIVE_PREFIX.length + PENDING_ARCHIVE_SUFFIX.length &&
+        name.startsWith(PENDING_ARCHIVE_PREFIX) &&
+        name.endsWith(PENDING_ARCHIVE_SUFFIX),
+    )
+    .map(({ name }) => ({ name, label: name.slice(PENDING_ARCHIVE_PREFIX.length, -PENDING_ARCHIVE_SUFFIX.length) }))
+    .sort((a, b) => compareChinese(a.name, b.name));
+}
+
+/** Keeps a raw reply at the book root and returns its path. */
+export async function writeRawOutputFile(
+  project: Pick<ProjectMetaHolder, "fs" | "root">,
+  prefix: string,
+  text: string,
+): Promise<string> {
+  const time = new Date().toISOString().replace(/[:.]/g, "-");
+  const path = joinPath(project.root, `${prefix}-${time}.raw.md`);
+  await project.fs.writeFile(path, text);
+  return path;
+}

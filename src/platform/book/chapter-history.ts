@@ -1,0 +1,177 @@
+/**
+ * The earlier versions of each chapter. Whatever replaces a chapter's text saves the old one here first, under the
+ * chapter's id, so that it outlives renumbering and renaming; everything known of a version stands in its file name, so
+ * that thousands can be listed without reading one.
+ */
+import { isChapterId, stripChapterIdMarker } from "../../../core/project/outline/chapter-id.ts";
+import { localDayKey } from "../../../core/text/dates.ts";
+import { countWords } from "../../../core/text/word-count.ts";
+import { type FileStore, readTextForUpdate } from "../file-store.ts";
+import { CHAPTER_HISTORY_DIR } from "../project-layout.ts";
+import { joinPath } from "../store-paths.ts";
+import type { BookFolder } from "./project.ts";
+import { sha256Hex } from "./text-digest.ts";
+
+/** What a text was replaced by. The words stand in the names of stored versions. */
+export const SNAPSHOT_REASONS = ["save", "manual", "ai", "proofread", "typeset", "structure", "restore"] as const;
+export type SnapshotReason = (typeof SNAPSHOT_REASONS)[number];
+
+export interface ChapterSnapshot {
+  /** The file name. */
+  id: string;
+  /** Epoch milliseconds. */
+  at: number;
+  hash: string;
+  reason: SnapshotReason;
+  words: number;
+  /** The chapter's key, which names the folder of its versions. */
+  dirKey: string;
+}
+
+export interface SnapshotRequest {
+  key: string;
+  /** The chapter file as it stands, id marker included. */
+  raw: string;
+  reason?: SnapshotReason;
+  /** Epoch milliseconds, when not the current time. */
+  now?: number;
+}
+
+export const SNAPSHOT_KEEP_NEWEST = 10;
+/** Beyond the newest, how many older days keep their last version. */
+export const SNAPSHOT_KEEP_DAYS = 7;
+
+const SNAPSHOT_NAME_RE = /^(\d{13})-([0-9a-f]{16})-([a-z]{1,16})-(\d{1,10})\.md$/;
+
+/** A chapter without an id goes by its number. */
+export function snapshotKey(id: string, index: number): string {
+  return id || `i${index}`;
+}
+
+export function isSnapshotKey(text: string): boolean {
+  return isChapterId(text) || /^i[1-9]\d*$/.test(text);
+}
+
+function snapshotDir(root: string, key: string): string {
+  return joinPath(root, CHAPTER_HISTORY_DIR, key);
+}
+
+/** Tells whether a text changed, and names its file. */
+export function snapshotDigest(text: string): string {
+  return sha256Hex(text).slice(0, 16);
+}
+
+/** Newest first; names of another form are no versions. */
+export function parseSnapshotEntries(key: string, names: readonly string[]): ChapterSnapshot[] {
+  const snapshots = names.flatMap((id): ChapterSnapshot[] => {
+    const [, at, hash = "", word, words] = SNAPSHOT_NAME_RE.exec(id) ?? [];
+    const reason = SNAPSHOT_REASONS.find((known) => known === word) ?? "save";
+    return at ? [{ id, at: Number(at), hash, reason, words: Number(words), dirKey: key }] : [];
+  });
+  return snapshots.sort((a, b) => b.at - a.at || (a.id < b.id ? 1 : -1));
+}
+
+export async function listChapterSnapshots(fs: FileStore, root: string, key: string): Promise<ChapterSnapshot[]> {
+  return isSnapshotKey(key) ? parseSnapshotEntries(key, await listFolderNames(fs, snapshotDir(root, key))) : [];
+}
+
+/** The keys of all chapters that have a history. */
+export async function listSnapshotKeys(fs: FileStore, root: string): Promise<string[]> {
+  return (await listFolderNames(fs, joinPath(root, CHAPTER_HISTORY_DIR))).filter(isSnapshotKey).sort();
+}
+
+/** From each key to the names in its folder, in one call; undefined where the store can't. */
+export async function listSnapshotTree(fs: FileStore, root: string): Promise<Map<string, string[]> | undefined> {
+  try {
+    const tree = await fs.listTree?.(joinPath(root, CHAPTER_HISTORY_DIR));
+    return tree && new Map([...tree].filter(([key]) => isSnapshotKey(key)));
+  } catch {
+    return undefined;
+  }
+}
+
+async function listFolderNames(fs: FileStore, folder: string): Promise<string[]> {
+  try {
+    if (fs.listNames) return await fs.listNames(folder);
+  } catch {
+    // The full listing may still do.
+  }
+  try {
+    return (await fs.readDir(folder)).map(({ name }) => name);
+  } catch {
+    return [];
+  }
+}
+
+/** Key and name may come from a page: only the two forms that versions have ever become a path. */
+export async function readChapterSnapshot(fs: FileStore, root: string, key: string, name: string): Promise<string> {
+  if (!isSnapshotKey(key) || !SNAPSHOT_NAME_RE.test(name)) throw new Error("版本记录不存在或已损坏。");
+  return fs.readFile(joinPath(snapshotDir(root, key), name));
+}
+
+/** Of versions listed newest first: the newest, and the last one of each of some older days. */
+export function selectRetainedSnapshots(snapshots: readonly ChapterSnapshot[]): ChapterSnapshot[] {
+  const kept = snapshots.slice(0, SNAPSHOT_KEEP_NEWEST);
+  const days = new Set(kept.map(({ at }) => localDayKey(at)));
+  const lastDay = days.size + SNAPSHOT_KEEP_DAYS;
+  for (const snapshot of snapshots.slice(SNAPSHOT_KEEP_NEWEST)) {
+    if (days.size === lastDay) break;
+    const day = localDayKey(snapshot.at);
+    if (!days.has(day)) kept.push(snapshot);
+    days.add(day);
+  }
+  return kept;
+}
+
+/** Saves a version; nothing for a blank text, one equal to the newest version, or a chapter whose id is no key. */
+export async function saveChapterSnapshot(
+  fs: FileStore,
+  root: string,
+  { key, raw, reason = "save", now = Date.now() }: SnapshotRequest,
+): Promise<ChapterSnapshot | undefined> {
+  const body = stripChapterIdMarker(raw);
+  if (!isSnapshotKey(key) || body.trim() === "") return undefined;
+  const existing = await listChapterSnapshots(fs, root, key);
+  const hash = snapshotDigest(raw);
+  if (existing[0]?.hash === hash) return undefined;
+
+  const words = countWords(body);
+  const taken = new Set(existing.map(({ id }) => id));
+  const nameAt = (at: number) => `${String(at).padStart(13, "0")}-${hash}-${reason}-${words}.md`;
+  let at = now;
+  while (taken.has(nameAt(at))) at++;
+  const saved: ChapterSnapshot = { id: nameAt(at), at, hash, reason, words, dirKey: key };
+  await fs.writeFile(joinPath(snapshotDir(root, key), saved.id), raw);
+
+  const retained = new Set(selectRetainedSnapshots([saved, ...existing]));
+  const outdated = existing.filter((snapshot) => !retained.has(snapshot));
+  await Promise.allSettled(outdated.map(({ id }) => fs.delete(joinPath(snapshotDir(root, key), id))));
+  return saved;
+}
+
+/** Before a text is replaced. A history that can't be written must not keep the author from saving his work. */
+export async function saveChapterSnapshotSafe(fs: FileStore, root: string, request: SnapshotRequest): Promise<void> {
+  await tryTwice(() => saveChapterSnapshot(fs, root, request));
+}
+
+/** The same for a file whose text the caller doesn't have. */
+export async function snapshotBeforeWrite(
+  { fs, root }: BookFolder,
+  file: { path: string; id: string },
+  index: number,
+  reason?: SnapshotReason,
+): Promise<void> {
+  await tryTwice(async () => {
+    const raw = await readTextForUpdate(fs, file.path);
+    await saveChapterSnapshot(fs, root, { key: snapshotKey(file.id, index), raw, reason });
+  });
+}
+
+/** Without the version the old text would be gone, so one hiccup of the store must not count. */
+async function tryTwice(action: () => Promise<unknown>): Promise<void> {
+  try {
+    await action();
+  } catch {
+    await action().catch(() => {});
+  }
+}

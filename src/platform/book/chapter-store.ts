@@ -1,0 +1,313 @@
+/**
+ * The chapters of a book, one file each. A file is found by its number and says on its first line which chapter it is:
+ * after the outline was rearranged the two may disagree, and then the author decides before anything is replaced.
+ */
+import {
+  readChapterIdMarker,
+  stripChapterIdMarker,
+  withChapterIdMarker,
+} from "../../../core/project/outline/chapter-id.ts";
+import { type Outline, type OutlineChapter, outlineChapters } from "../../../core/project/outline/outline-model.ts";
+import { readTextForUpdate } from "../file-store.ts";
+import { enqueueByKey } from "../keyed-queue.ts";
+import type { ProjectContext } from "../platform-adapter.ts";
+import { CHAPTERS_DIR, TRASH_DIR } from "../project-layout.ts";
+import { baseName, chapterFileName, chapterIndexFromFileName, joinPath } from "../store-paths.ts";
+import { invalidateProjectChapter, pruneChapterCache, readCachedChapters } from "./chapter-cache.ts";
+import { type SnapshotReason, saveChapterSnapshotSafe, snapshotKey } from "./chapter-history.ts";
+import type { BookFolder, Project } from "./project.ts";
+import type { ListedFile } from "./read-cache.ts";
+
+export interface ChapterFile {
+  index: number;
+  /** The outline's title for it, else that of its file name. */
+  title: string;
+  path: string;
+  /** The text without the line that carries the chapter's id. */
+  content: string;
+  /** "" when the file carries none. */
+  id: string;
+}
+
+/** What chapters need of the open book. */
+type ChapterBook = BookFolder & Pick<Project, "outline">;
+
+export interface ChapterReadOptions {
+  /** A folder or file that can't be read fails the call; otherwise it counts as empty this once. */
+  strict?: boolean;
+}
+
+/** In the order of their numbers. */
+export async function listChapters(book: ChapterBook, options: ChapterReadOptions = {}): Promise<ChapterFile[]> {
+  const files = await listChapterFiles(book, options);
+  const chapters = await readChapterFiles(book, files, options);
+  pruneChapterCache(book, chaptersFolder(book), new Set(files.map(({ path }) => path)));
+  return chapters.sort((a, b) => a.index - b.index);
+}
+
+/**
+ * Without what an older outline left behind: of the files with one number, the one that carries the outline's id for it
+ * counts. Where none does, all of them stay.
+ */
+export function currentChapters(book: ChapterBook, chapters: readonly ChapterFile[]): ChapterFile[] {
+  const { byIndex } = outlineLookup(book.outline);
+  const isCurrent = ({ id, index }: ChapterFile) => id !== "" && id === byIndex.get(index)?.id;
+  const settled = new Set(chapters.filter(isCurrent).map(({ index }) => index));
+  return chapters.filter((chapter) => isCurrent(chapter) || !settled.has(chapter.index));
+}
+
+/** Looks at one file, so it is no way to go through the whole book: that is what `listChapters` is for. */
+export async function readChapterByIndex(
+  book: ChapterBook,
+  index: number,
+  options: ChapterReadOptions = {},
+): Promise<ChapterFile | undefined> {
+  const files = await listChapterFiles(book, options);
+  const numbered = files.filter((file) => file.index === index);
+  return currentChapters(book, await readChapterFiles(book, numbered, options))[0];
+}
+
+export async function readChapterText(book: ChapterBook, index: number): Promise<string | undefined> {
+  return (await readChapterByIndex(book, index))?.content;
+}
+
+/**
+ * The chapter that carries the id, whatever its number; without one, the chapter with the number. `fresh` reads its file
+ * once more, and fails when it can't: for the last look before a text is replaced, which must see what another window
+ * wrote.
+ */
+export async function findChapter(
+  book: ChapterBook,
+  { id = "", index }: { id?: string; index?: number },
+  { fresh = false }: { fresh?: boolean } = {},
+): Promise<ChapterFile | undefined> {
+  const options = { strict: fresh };
+  let found = index === undefined ? undefined : await readChapterByIndex(book, index, options);
+  if (id && found?.id !== id) {
+    found = (await listChapters(book, options)).find((chapter) => chapter.id === id) ?? found;
+  }
+  if (!fresh || !found) return found;
+  invalidateProjectChapter(book, found.path);
+  return (await readChapterFiles(book, [found], options))[0];
+}
+
+/** The nearest earlier chapters that have a text, nearest first. */
+export async function previousChapterTexts(book: ChapterBook, index: number, count: number): Promise<string[]> {
+  if (count <= 0) return [];
+  const earlier = (await writtenChapters(book)).filter((chapter) => chapter.index < index);
+  return earlier
+    .sort((a, b) => b.index - a.index)
+    .slice(0, count)
+    .map(({ content }) => content);
+}
+
+export async function writtenChapterIndexes(book: ChapterBook, options: ChapterReadOptions = {}): Promise<Set<number>> {
+  return new Set((await writtenChapters(book, options)).map(({ index }) => index));
+}
+
+async function writtenChapters(book: ChapterBook, options?: ChapterReadOptions): Promise<ChapterFile[]> {
+  const chapters = currentChapters(book, await listChapters(book, options));
+  return chapters.filter(({ content }) => content.trim() !== "");
+}
+
+/** What a path and its text tell of a chapter; undefined when the path is no chapter of the book. */
+export function chapterInfoFromPath(
+  book: ChapterBook,
+  path: string,
+  text: string,
+): Pick<ChapterFile, "index" | "title" | "id"> | undefined {
+  const name = baseName(path);
+  const index = chapterIndexFromFileName(name);
+  if (index === undefined || path !== joinPath(chaptersFolder(book), name)) return undefined;
+  const id = readChapterIdMarker(text)?.id ?? "";
+  return { index, title: chapterTitleResolver(book)(id, index, name), id };
+}
+
+/** The outline's title for the id, else for the number, else what the file's name says. */
+export function chapterTitleResolver({ outline }: Pick<Project, "outline">) {
+  const { byId, byIndex } = outlineLookup(outline);
+  return (id: string, index: number, fileName: string): string =>
+    (byId.get(id) ?? byIndex.get(index))?.title ?? fileName.replace(/^\d+-/, "").replace(/\.md$/, "");
+}
+
+interface OutlineLookup {
+  byId: Map<string, OutlineChapter>;
+  byIndex: Map<number, OutlineChapter>;
+}
+
+/** An outline is replaced, never edited in place, so what was looked up in it once stays true. */
+const outlineLookups = new WeakMap<Outline, OutlineLookup>();
+
+function outlineLookup(outline: Outline): OutlineLookup {
+  let lookup = outlineLookups.get(outline);
+  if (!lookup) {
+    const chapters = outlineChapters(outline);
+    lookup = {
+      byId: new Map(chapters.flatMap((chapter) => (chapter.id ? [[chapter.id, chapter]] : []))),
+      byIndex: new Map(chapters.map((chapter) => [chapter.index, chapter])),
+    };
+    outlineLookups.set(outline, lookup);
+  }
+  return lookup;
+}
+
+type ListedChapter = ListedFile & { index: number };
+
+function chaptersFolder({ root }: BookFolder): string {
+  return joinPath(root, CHAPTERS_DIR);
+}
+
+async function listChapterFiles(book: ChapterBook, { strict = false }: ChapterReadOptions): Promise<ListedChapter[]> {
+  const folder = chaptersFolder(book);
+  try {
+    const entries = await book.fs.readDir(folder);
+    return entries.flatMap(({ name, isDirectory, mtime }) => {
+      const index = isDirectory ? undefined : chapterIndexFromFileName(name);
+      return index === undefined ? [] : [{ path: joinPath(folder, name), index, mtime }];
+    });
+  } catch (error) {
+    // A backup keeps no empty folders: a book restored before its first chapter has none, and that is no failure.
+    if (strict && !(await lacksChaptersFolder(book))) throw unreadableChapters(error);
+    return [];
+  }
+}
+
+/** Asked of the folder above it: "does it exist?" is answered with no whenever the device has trouble. */
+async function lacksChaptersFolder({ fs, root }: BookFolder): Promise<boolean> {
+  try {
+    return !(await fs.readDir(root)).some(({ name }) => name === CHAPTERS_DIR);
+  } catch {
+    return false;
+  }
+}
+
+async function readChapterFiles(
+  book: ChapterBook,
+  files: readonly ListedChapter[],
+  { strict = false }: ChapterReadOptions,
+): Promise<ChapterFile[]> {
+  const chapters = await readCachedChapters(book, files);
+  const titleOf = chapterTitleResolver(book);
+  return files.map(({ path, index }, at) => {
+    const read = chapters[at];
+    if (read?.status === "rejected" && strict) throw unreadableChapters(read.reason);
+    const { content, id } = read?.status === "fulfilled" ? read.value : { content: "", id: "" };
+    return { index, title: titleOf(id, index, baseName(path)), path, content, id };
+  });
+}
+
+function unreadableChapters(cause: unknown): Error {
+  const reason = (cause instanceof Error && cause.message) || "未知错误";
+  return new Error(`读取章节目录失败（chapters/）：${reason}`, { cause });
+}
+
+/** The file at a chapter's number belongs, by its id, to another chapter. */
+export interface ChapterIdConflict {
+  index: number;
+  fileName: string;
+  fileId: string;
+  outlineId: string;
+}
+
+/** Take the file over for the outline's chapter, put it aside and begin a new one, or write nothing. */
+export type ChapterIdChoice = "adopt" | "trash" | "cancel";
+
+export interface WriteChapterOptions {
+  /** The file to replace; `undefined` when the caller knows that there is none. Left out, it is looked up. */
+  existing?: ChapterFile | undefined;
+  onIdConflict?: (conflict: ChapterIdConflict) => Promise<ChapterIdChoice>;
+  /** Goes with the version that is kept of the old text. */
+  reason?: SnapshotReason;
+}
+
+/**
+ * Writes a chapter, whose old text stays as a version, and returns the path. A file keeps its name even when the title
+ * has changed.
+ */
+export async function writeChapterFile(
+  book: ChapterBook,
+  index: number,
+  title: string,
+  text: string,
+  options: WriteChapterOptions = {},
+): Promise<string> {
+  await book.fs.mkdir(chaptersFolder(book));
+  const existing = "existing" in options ? options.existing : await readChapterByIndex(book, index, { strict: true });
+  const outlineId = outlineLookup(book.outline).byIndex.get(index)?.id ?? "";
+  let path = existing?.path;
+  let id = existing?.id || outlineId;
+  if (existing && outlineId && id !== outlineId) {
+    const conflict = { index, fileName: baseName(existing.path), fileId: id, outlineId };
+    const choice = (await options.onIdConflict?.(conflict)) ?? "cancel";
+    if (choice === "cancel") {
+      throw new Error(
+        `第${index}章文件「${conflict.fileName}」的 id 标记与大纲不一致（文件 ${id} / 大纲 ${outlineId}）。` +
+          "请先在大纲里做结构调整或人工核对该文件，避免误覆盖。",
+      );
+    }
+    if (choice === "trash") {
+      await moveChapterToTrash(book, existing.path, id);
+      path = undefined;
+    }
+    id = outlineId;
+  }
+  path ??= joinPath(chaptersFolder(book), chapterFileName(index, title));
+  const marked = id ? withChapterIdMarker(id, text) : stripChapterIdMarker(text);
+  await replaceChapterText(book, { path, index }, marked, options.reason);
+  return path;
+}
+
+/** Two replacements of one file follow each other, so that the second keeps a version of what the first wrote. */
+function replaceChapterText(
+  book: BookFolder,
+  { path, index }: Pick<ChapterFile, "path" | "index">,
+  text: string,
+  reason?: SnapshotReason,
+): Promise<void> {
+  const { fs, root } = book;
+  return enqueueByKey(path, async () => {
+    // Read here and not earlier: the author may have taken his time over a question. A text that can't be read can't be
+    // kept either, so it isn't replaced.
+    const raw = await readTextForUpdate(fs, path);
+    const key = snapshotKey(readChapterIdMarker(raw)?.id ?? "", index);
+    await saveChapterSnapshotSafe(fs, root, { key, raw, reason });
+    try {
+      await fs.writeFile(path, text);
+    } finally {
+      invalidateProjectChapter(book, path);
+    }
+  });
+}
+
+/** The question that settles a conflict of ids; `writeChapterFile` takes it as its `onIdConflict`. */
+export async function askChapterIdConflict(ctx: ProjectContext, conflict: ChapterIdConflict): Promise<ChapterIdChoice> {
+  const { index, fileName, fileId, outlineId } = conflict;
+  const message = [
+    `第${index}章文件「${fileName}」的身份标记（${fileId}）与新大纲章卡（${outlineId}）不一致，多半是重排大纲后的孤儿文件。`,
+    "",
+    "「收养对齐」：文件归入新大纲本章，本次内容写入并覆盖旧正文；",
+    "「移入回收站」：旧文件移入 chapters/trash/（可找回），按新大纲另起新文件；",
+    "「取消」：本次不写入，旧文件原样保留。",
+  ].join("\n");
+  const choice = await ctx.adapter.interaction.confirm(message, ["收养对齐", "移入回收站", "取消"], {
+    modal: true,
+    level: "warn",
+  });
+  if (choice === "收养对齐") return "adopt";
+  return choice === "移入回收站" ? "trash" : "cancel";
+}
+
+/** Puts a chapter's file aside under a name that is still free there; the id tells files of one name apart. */
+export function moveChapterToTrash(book: BookFolder, path: string, id: string): Promise<void> {
+  const trash = joinPath(chaptersFolder(book), TRASH_DIR);
+  return enqueueByKey(trash, async () => {
+    await book.fs.mkdir(trash);
+    const taken = new Set((await book.fs.readDir(trash)).map(({ name }) => name.toLowerCase()));
+    const stem = baseName(path).replace(/\.md$/, "");
+    let name = `${stem}.md`;
+    const marked = id ? `${stem}-${id}` : stem;
+    for (let number = 0; taken.has(name.toLowerCase()); number++) name = `${marked}${number ? `-${number}` : ""}.md`;
+    await book.fs.move(path, joinPath(trash, name));
+    invalidateProjectChapter(book, path);
+  });
+}

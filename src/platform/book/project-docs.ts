@@ -1,0 +1,107 @@
+/** The documents of a book: their texts, what the loaded book holds of them, and writing both at once. */
+import { parseEntities } from "../../../core/project/bible/entities.ts";
+import { parsePremise } from "../../../core/project/bible/premise.ts";
+import { parseCharacterState } from "../../../core/project/ledgers/character-state.ts";
+import { parseExpectations } from "../../../core/project/ledgers/expectations.ts";
+import { parseForeshadowLedger } from "../../../core/project/ledgers/foreshadow-ledger.ts";
+import { parseRecap, type RecapEntry, serializeRecap, upsertRecapEntry } from "../../../core/project/ledgers/recap.ts";
+import { parseTimeline } from "../../../core/project/ledgers/timeline.ts";
+import {
+  parseVolumeSummaries,
+  serializeVolumeSummaries,
+  upsertVolumeSummary,
+  type VolumeSummary,
+} from "../../../core/project/ledgers/volume-summaries.ts";
+import { parseOutline } from "../../../core/project/outline/outline-document.ts";
+import { parseReviewDoc } from "../../../core/project/review/review-document.ts";
+import { splitLines } from "../../../core/text/lines.ts";
+import { readTextOrEmpty } from "../file-store.ts";
+import {
+  DOC_FILES,
+  type DocKind,
+  RECAP_FILE,
+  STYLE_SAMPLE_PLACEHOLDER,
+  VOLUME_SUMMARIES_FILE,
+} from "../project-layout.ts";
+import { joinPath } from "../store-paths.ts";
+import type { BookFolder, Project, ProjectDocs } from "./project.ts";
+import { updateTextFile } from "./text-files.ts";
+
+const asWritten = (text: string) => text;
+
+/** Which document each member of a loaded book comes from, and how it is read. */
+const DOC_READERS: { [Member in keyof ProjectDocs]: { kind: DocKind; read: (text: string) => ProjectDocs[Member] } } = {
+  outline: { kind: "outline", read: parseOutline },
+  premise: { kind: "premise", read: parsePremise },
+  synopsis: { kind: "synopsis", read: asWritten },
+  characters: { kind: "characters", read: asWritten },
+  world: { kind: "world", read: asWritten },
+  fandom: { kind: "fandom", read: asWritten },
+  foreshadow: { kind: "foreshadowing", read: parseForeshadowLedger },
+  entities: { kind: "entities", read: parseEntities },
+  timeline: { kind: "timeline", read: parseTimeline },
+  state: { kind: "state", read: parseCharacterState },
+  review: { kind: "review", read: parseReviewDoc },
+  expectations: { kind: "expectations", read: parseExpectations },
+  style: { kind: "style", read: cleanStyleSample },
+};
+
+/** The members that these documents give. */
+export function readDocs(texts: Record<DocKind, string>): ProjectDocs;
+export function readDocs(texts: Partial<Record<DocKind, string>>): Partial<ProjectDocs>;
+export function readDocs(texts: Partial<Record<DocKind, string>>): Partial<ProjectDocs> {
+  const members = Object.entries(DOC_READERS).flatMap(([member, { kind, read }]) => {
+    const text = texts[kind];
+    return text === undefined ? [] : [[member, read(text)]];
+  });
+  return Object.fromEntries(members);
+}
+
+export function docPath(book: BookFolder, kind: DocKind): string {
+  return joinPath(book.root, DOC_FILES[kind]);
+}
+
+/** "" for a document that can't be read: whoever writes it back uses `readTextForUpdate` at its `docPath`. */
+export function readProjectDoc(book: BookFolder, kind: DocKind): Promise<string> {
+  return readTextOrEmpty(book.fs, docPath(book, kind));
+}
+
+/** Tells nobody: the caller, who may write more than one file, calls `notifyProjectChanged`. */
+export async function writeProjectDoc(project: Project, kind: DocKind, text: string): Promise<void> {
+  await project.fs.writeFile(docPath(project, kind), text);
+  project.rawDocs[kind] = text;
+  Object.assign(project, readDocs({ [kind]: text }));
+}
+
+export async function saveRecapEntry(project: Project, entry: RecapEntry): Promise<void> {
+  let recap = project.recap;
+  await updateTextFile(project.fs, joinPath(project.root, RECAP_FILE), (text) => {
+    recap = upsertRecapEntry(parseRecap(text), entry);
+    return serializeRecap(recap);
+  });
+  project.recap = recap;
+}
+
+export async function saveVolumeSummary(project: Project, summary: VolumeSummary): Promise<void> {
+  let summaries = project.volumeSummaries;
+  await updateTextFile(project.fs, joinPath(project.root, VOLUME_SUMMARIES_FILE), (text) => {
+    summaries = upsertVolumeSummary(parseVolumeSummaries(text), summary);
+    return serializeVolumeSummaries(summaries);
+  });
+  project.volumeSummaries = summaries;
+}
+
+/** The style sample as prompts use it: headings and notes alone are no sample. */
+export function cleanStyleSample(text: string): string {
+  const lines = splitLines(text).filter((line) => line.trim() !== STYLE_SAMPLE_PLACEHOLDER);
+  const hasProse = lines.some((line) => /^\s*[^\s#>]/.test(line));
+  return hasProse ? lines.join("\n").trim() : "";
+}
+
+/** What describes the book to a model. */
+export type PersonaDocs = Pick<ProjectDocs, "premise" | "characters" | "world" | "synopsis" | "fandom" | "style">;
+
+export function collectPersonaDocs(project: ProjectDocs, { includeStyle = true } = {}): PersonaDocs {
+  const { premise, characters, world, synopsis, fandom, style } = project;
+  return { premise, characters, world, synopsis, fandom, style: includeStyle ? style : "" };
+}

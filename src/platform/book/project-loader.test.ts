@@ -1,0 +1,93 @@
+import { expect, test } from "vitest";
+import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
+import { createTestContext } from "../../../testing/test-context.ts";
+import { onProjectChanged } from "../change-notification.ts";
+import { DOC_FILES } from "../project-layout.ts";
+import { listChapters } from "./chapter-store.ts";
+import { forgetBook, invalidateProjectCache, loadProject, loadProjectAt, loadProjectCached } from "./project-loader.ts";
+import { saveProjectMeta } from "./project-meta.ts";
+
+test.each([
+  ["an empty record", "", undefined],
+  ["a damaged record", "{", true],
+])("a folder with nothing but %s is a book under its folder's name", async (_, record, metaCorrupt) => {
+  const project = await loadProject(new MemoryFileStore({ "书/novel.json": record }), "书");
+  expect(project.meta.title).toBe("书");
+  expect(project.metaCorrupt).toBe(metaCorrupt);
+  expect(project.outline.volumes).toEqual([]);
+  expect(project.rawDocs).toEqual(Object.fromEntries(Object.keys(DOC_FILES).map((kind) => [kind, ""])));
+});
+
+test("a document that is there but can't be read fails the load, or the next save would empty it", async () => {
+  const fs = new MemoryFileStore({ "书/novel.json": "{}", "书/state.md": "## 林青\n- 位置：渡口\n" }, { basic: true });
+  fs.beforeCall = ({ path }) => {
+    if (path === "书/state.md") throw new Error("EIO");
+  };
+  await expect(loadProject(fs, "书")).rejects.toThrow("这本书的设定读不出来，请重试。");
+});
+
+test("old guide lines leave an archive that nobody filled in, and only that", async () => {
+  const hint =
+    "> 「原作关键事件」登记名场面与关键剧情节点（初遇、第 N 次再见、学院祭对决、身份揭露等原作实际发生的节点），逐行「事件名：一句话剧情」，写正文与大纲时按本章/本次规划命中注入，未命中的以记忆为准。";
+  const fs = new MemoryFileStore({ "甲/fandom.md": `# 原作档案\n${hint}\n`, "乙/fandom.md": `${hint}\n- 名称：长河` });
+  expect((await loadProject(fs, "甲")).fandom).toBe("# 原作档案\n");
+  expect(fs.text("甲/fandom.md")).toBe("# 原作档案\n");
+  await loadProject(fs, "乙");
+  expect(fs.text("乙/fandom.md")).toContain(hint);
+});
+
+test("everybody shares the open book's record until it is dropped", async () => {
+  const { context, store } = await createTestContext({
+    files: { "书/novel.json": "{}", "空/x.md": "" },
+    projectRoot: "书",
+  });
+  const [first, second] = await Promise.all([loadProjectCached(context), loadProjectCached(context)]);
+  expect(first).toBe(second);
+  expect(await loadProjectAt(context, "书")).toBe(first);
+  await store.writeFile("书/world.md", "新世界");
+  invalidateProjectCache("别的书");
+  expect((await loadProjectCached(context))?.world).toBe("");
+  invalidateProjectCache();
+  expect((await loadProjectCached(context))?.world).toBe("新世界");
+  context.projectRoot = "空";
+  expect(await loadProjectCached(context)).toBeUndefined();
+});
+
+test("a load that fails once, or finds no book, is tried again", async () => {
+  const { context, store } = await createTestContext({ projectRoot: "书" });
+  expect(await loadProjectCached(context)).toBeUndefined();
+  await store.writeFile("书/novel.json", "{}");
+  store.beforeCall = () => {
+    throw new Error("EIO");
+  };
+  await expect(loadProjectCached(context)).rejects.toThrow("这本书的设定读不出来，请重试。");
+  await expect(loadProjectAt(context, "书")).rejects.toThrow("这本书的设定读不出来，请重试。");
+  store.beforeCall = undefined;
+  expect(await loadProjectCached(context)).toBeDefined();
+});
+
+test("a book restored into the folder of a deleted one shows nothing of the old", async () => {
+  const files = (words: string) => ({
+    "书/novel.json": JSON.stringify({ title: words }),
+    "书/world.md": words,
+    "书/chapters/001-a.md": words,
+  });
+  const { context, store } = await createTestContext({ files: files("旧"), projectRoot: "书" });
+  await context.adapter.kv.set("novel.studioDrafts:书", { docs: {} });
+  const old = await loadProjectAt(context, "书");
+  await listChapters(old);
+
+  await store.delete("书");
+  let changes = 0;
+  const listening = onProjectChanged(() => void changes++);
+  await forgetBook(context.adapter, "书");
+  listening.dispose();
+  expect(changes).toBe(1);
+  for (const [path, text] of Object.entries(files("新"))) await store.writeFile(path, text);
+
+  const restored = await loadProjectAt(context, "书");
+  expect([restored.world, (await listChapters(restored))[0]?.content]).toEqual(["新", "新"]);
+  await saveProjectMeta(restored, { ...restored.meta, driftCheckedThrough: 3 });
+  expect(JSON.parse(store.text("书/novel.json") ?? "")).toMatchObject({ title: "新", driftCheckedThrough: 3 });
+  expect(context.adapter.kv.get("novel.studioDrafts:书")).toBeUndefined();
+});

@@ -1,0 +1,119 @@
+/** Loads a book into its one record, and keeps that of the open book for everybody who asks. */
+import { stripObsoleteFandomHints } from "../../../core/project/bible/new-book-documents.ts";
+import { parseRecap } from "../../../core/project/ledgers/recap.ts";
+import { parseVolumeSummaries } from "../../../core/project/ledgers/volume-summaries.ts";
+import { notifyProjectChanged } from "../change-notification.ts";
+import { type FileStore, isMissingFileError } from "../file-store.ts";
+import type { PlatformAdapter, ProjectContext } from "../platform-adapter.ts";
+import { DOC_FILES, type DocKind, PROJECT_META_FILE, RECAP_FILE, VOLUME_SUMMARIES_FILE } from "../project-layout.ts";
+import { baseName, joinPath } from "../store-paths.ts";
+import { pruneChapterCache } from "./chapter-cache.ts";
+import type { Project } from "./project.ts";
+import { docPath, readDocs } from "./project-docs.ts";
+import { defaultProjectMeta, parseProjectMeta } from "./project-meta.ts";
+import { readTextsSettled } from "./read-cache.ts";
+import { pruneTextCache } from "./text-files.ts";
+
+const DOC_KINDS = Object.keys(DOC_FILES) as DocKind[];
+
+/**
+ * Reads every file anew. Missing ones are empty; one that is there and can't be read fails the load, because whoever
+ * saves the record later would write the emptiness back.
+ */
+export async function loadProject(fs: FileStore, root: string): Promise<Project> {
+  const names = [PROJECT_META_FILE, RECAP_FILE, VOLUME_SUMMARIES_FILE, ...Object.values(DOC_FILES)];
+  const read = await readTextsSettled(
+    fs,
+    names.map((name) => joinPath(root, name)),
+  );
+  const texts = read.map((text) => {
+    if (text.status === "fulfilled") return text.value;
+    if (isMissingFileError(text.reason)) return "";
+    throw new Error("这本书的设定读不出来，请重试。", { cause: text.reason });
+  });
+  const [meta = "", recap = "", volumeSummaries = "", ...docs] = texts;
+  const rawDocs = Object.fromEntries(DOC_KINDS.map((kind, at) => [kind, docs[at]])) as Record<DocKind, string>;
+  rawDocs.fandom = await withoutObsoleteHints(fs, root, rawDocs.fandom);
+  return {
+    fs,
+    root,
+    ...readMeta(meta, baseName(root) || "未命名"),
+    ...readDocs(rawDocs),
+    recap: parseRecap(recap),
+    volumeSummaries: parseVolumeSummaries(volumeSummaries),
+    rawDocs,
+  };
+}
+
+function readMeta(text: string, title: string): Pick<Project, "meta" | "metaCorrupt"> {
+  try {
+    return { meta: parseProjectMeta(text || "{}", title) };
+  } catch {
+    return { meta: defaultProjectMeta(title), metaCorrupt: true };
+  }
+}
+
+async function withoutObsoleteHints(fs: FileStore, root: string, fandom: string): Promise<string> {
+  const { text, changed } = stripObsoleteFandomHints(fandom);
+  // When it can't be written now, the next load will try again.
+  if (changed) await fs.writeFile(docPath({ fs, root }, "fandom"), text).catch(() => {});
+  return text;
+}
+
+/** The open book. Callers share the load while it is under way; one that ends without a book is not kept. */
+let slot: { fs: FileStore; root: string; load: Promise<Project | undefined> } | undefined;
+
+/** The record of the open book, the same for every caller; undefined when no book is open. */
+export async function loadProjectCached(ctx: ProjectContext): Promise<Project | undefined> {
+  const { projectRoot: root } = ctx;
+  const { fs } = ctx.adapter;
+  if (!root) {
+    slot = undefined;
+    return undefined;
+  }
+  if (slot?.root === root && slot.fs === fs) return slot.load;
+  const opening = { fs, root, load: loadIfBook(fs, root) };
+  slot = opening;
+  let project: Project | undefined;
+  try {
+    project = await opening.load;
+    return project;
+  } finally {
+    if (!project && slot === opening) slot = undefined;
+  }
+}
+
+async function loadIfBook(fs: FileStore, root: string): Promise<Project | undefined> {
+  try {
+    await fs.readFile(joinPath(root, PROJECT_META_FILE));
+  } catch (error) {
+    if (isMissingFileError(error)) return undefined;
+    // The load meets the same trouble and says so.
+  }
+  return loadProject(fs, root);
+}
+
+/** The open book's shared record when the root is that of the open book, else a record of its own. */
+export async function loadProjectAt(ctx: ProjectContext, root: string): Promise<Project> {
+  const open = root === ctx.projectRoot ? await loadProjectCached(ctx).catch(() => undefined) : undefined;
+  return open ?? loadProject(ctx.adapter.fs, root);
+}
+
+/** The next caller reads the open book anew; with a root, only when that book is the open one. */
+export function invalidateProjectCache(root = slot?.root): void {
+  if (slot?.root === root) slot = undefined;
+}
+
+/** Where the studio keeps the edits of a book that were never saved. */
+export function studioDraftsKey(root: string): string {
+  return `novel.studioDrafts:${root}`;
+}
+
+/** For a folder that was deleted or is about to be filled anew: nothing remembered of the old book may come back. */
+export async function forgetBook({ fs, kv }: PlatformAdapter, root: string): Promise<void> {
+  invalidateProjectCache(root);
+  pruneChapterCache({ fs, root }, root, new Set());
+  pruneTextCache(fs, `${root}/`, new Set());
+  await kv.delete(studioDraftsKey(root));
+  notifyProjectChanged();
+}

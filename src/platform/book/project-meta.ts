@@ -1,0 +1,252 @@
+/**
+ * A book's machine record, "novel.json": its title, how far the automatic follow-up work has come, and what the author
+ * dismissed. A folder is a book exactly when it holds this file.
+ */
+import { compactTimestamp } from "../../../core/text/dates.ts";
+import type { FileStore } from "../file-store.ts";
+import { readTextForUpdate } from "../file-store.ts";
+import { enqueueByKey } from "../keyed-queue.ts";
+import { META_DIR, PROJECT_META_FILE } from "../project-layout.ts";
+import { joinPath } from "../store-paths.ts";
+
+export const OUTLINE_SYNC_SOURCES = ["drift", "deviation"] as const;
+export type OutlineSyncSource = (typeof OUTLINE_SYNC_SOURCES)[number];
+
+export const OUTLINE_SYNC_LOG_MAX = 20;
+const OUTLINE_SYNC_ITEMS_MAX = 10;
+const OUTLINE_SYNC_ITEM_LENGTH = 60;
+
+/** One write-back of findings into the outline. */
+export interface OutlineSyncEntry {
+  /** ISO date-time. */
+  at: string;
+  /** Which reports the proposals came from. */
+  sources: OutlineSyncSource[];
+  /** Lowest and highest chapter touched; 0 when none. */
+  from: number;
+  to: number;
+  applied: number;
+  /** Short descriptions of the proposals. */
+  items: string[];
+  /** Book-relative path of the outline as it was before. Comes from a file: check it before use. */
+  snapshot: string;
+}
+
+/** A write-back that was begun and not yet recorded. */
+export interface OutlineSyncPending {
+  at: string;
+  /** Book-relative path of the outline as it was before. Comes from a file: check it before use. */
+  snapshot: string;
+  /** Findings to dismiss once it has landed. */
+  ids: string[];
+  log: OutlineSyncEntry;
+}
+
+/** What the bookshelf shows, as last computed. */
+export interface ShelfSummary {
+  words: number;
+  /** Chapters that have a text. */
+  written: number;
+  /** ISO date-time. */
+  updatedAt: string;
+}
+
+export interface ProjectMeta {
+  title: string;
+  /** For the record only: a crash leaves "running" behind, so nothing may depend on it. */
+  batch: { status: "idle" | "running" };
+  canonSyncedThrough: number;
+  canonPatchThrough: number;
+  driftCheckedThrough: number;
+  autoReviewDoneThrough: number;
+  /** Ids of findings that the author dismissed. */
+  ignoredIssues: string[];
+  /** Per review key, the fingerprint of the text last reviewed. */
+  reviewFingerprints?: Record<string, number>;
+  outlineSyncLog?: OutlineSyncEntry[];
+  outlineSyncPending?: OutlineSyncPending;
+  shelf?: ShelfSummary;
+  // Members that this version doesn't know are there too: they survive reading and writing.
+}
+
+/** The part of an open book that its record needs. */
+export interface ProjectMetaHolder {
+  readonly fs: FileStore;
+  readonly root: string;
+  meta: ProjectMeta;
+  /** The file was there but unreadable as a record when the book was loaded. */
+  metaCorrupt?: boolean;
+}
+
+export function defaultProjectMeta(title: string): ProjectMeta {
+  return {
+    title,
+    batch: { status: "idle" },
+    canonSyncedThrough: 0,
+    canonPatchThrough: 0,
+    driftCheckedThrough: 0,
+    autoReviewDoneThrough: 0,
+    ignoredIssues: [],
+  };
+}
+
+type JsonObject = Record<string, unknown>;
+
+function asObject(value: unknown): JsonObject | undefined {
+  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as JsonObject) : undefined;
+}
+
+function asList(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+function isFilledText(value: unknown): value is string {
+  return typeof value === "string" && value.trim() !== "";
+}
+
+/** A number as a count: its floor, never below 0; anything else is 0. */
+function asCount(value: unknown): number {
+  return typeof value === "number" && Number.isFinite(value) ? Math.max(0, Math.floor(value)) : 0;
+}
+
+export function parseReviewFingerprints(value: unknown): Record<string, number> | undefined {
+  const kept = Object.entries(asObject(value) ?? {}).filter(
+    (entry): entry is [string, number] => typeof entry[1] === "number" && Number.isFinite(entry[1]),
+  );
+  return kept.length > 0 ? Object.fromEntries(kept) : undefined;
+}
+
+function parseOutlineSyncEntry(value: unknown): OutlineSyncEntry | undefined {
+  const stored = asObject(value);
+  if (!stored || !isFilledText(stored.at) || !isFilledText(stored.snapshot)) return undefined;
+  const sources = asList(stored.sources).filter((source): source is OutlineSyncSource =>
+    OUTLINE_SYNC_SOURCES.some((known) => known === source),
+  );
+  if (sources.length === 0) return undefined;
+  const items = asList(stored.items).filter(isFilledText).slice(0, OUTLINE_SYNC_ITEMS_MAX);
+  return {
+    at: stored.at,
+    sources,
+    from: asCount(stored.from),
+    to: asCount(stored.to),
+    applied: asCount(stored.applied),
+    items: items.map(shortItem),
+    snapshot: stored.snapshot,
+  };
+}
+
+function shortItem(text: string): string {
+  const characters = [...text];
+  return characters.length > OUTLINE_SYNC_ITEM_LENGTH
+    ? `${characters.slice(0, OUTLINE_SYNC_ITEM_LENGTH).join("")}…`
+    : text;
+}
+
+export function normalizeOutlineSyncLog(value: unknown): OutlineSyncEntry[] | undefined {
+  const entries = asList(value)
+    .map(parseOutlineSyncEntry)
+    .filter((entry) => entry !== undefined);
+  return entries.length > 0 ? entries.slice(-OUTLINE_SYNC_LOG_MAX) : undefined;
+}
+
+export function normalizeOutlineSyncPending(value: unknown): OutlineSyncPending | undefined {
+  const stored = asObject(value);
+  if (!stored || !isFilledText(stored.at) || !isFilledText(stored.snapshot)) return undefined;
+  const ids = asList(stored.ids).filter(isFilledText);
+  const log = parseOutlineSyncEntry(stored.log);
+  return ids.length > 0 && log ? { at: stored.at, snapshot: stored.snapshot, ids, log } : undefined;
+}
+
+export function parseShelfSummary(value: unknown): ShelfSummary | undefined {
+  const stored = asObject(value);
+  const isCount = (count: unknown): count is number =>
+    typeof count === "number" && Number.isFinite(count) && count >= 0;
+  if (!stored || !isCount(stored.words) || !isCount(stored.written) || !isFilledText(stored.updatedAt)) {
+    return undefined;
+  }
+  return { words: Math.floor(stored.words), written: Math.floor(stored.written), updatedAt: stored.updatedAt };
+}
+
+/** Fails only when the text is not JSON: a member of the wrong kind falls back to its default. */
+export function parseProjectMeta(text: string, defaultTitle = ""): ProjectMeta {
+  const stored = asObject(JSON.parse(text)) ?? {};
+  const defaults = defaultProjectMeta(defaultTitle);
+  const meta: ProjectMeta = {
+    ...defaults,
+    ...stored,
+    title: typeof stored.title === "string" ? stored.title : defaultTitle,
+    batch: { ...defaults.batch, ...asObject(stored.batch) },
+    canonSyncedThrough: asCount(stored.canonSyncedThrough),
+    canonPatchThrough: asCount(stored.canonPatchThrough),
+    driftCheckedThrough: asCount(stored.driftCheckedThrough),
+    autoReviewDoneThrough: asCount(stored.autoReviewDoneThrough),
+    ignoredIssues: [
+      ...new Set(
+        asList(stored.ignoredIssues)
+          .filter(isFilledText)
+          .map((id) => id.trim()),
+      ),
+    ],
+    reviewFingerprints: parseReviewFingerprints(stored.reviewFingerprints),
+    outlineSyncLog: normalizeOutlineSyncLog(stored.outlineSyncLog),
+    outlineSyncPending: normalizeOutlineSyncPending(stored.outlineSyncPending),
+    shelf: parseShelfSummary(stored.shelf),
+  };
+  return withoutAbsentMembers(meta);
+}
+
+function withoutAbsentMembers(meta: ProjectMeta): ProjectMeta {
+  return Object.fromEntries(Object.entries(meta).filter(([, value]) => value !== undefined)) as ProjectMeta;
+}
+
+export function serializeProjectMeta(meta: ProjectMeta): string {
+  return `${JSON.stringify(meta, null, 2)}\n`;
+}
+
+/**
+ * Writes the record and makes it the book's `meta`. Callers pass a whole record, a copy of `meta` with their own members
+ * changed; only those members reach the file, so that a rename during a batch, or two saves at once, both survive.
+ */
+export function saveProjectMeta(project: ProjectMetaHolder, meta: ProjectMeta): Promise<void> {
+  const changes = changedMembers(project.meta, meta);
+  const path = joinPath(project.root, PROJECT_META_FILE);
+  return enqueueByKey(path, async () => {
+    const stored = await readStoredMeta(project);
+    const saved = withoutAbsentMembers(stored ? { ...stored, ...changes } : meta);
+    await project.fs.writeFile(path, serializeProjectMeta(saved));
+    project.meta = saved;
+    project.metaCorrupt = false;
+  });
+}
+
+/** What differs by value; a removed member is there as `undefined`. */
+function changedMembers(before: ProjectMeta, after: ProjectMeta): Partial<ProjectMeta> {
+  // A record edited in place can't be told from itself: all of it counts as changed.
+  if (before === after) return { ...after };
+  const old = new Map<string, unknown>(Object.entries(before));
+  const changes = new Map<string, unknown>();
+  for (const [key, value] of Object.entries(after)) {
+    if (JSON.stringify(old.get(key)) !== JSON.stringify(value)) changes.set(key, value);
+    old.delete(key);
+  }
+  for (const removed of old.keys()) changes.set(removed, undefined);
+  return Object.fromEntries(changes);
+}
+
+/** The record now on disk. A text that is no record is put aside first: the author may still mend it by hand. */
+async function readStoredMeta({ fs, root, meta }: ProjectMetaHolder): Promise<ProjectMeta | undefined> {
+  const text = await readTextForUpdate(fs, joinPath(root, PROJECT_META_FILE));
+  if (text.trim() === "") return undefined;
+  try {
+    return parseProjectMeta(text, meta.title);
+  } catch {
+    await fs.writeFile(joinPath(root, META_DIR, `novel-unreadable-${compactTimestamp(new Date())}.json`), text);
+    return undefined;
+  }
+}
+
+/** The next review looks at every text again. */
+export async function clearReviewFingerprints(project: ProjectMetaHolder): Promise<void> {
+  if (!project.meta.reviewFingerprints) return;
+  await saveProjectMeta(project, { ...project.meta, reviewFingerprints: undefined });
+}

@@ -1,0 +1,78 @@
+/** The one way to files. A browser database and the phone's documents folder both answer to it. */
+
+export interface DirEntry {
+  /** The entry's own name, without "/". */
+  name: string;
+  isDirectory: boolean;
+  /** Milliseconds since the epoch, changing whenever the file does. Absent where the store can't tell. */
+  mtime?: number;
+}
+
+export interface TextFile {
+  path: string;
+  text: string;
+}
+
+/**
+ * Paths are store paths (`joinPath`); the empty path is the root; a ".." segment is refused with "非法路径：<path>".
+ * Every file holds one text.
+ */
+export interface FileStore {
+  /** A missing file fails with "文件不存在：<path>". */
+  readFile(path: string): Promise<string>;
+  /** Creates or replaces the file, and every missing parent folder. */
+  writeFile(path: string, text: string): Promise<void>;
+  /** Direct children, sorted by name. What is no folder fails with "目录不存在：<path>"; the root always lists. */
+  readDir(path: string): Promise<DirEntry[]>;
+  exists(path: string): Promise<boolean>;
+  /** Creates missing parents too; an existing folder is no error. */
+  mkdir(path: string): Promise<void>;
+  /** Removes a file, or a folder with everything below it. A missing path is no error. */
+  delete(path: string): Promise<void>;
+  /** Replaces a file at the target. A missing source fails with "路径不存在：<from>". */
+  move(from: string, to: string): Promise<void>;
+
+  // Shortcuts that a store may offer. Callers look for them and know another way.
+
+  /** One result per path, in their order; `undefined` for a file that can't be read. */
+  readTextMany?(paths: readonly string[]): Promise<(string | undefined)[]>;
+  /** Writes all of the files or none. */
+  writeTextMany?(files: readonly TextFile[]): Promise<void>;
+  /** Sorted names of everything directly inside the folder. */
+  listNames?(path: string): Promise<string[]>;
+  /** From each direct subfolder's name to the sorted names inside it. */
+  listTree?(path: string): Promise<Map<string, string[]>>;
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/** True only for a file that isn't there: any other failed read must never pass for an empty file. */
+export function isMissingFileError(error: unknown): boolean {
+  return messageOf(error).startsWith("文件不存在：");
+}
+
+/** The system has withdrawn access to the files; they are still there. */
+export function isPermissionError(error: unknown): boolean {
+  return /EACCES|permission denied/i.test(messageOf(error));
+}
+
+/** For whoever writes back what it read: a missing file is empty, any other failure is thrown. */
+export async function readTextForUpdate(fs: Pick<FileStore, "readFile">, path: string): Promise<string> {
+  try {
+    return await fs.readFile(path);
+  } catch (error) {
+    if (isMissingFileError(error)) return "";
+    throw error;
+  }
+}
+
+/** For views and prompts, which do without a text they can't get. Never write back what this returned. */
+export async function readTextOrEmpty(fs: Pick<FileStore, "readFile">, path: string): Promise<string> {
+  try {
+    return await fs.readFile(path);
+  } catch {
+    return "";
+  }
+}

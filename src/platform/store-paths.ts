@@ -1,0 +1,66 @@
+/**
+ * Store paths: segments joined by "/", relative to the store root, without a leading or trailing "/".
+ * Free text becomes a file or folder name only through the functions here.
+ */
+import { replaceForbiddenCharacters } from "../../core/text/file-name-characters.ts";
+import { cutToBytes } from "../../core/text/word-count.ts";
+import type { FileStore } from "./file-store.ts";
+
+/** A file name on the phone holds 255 bytes; the rest is room for prefixes, "-2" endings and temporary suffixes. */
+export const MAX_FILE_NAME_BYTES = 240;
+const MAX_FOLDER_NAME_BYTES = 200;
+
+export function normalizePath(path: string): string {
+  const taken: string[] = [];
+  for (const segment of path.replaceAll("\\", "/").split("/")) {
+    if (segment === "" || segment === ".") continue;
+    if (segment === "..") taken.pop();
+    else taken.push(segment);
+  }
+  return taken.join("/");
+}
+
+/** Joins parts the program itself chose. A single name from outside goes through `childPath`: here ".." climbs. */
+export function joinPath(...parts: string[]): string {
+  return normalizePath(parts.join("/"));
+}
+
+/** The path of one entry directly inside a folder; anything but a plain name is refused before it can point elsewhere. */
+export function childPath(folder: string, name: string): string {
+  if (name === "" || name === "." || name === ".." || /[\\/]/.test(name)) throw new Error(`非法路径：${name}`);
+  return joinPath(folder, name);
+}
+
+export function baseName(path: string): string {
+  const normalized = normalizePath(path);
+  return normalized.slice(normalized.lastIndexOf("/") + 1);
+}
+
+/** "007-雨夜来客.md": the chapter's 1-based index and its title without what file systems refuse. */
+export function chapterFileName(index: number, title: string): string {
+  const number = String(index).padStart(3, "0");
+  const cleaned = replaceForbiddenCharacters(title, "").replace(/\s+/g, "");
+  const room = MAX_FILE_NAME_BYTES - number.length - "-.md".length;
+  return `${number}-${cutToBytes(cleaned, room) || "未命名"}.md`;
+}
+
+export function chapterIndexFromFileName(name: string): number | undefined {
+  const match = /^(\d{3,})-.+\.md$/s.exec(name);
+  return match ? Number(match[1]) : undefined;
+}
+
+/** A safe folder name; also the label part of file names. */
+export function sanitizeFolderName(text: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what must go
+  const allowed = replaceForbiddenCharacters(text, "").replace(/[\u0000-\u001f]/g, "");
+  // White space and dots go together, or "　.书" would leave the hidden folder ".书".
+  const cleaned = cutToBytes(allowed.replace(/^[\s.]+/, ""), MAX_FOLDER_NAME_BYTES).replace(/[\s.]+$/, "");
+  return cleaned || "未命名项目";
+}
+
+/** The path itself, else the path with "-2", "-3" …: the first at which nothing exists. */
+export async function uniquePath(fs: Pick<FileStore, "exists">, path: string): Promise<string> {
+  let candidate = path;
+  for (let number = 2; await fs.exists(candidate); number++) candidate = `${path}-${number}`;
+  return candidate;
+}

@@ -1,0 +1,208 @@
+/**
+ * Files in the browser's database. A file is the record "f:<path>" with its text; a folder is the record "d:<path>".
+ * Each operation is one transaction, so it happens whole or not at all.
+ */
+import { compareChinese } from "../../../core/text/collation.ts";
+import type { DirEntry, FileStore, TextFile } from "../file-store.ts";
+import { ENTRIES_STORE, idbRequest, withStore } from "./web-database.ts";
+
+const KEY_KINDS = ["f:", "d:"] as const;
+type KeyKind = (typeof KEY_KINDS)[number];
+
+/** Keys are fetched in portions, so that a listing can jump over what lies deeper. */
+const KEYS_PER_PORTION = 256;
+
+function fileEntryKey(path: string): string {
+  return `f:${path}`;
+}
+
+function dirMarkerKey(path: string): string {
+  return `d:${path}`;
+}
+
+/** The path without "/" at its ends; one that climbs is refused before the database is touched. */
+function trimPath(path: string): string {
+  if (path.split("/").includes("..")) throw new Error(`非法路径：${path}`);
+  return path.replace(/^\/+|\/+$/g, "");
+}
+
+function filePath(path: string): string {
+  const target = trimPath(path);
+  if (target === "") throw new Error(`非法路径：${path}`);
+  return target;
+}
+
+/** Every folder above the path, shortest first. */
+function ancestorDirs(path: string): string[] {
+  const segments = path.split("/");
+  return segments.slice(1).map((_, index) => segments.slice(0, index + 1).join("/"));
+}
+
+/** All keys of one kind that begin with the path and "/"; "0" is the character behind "/", ";" the one behind ":". */
+function subtreeRange(kind: KeyKind, path: string): IDBKeyRange {
+  return path === ""
+    ? IDBKeyRange.bound(kind, `${kind[0]};`, false, true)
+    : IDBKeyRange.bound(`${kind}${path}/`, `${kind}${path}0`, false, true);
+}
+
+function putFolders(store: IDBObjectStore, paths: Iterable<string>): void {
+  for (const path of paths) store.put("", dirMarkerKey(path));
+}
+
+function putFiles(store: IDBObjectStore, files: readonly TextFile[]): void {
+  putFolders(store, new Set(files.flatMap(({ path }) => ancestorDirs(path))));
+  for (const { path, text } of files) store.put(text, fileEntryKey(path));
+}
+
+/** Paths below the folder, relative to it, down to `depth` levels: the cost follows these, not all that lies below. */
+async function pathsBelow(store: IDBObjectStore, kind: KeyKind, folder: string, depth: number): Promise<string[]> {
+  const whole = subtreeRange(kind, folder);
+  const prefix = folder === "" ? kind : `${kind}${folder}/`;
+  const paths: string[] = [];
+  let range = whole;
+  for (;;) {
+    const keys = (await idbRequest(store.getAllKeys(range, KEYS_PER_PORTION))) as string[];
+    for (const key of keys) {
+      const path = firstSegments(key.slice(prefix.length), depth);
+      if (path !== paths.at(-1)) paths.push(path);
+    }
+    const last = keys.at(-1);
+    if (last === undefined || keys.length < KEYS_PER_PORTION) return paths;
+    const reached = prefix + firstSegments(last.slice(prefix.length), depth);
+    // Ended inside a folder that lies too deep: go on behind that folder.
+    range =
+      reached === last
+        ? IDBKeyRange.bound(last, whole.upper, true, true)
+        : IDBKeyRange.bound(`${reached}0`, whole.upper, false, true);
+  }
+}
+
+function firstSegments(path: string, count: number): string {
+  let end = -1;
+  for (let taken = 0; taken < count; taken++) {
+    end = path.indexOf("/", end + 1);
+    if (end < 0) return path;
+  }
+  return path.slice(0, end);
+}
+
+export class WebFileStore implements FileStore {
+  async readFile(path: string): Promise<string> {
+    const key = fileEntryKey(trimPath(path));
+    const text: unknown = await withStore(ENTRIES_STORE, "readonly", (store) => idbRequest(store.get(key)));
+    if (typeof text !== "string") throw new Error(`文件不存在：${path}`);
+    return text;
+  }
+
+  async readTextMany(paths: readonly string[]): Promise<(string | undefined)[]> {
+    if (paths.length === 0) return [];
+    const keys = paths.map((path) => fileEntryKey(trimPath(path)));
+    const texts: unknown[] = await withStore(ENTRIES_STORE, "readonly", (store) =>
+      Promise.all(keys.map((key) => idbRequest(store.get(key)))),
+    );
+    return texts.map((text) => (typeof text === "string" ? text : undefined));
+  }
+
+  writeFile(path: string, text: string): Promise<void> {
+    return this.writeTextMany([{ path, text }]);
+  }
+
+  async writeTextMany(files: readonly TextFile[]): Promise<void> {
+    const targets = files.map(({ path, text }) => ({ path: filePath(path), text }));
+    await withStore(ENTRIES_STORE, "readwrite", (store) => putFiles(store, targets));
+  }
+
+  async readDir(path: string): Promise<DirEntry[]> {
+    const folder = trimPath(path);
+    const { files, folders } = await withStore(ENTRIES_STORE, "readonly", async (store) => {
+      await requireFolder(store, folder, path);
+      return {
+        files: await pathsBelow(store, "f:", folder, 1),
+        folders: new Set(await pathsBelow(store, "d:", folder, 1)),
+      };
+    });
+    const names = [...new Set([...files, ...folders])].sort(compareChinese);
+    return names.map((name) => ({ name, isDirectory: folders.has(name) }));
+  }
+
+  async listNames(path: string): Promise<string[]> {
+    return (await this.readDir(path)).map(({ name }) => name);
+  }
+
+  async listTree(path: string): Promise<Map<string, string[]>> {
+    const folder = trimPath(path);
+    const paths = await withStore(ENTRIES_STORE, "readonly", async (store) => {
+      await requireFolder(store, folder, path);
+      const folders = await pathsBelow(store, "d:", folder, 2);
+      return { folders, files: await pathsBelow(store, "f:", folder, 2) };
+    });
+    const tree = new Map<string, Set<string>>();
+    for (const entry of paths.folders) if (!entry.includes("/")) tree.set(entry, new Set());
+    for (const entry of [...paths.folders, ...paths.files]) {
+      const slash = entry.indexOf("/");
+      if (slash > 0) tree.get(entry.slice(0, slash))?.add(entry.slice(slash + 1));
+    }
+    return new Map([...tree].map(([name, inside]) => [name, [...inside].sort(compareChinese)]));
+  }
+
+  async exists(path: string): Promise<boolean> {
+    const target = trimPath(path);
+    if (target === "") return true;
+    const keys = [fileEntryKey(target), dirMarkerKey(target)];
+    const found = await withStore(ENTRIES_STORE, "readonly", (store) =>
+      Promise.all(keys.map((key) => idbRequest(store.count(key)))),
+    );
+    return found.some((count) => count > 0);
+  }
+
+  async mkdir(path: string): Promise<void> {
+    const folder = trimPath(path);
+    if (folder === "") return;
+    await withStore(ENTRIES_STORE, "readwrite", (store) => putFolders(store, [...ancestorDirs(folder), folder]));
+  }
+
+  async delete(path: string): Promise<void> {
+    const target = trimPath(path);
+    await withStore(ENTRIES_STORE, "readwrite", (store) => {
+      for (const kind of KEY_KINDS) {
+        store.delete(kind + target);
+        store.delete(subtreeRange(kind, target));
+      }
+    });
+  }
+
+  async move(from: string, to: string): Promise<void> {
+    const source = trimPath(from);
+    const target = trimPath(to);
+    if (source === "" || source === target) return;
+    await withStore(ENTRIES_STORE, "readwrite", async (store) => {
+      const text: unknown = await idbRequest(store.get(fileEntryKey(source)));
+      if (typeof text === "string") {
+        putFiles(store, [{ path: target, text }]);
+        store.delete(fileEntryKey(source));
+      } else {
+        await requireFolder(store, source, from, "路径不存在");
+        await moveFolder(store, source, target);
+      }
+    });
+  }
+}
+
+async function requireFolder(store: IDBObjectStore, folder: string, path: string, message = "目录不存在") {
+  if (folder !== "" && (await idbRequest(store.count(dirMarkerKey(folder)))) === 0)
+    throw new Error(`${message}：${path}`);
+}
+
+async function moveFolder(store: IDBObjectStore, source: string, target: string): Promise<void> {
+  putFolders(store, [...ancestorDirs(target), target]);
+  for (const kind of KEY_KINDS) {
+    const range = subtreeRange(kind, source);
+    const keys = (await idbRequest(store.getAllKeys(range))) as string[];
+    const values = await idbRequest(store.getAll(range));
+    store.delete(range);
+    for (const [index, key] of keys.entries()) {
+      store.put(values[index], kind + target + key.slice(kind.length + source.length));
+    }
+  }
+  store.delete(dirMarkerKey(source));
+}

@@ -1,0 +1,42 @@
+/** A book as one zip: every file of its folder under its own path, so that any computer can open it. */
+import { compareChinese } from "../../../core/text/collation.ts";
+import type { FileStore } from "../file-store.ts";
+import { joinPath } from "../store-paths.ts";
+import { type Bytes, createZipWriter } from "./zip-writer.ts";
+
+/** Files or folders handled side by side. */
+export const ZIP_IO_BATCH = 8;
+
+export function* inGroups<Item>(items: readonly Item[], size = ZIP_IO_BATCH): Generator<Item[]> {
+  for (let start = 0; start < items.length; start += size) yield items.slice(start, start + size);
+}
+
+/** Every file below the folder, relative to it. */
+export async function listTreeFiles(fs: FileStore, folder: string): Promise<string[]> {
+  const files: string[] = [];
+  const walk = async (inside: string): Promise<void> => {
+    const subfolders: string[] = [];
+    for (const { name, isDirectory } of await fs.readDir(joinPath(folder, inside))) {
+      (isDirectory ? subfolders : files).push(joinPath(inside, name));
+    }
+    for (const group of inGroups(subfolders)) await Promise.all(group.map(walk));
+  };
+  await walk("");
+  return files.sort(compareChinese);
+}
+
+/** Hands the zip to the sink chunk by chunk and waits for it: the book never stands in memory whole. */
+export async function streamProjectBackup(
+  fs: FileStore,
+  root: string,
+  sink: (chunks: readonly Bytes[]) => void | Promise<void>,
+): Promise<void> {
+  const writer = createZipWriter();
+  for (const names of inGroups(await listTreeFiles(fs, root))) {
+    const texts = await Promise.all(names.map((name) => fs.readFile(joinPath(root, name))));
+    for (const [index, name] of names.entries()) {
+      await sink(writer.add({ name, data: new TextEncoder().encode(texts[index]) }));
+    }
+  }
+  await sink(writer.finish());
+}

@@ -1,0 +1,166 @@
+import { expect, test } from "vitest";
+import { utf8Length } from "../../../core/text/word-count.ts";
+import { runWithFaults } from "../../../testing/fault-loop.ts";
+import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
+import { buildZip } from "../../../testing/zip-builder.ts";
+import { streamProjectBackup } from "./project-backup.ts";
+import { importProjectZip } from "./project-import.ts";
+
+const BOOK = {
+  "novel.json": '{"title":"书"}\n',
+  "chapters/001-开端.md": "雨夜来客。",
+  "chapters/trash/001-旧.md": "",
+  ".novel/chapter-history/ab12cd34/1.md": "𠮷",
+  "materials/词表.md": "一\r\n二",
+};
+
+function below(folder: string, files: Readonly<Record<string, string>>): Record<string, string> {
+  return Object.fromEntries(Object.entries(files).map(([path, text]) => [`${folder}/${path}`, text]));
+}
+
+async function backUp(store: MemoryFileStore, root: string): Promise<Uint8Array<ArrayBuffer>> {
+  const chunks: Uint8Array[] = [];
+  await streamProjectBackup(store, root, async (more) => void chunks.push(...more));
+  return new Uint8Array(Buffer.concat(chunks));
+}
+
+/** Imports beside another book; answers what was written to "新". */
+async function importFiles(zip: Uint8Array<ArrayBuffer>) {
+  const store = new MemoryFileStore({ "旧书/novel.json": "{}" });
+  const result = await importProjectZip(store, zip, "新").catch((error: Error) => error.message);
+  const { "旧书/novel.json": _other, ...files } = store.snapshot();
+  return { result, files };
+}
+
+test("a backup brings back every file of the book, and nothing of its neighbours", async () => {
+  const store = new MemoryFileStore({ ...below("书", BOOK), "书-2/novel.json": "{}", "书签.md": "文" });
+  const { result, files } = await importFiles(await backUp(store, "书"));
+  expect(result).toEqual({ files: 5, notes: [] });
+  expect(files).toEqual(below("新", BOOK));
+});
+
+test("a backup that can't read a file says so instead of leaving it out", async () => {
+  await runWithFaults(
+    below("书", BOOK),
+    (store) => backUp(store, "书"),
+    ({ fault, result }) => expect(result.ok).toBe(fault === undefined),
+  );
+});
+
+/** A folder packed on a computer by an ordinary program, with the extra files that some systems add. */
+const ORDINARY_ZIP = [
+  "UEsDBAoAAAAAAJATIV4AAAAAAAAAAAAAAAAHAAAATXlCb29rL1BLAwQKAAIAAACQEyFeYX/UPRUAAAAVAAAAEQAAAE15Qm9vay9ub3ZlbC5qc2",
+  "9ueyJ0aXRsZSI6IuaIkeeahOS5piJ9UEsDBAoAAAAAAJATIV4AAAAAAAAAAAAAAAAQAAAATXlCb29rL2NoYXB0ZXJzL1BLAwQUAAIACACQEyFe",
+  "1TkPOBoAAADuAgAAHQAAAE15Qm9vay9jaGFwdGVycy8wMDEt5byA56uvLm1kezl7xdMlc57NXfp03aLHDU0vR7mj3OHLBQBQSwMECgAAAAAAkB",
+  "MhXgAAAAAAAAAAAAAAAAkAAABfX01BQ09TWC9QSwMECgAAAAAAkBMhXgAAAAAAAAAAAAAAABAAAABfX01BQ09TWC9NeUJvb2svUEsDBAoAAgAA",
+  "AJATIV6DFtyMAQAAAAEAAAAcAAAAX19NQUNPU1gvTXlCb29rLy5fbm92ZWwuanNvbnhQSwECHgMKAAAAAACQEyFeAAAAAAAAAAAAAAAABwAAAA",
+  "AAAAAAABAA7UEAAAAATXlCb29rL1BLAQIeAwoAAgAAAJATIV5hf9Q9FQAAABUAAAARAAAAAAAAAAEAAACkgSUAAABNeUJvb2svbm92ZWwuanNv",
+  "blBLAQIeAwoAAAAAAJATIV4AAAAAAAAAAAAAAAAQAAAAAAAAAAAAEADtQWkAAABNeUJvb2svY2hhcHRlcnMvUEsBAh4DFAACAAgAkBMhXtU5Dz",
+  "gaAAAA7gIAAB0AAAAAAAAAAQAAAKSBlwAAAE15Qm9vay9jaGFwdGVycy8wMDEt5byA56uvLm1kUEsBAh4DCgAAAAAAkBMhXgAAAAAAAAAAAAAA",
+  "AAkAAAAAAAAAAAAQAO1B7AAAAF9fTUFDT1NYL1BLAQIeAwoAAAAAAJATIV4AAAAAAAAAAAAAAAAQAAAAAAAAAAAAEADtQRMBAABfX01BQ09TWC",
+  "9NeUJvb2svUEsBAh4DCgACAAAAkBMhXoMW3IwBAAAAAQAAABwAAAAAAAAAAQAAAKSBQQEAAF9fTUFDT1NYL015Qm9vay8uX25vdmVsLmpzb25Q",
+  "SwUGAAAAAAcABwC8AQAAfAEAAAAA",
+].join("");
+
+test("a folder packed by an ordinary program is a book", async () => {
+  const { result, files } = await importFiles(new Uint8Array(Buffer.from(ORDINARY_ZIP, "base64")));
+  expect(result).toEqual({ files: 2, notes: [] });
+  expect(files).toEqual({ "新/novel.json": '{"title":"我的书"}', "新/chapters/001-开端.md": "雨夜来客。".repeat(50) });
+});
+
+const META = { name: "novel.json", data: "{}" };
+
+test.each([
+  ["no book", [{ name: "a.md" }, { name: "a/b/novel.json" }], "zip 里找不到小说项目（缺少 novel.json）。"],
+  [
+    "two books",
+    [{ name: "a/novel.json" }, { name: "b/novel.json" }],
+    "zip 里有多个小说项目（多个 novel.json），请一次只导入一个。",
+  ],
+  ["a name that climbs out", [META, { name: "../evil.md" }], "zip 含不安全路径（../evil.md），已中止导入。"],
+  [
+    "the same with other separators",
+    [META, { name: "a\\..\\..\\evil.md" }],
+    "zip 含不安全路径（a\\..\\..\\evil.md），已中止导入。",
+  ],
+  ["a name from the root", [META, { name: "/etc/evil.md" }], "zip 含不安全路径（/etc/evil.md），已中止导入。"],
+  [
+    "one damaged file",
+    [META, { name: "a.md", data: "文", claims: { crc: 1 } }],
+    "zip 条目 a.md 校验失败（文件可能已损坏）。",
+  ],
+])("refused, and nothing is written: %s", async (_, entries, message) => {
+  expect(await importFiles(buildZip(entries))).toEqual({ result: message, files: {} });
+});
+
+test("names are made fit for every device, and no two files end on one", async () => {
+  const long = `${"长".repeat(100)}.md`;
+  const names = [
+    "materials/是谁?.md",
+    "materials/是谁.md",
+    "materials/是谁*.md",
+    "materials/NPC.md",
+    "materials/npc.md",
+    "chapters/CON.md",
+    "./a:b.md",
+    "x//尾. .md ",
+    "???/丢.md",
+    long,
+  ];
+  const { result, files } = await importFiles(buildZip([META, ...names.map((name) => ({ name, data: name }))]));
+  const [short = ""] = Object.keys(files).filter((path) => path.includes("长"));
+  expect(utf8Length(short)).toBeLessThan(250);
+  expect(files).toEqual({
+    "新/novel.json": "{}",
+    "新/materials/是谁.md": "materials/是谁.md",
+    "新/materials/是谁-2.md": "materials/是谁?.md",
+    "新/materials/是谁-3.md": "materials/是谁*.md",
+    "新/materials/NPC.md": "materials/NPC.md",
+    "新/materials/npc-2.md": "materials/npc.md",
+    "新/chapters/_CON.md": "chapters/CON.md",
+    "新/ab.md": "./a:b.md",
+    "新/x/尾. .md": "x//尾. .md ",
+    [short]: long,
+  });
+  expect(result).toMatchObject({
+    files: 10,
+    notes: expect.arrayContaining([
+      "是谁?.md → 是谁-2.md（重名）",
+      "CON.md → _CON.md（Windows 保留名）",
+      "a:b.md → ab.md（条目名含非法字符/尾部点空格）",
+    ]),
+  });
+});
+
+test("of two entries with one name the later counts", async () => {
+  const { result, files } = await importFiles(
+    buildZip([META, { name: "a.md", data: "旧" }, { name: "a.md", data: "新" }]),
+  );
+  expect([result, files["新/a.md"]]).toEqual([{ files: 2, notes: [] }, "新"]);
+});
+
+test.each([
+  ["file by file", true],
+  ["in groups", false],
+])("an import that fails halfway leaves no half book (%s)", async (_, basic) => {
+  const zip = buildZip(Object.entries(BOOK).map(([name, data]) => ({ name, data })));
+  await runWithFaults(
+    { "旧书/novel.json": "{}" },
+    (store) => {
+      const fail = store.beforeCall;
+      store.beforeCall = async (call) => {
+        // Writes that start later take longer: none may land after the clean-up.
+        await new Promise((resolve) => setTimeout(resolve, call.number));
+        await fail?.(call);
+      };
+      return importProjectZip(store, zip, "新");
+    },
+    async ({ fault, store, result }) => {
+      await new Promise((resolve) => setTimeout(resolve, 10));
+      expect(result.ok).toBe(fault === undefined);
+      if (fault?.kind === "once") expect(store.snapshot()).toEqual({ "旧书/novel.json": "{}" });
+      if (fault) expect(store.text("新/novel.json")).toBeUndefined();
+    },
+    { basic },
+  );
+});

@@ -1,0 +1,144 @@
+/**
+ * Brings a book back from a zip: our own backup, or a folder that the author packed on a computer. The names in it are
+ * a stranger's: none leaves the target folder, and no two end on one file.
+ */
+import { replaceForbiddenCharacters } from "../../../core/text/file-name-characters.ts";
+import { cutToBytes, utf8Length } from "../../../core/text/word-count.ts";
+import { decodeTextBytes } from "../decode-text.ts";
+import type { FileStore, TextFile } from "../file-store.ts";
+import { PROJECT_META_FILE } from "../project-layout.ts";
+import { baseName, joinPath, MAX_FILE_NAME_BYTES } from "../store-paths.ts";
+import { inGroups } from "./project-backup.ts";
+import { readZip, type ZipReadEntry } from "./zip-reader.ts";
+import type { Bytes } from "./zip-writer.ts";
+
+const WINDOWS_RESERVED_NAMES = /^(CON|PRN|AUX|NUL|COM[1-9]|LPT[1-9])$/i;
+
+export interface ImportResult {
+  /** Number of files written. */
+  files: number;
+  /** What had to be renamed, each once. */
+  notes: string[];
+}
+
+interface ImportedFile {
+  /** Path inside the book as the zip names it. */
+  name: string;
+  /** The same path as it can be stored. */
+  path: string;
+  entry: ZipReadEntry;
+}
+
+/** Nothing is written before the whole zip has been checked; after a failure nothing of it stays. */
+export async function importProjectZip(fs: FileStore, bytes: Bytes, target: string): Promise<ImportResult> {
+  const notes = new Set<string>();
+  const files = withoutCollisions(selectFiles(await readZip(bytes), notes), notes);
+  if (files.length === 0) throw new Error("zip 里没有可导入的文件。");
+  // Only novel.json makes a folder a book: written last, it never stands for half of one, even if the program dies now.
+  const bookLast = [...files].sort(
+    (a, b) => Number(a.path === PROJECT_META_FILE) - Number(b.path === PROJECT_META_FILE),
+  );
+  try {
+    for (const group of inGroups(bookLast)) {
+      const texts = group.map(async ({ path, entry }) => ({
+        path: joinPath(target, path),
+        text: decodeTextBytes(await entry.read()),
+      }));
+      await writeFiles(fs, await Promise.all(texts));
+    }
+  } catch (error) {
+    if (target !== "") await fs.delete(target).catch(() => {});
+    throw error;
+  }
+  return { files: files.length, notes: [...notes] };
+}
+
+async function writeFiles(fs: FileStore, files: readonly TextFile[]): Promise<void> {
+  if (fs.writeTextMany) return fs.writeTextMany(files);
+  // All have to settle: a write still under way would bring back part of a folder that is cleaned up.
+  const writes = await Promise.allSettled(files.map(({ path, text }) => fs.writeFile(path, text)));
+  const failed = writes.find((write) => write.status === "rejected");
+  if (failed) throw failed.reason;
+}
+
+/** "" when the book lies at the top of the zip, "<folder>/" when it lies in a folder. */
+function findProjectPrefix(names: readonly string[]): string {
+  const paths = names.map((name) => name.replaceAll("\\", "/"));
+  if (paths.includes(PROJECT_META_FILE)) return "";
+  const folders = paths
+    .map((path) => path.split("/"))
+    .filter(([folder, file, ...deeper]) => folder && file === PROJECT_META_FILE && deeper.length === 0)
+    .map(([folder]) => folder);
+  const [folder, ...others] = new Set(folders);
+  if (others.length > 0) throw new Error("zip 里有多个小说项目（多个 novel.json），请一次只导入一个。");
+  if (folder === undefined) throw new Error("zip 里找不到小说项目（缺少 novel.json）。");
+  return `${folder}/`;
+}
+
+function selectFiles(entries: readonly ZipReadEntry[], notes: Set<string>): ImportedFile[] {
+  const prefix = findProjectPrefix(entries.map(({ name }) => name));
+  // Of two entries with one name the later one counts, as in any program that unpacks them in order.
+  const files = new Map<string, ImportedFile>();
+  for (const entry of entries) {
+    const name = entry.name.replaceAll("\\", "/");
+    if (name.endsWith("/") || name.startsWith("__MACOSX/") || !name.startsWith(prefix)) continue;
+    const inside = name.slice(prefix.length);
+    const segments = inside.split("/");
+    if (inside === "" || inside.startsWith("/") || segments.includes("..")) {
+      throw new Error(`zip 含不安全路径（${entry.name}），已中止导入。`);
+    }
+    const safe = segments
+      .filter((segment) => segment !== "" && segment !== ".")
+      .map((segment) => sanitizeZipPathPart(segment, notes));
+    if (safe.length > 0 && !safe.includes("")) files.set(inside, { name: inside, path: safe.join("/"), entry });
+  }
+  return [...files.values()];
+}
+
+/** One segment of a path as every file system takes it; "" when nothing is left of it. */
+function sanitizeZipPathPart(segment: string, notes: Set<string>): string {
+  const cleaned = replaceForbiddenCharacters(segment, "")
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what must go
+    .replace(/[\u0000-\u001f]/g, "")
+    .replace(/[. ]+$/, "");
+  if (cleaned === "") return "";
+  if (WINDOWS_RESERVED_NAMES.test(cleaned.split(".", 1)[0] ?? "")) {
+    notes.add(`${segment} → _${cleaned}（Windows 保留名）`);
+    return `_${cleaned}`;
+  }
+  if (utf8Length(cleaned) > MAX_FILE_NAME_BYTES) {
+    const { stem, extension } = splitExtension(cleaned);
+    const short = cutToBytes(stem, MAX_FILE_NAME_BYTES - utf8Length(extension)) + extension;
+    notes.add(`${segment} → ${short}（名称过长）`);
+    return short;
+  }
+  if (cleaned !== segment) notes.add(`${segment} → ${cleaned}（条目名含非法字符/尾部点空格）`);
+  return cleaned;
+}
+
+function splitExtension(path: string): { stem: string; extension: string } {
+  const extension = /\.[^./]{1,8}$/.exec(path)?.[0] ?? "";
+  return { stem: path.slice(0, path.length - extension.length), extension };
+}
+
+/** Where cleaning made two names alike, the one that needed none keeps it. */
+function withoutCollisions(files: readonly ImportedFile[], notes: Set<string>): ImportedFile[] {
+  // The phone's documents folder doesn't tell capital letters from small ones.
+  const placeOf = (path: string) => path.toLowerCase();
+  const nextNumber = new Map<string, number>();
+  const placed = new Map<ImportedFile, string>();
+  const unchangedFirst = [...files].sort((a, b) => Number(a.path !== a.name) - Number(b.path !== b.name));
+  for (const file of unchangedFirst) {
+    const { stem, extension } = splitExtension(file.path);
+    let path = file.path;
+    while (nextNumber.has(placeOf(path))) {
+      const number = nextNumber.get(placeOf(file.path)) ?? 2;
+      nextNumber.set(placeOf(file.path), number + 1);
+      path = `${stem}-${number}${extension}`;
+    }
+    nextNumber.set(placeOf(path), 2);
+    placed.set(file, path);
+    if (path !== file.path) notes.add(`${baseName(file.name)} → ${baseName(path)}（重名）`);
+  }
+  return files.map((file) => ({ ...file, path: placed.get(file) ?? file.path }));
+}

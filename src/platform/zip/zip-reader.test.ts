@@ -1,0 +1,112 @@
+import { expect, test, vi } from "vitest";
+import { type BuiltEntry, buildZip } from "../../../testing/zip-builder.ts";
+import { readZip } from "./zip-reader.ts";
+
+async function readTexts(bytes: Uint8Array<ArrayBuffer>): Promise<[string, string][]> {
+  const entries = await readZip(bytes);
+  return Promise.all(
+    entries.map(async (entry): Promise<[string, string]> => [entry.name, new TextDecoder().decode(await entry.read())]),
+  );
+}
+
+test("packed and stored entries come back, folders too, also behind a long comment", async () => {
+  const entries = [
+    { name: "书/" },
+    { name: "书/长.md", data: "雨夜来客。".repeat(50_000), deflate: true },
+    { name: "书/短.md", data: "灯" },
+    { name: "书/空.md", deflate: true },
+  ];
+  const expected = entries.map(({ name, data = "" }) => [name, data]);
+  expect(await readTexts(buildZip(entries, "x".repeat(65535)))).toEqual(expected);
+});
+
+test("names without the UTF-8 mark may be in GBK", async () => {
+  const gbkName = Uint8Array.of(0xd3, 0xea, 0x2e, 0x6d, 0x64);
+  const names = await readTexts(
+    buildZip([
+      { name: gbkName, flags: 0 },
+      { name: "雨.md", flags: 0 },
+      { name: gbkName, flags: 0x800 },
+    ]),
+  );
+  expect(names.map(([name]) => name)).toEqual(["雨.md", "雨.md", "\ufffd\ufffd.md"]);
+});
+
+const LONG = "雨".repeat(1000);
+
+test.each<[string, BuiltEntry, string]>([
+  ["encrypted", { name: "a.md", flags: 0x801 }, "不支持加密 zip（条目 a.md）。"],
+  [
+    "packed in another way",
+    { name: "a.md", claims: { method: 12 } },
+    "不支持的压缩方式 12（条目 a.md），请用系统或常规工具重新打包。",
+  ],
+  [
+    "with another checksum",
+    { name: "a.md", data: "文", claims: { crc: 1 } },
+    "zip 条目 a.md 校验失败（文件可能已损坏）。",
+  ],
+  ["longer than stated", { name: "a.md", data: LONG, deflate: true, claims: { size: 10 } }, "校验失败"],
+  ["shorter than stated", { name: "a.md", data: LONG, deflate: true, claims: { size: 4000 } }, "校验失败"],
+  ["stored shorter than stated", { name: "a.md", data: LONG, claims: { size: 4000 } }, "校验失败"],
+  ["no packed data at all", { name: "a.md", data: LONG, claims: { method: 8 } }, "校验失败"],
+  ["cut off", { name: "a.md", data: LONG, deflate: true, claims: { packedSize: 9 } }, "校验失败"],
+  ["beyond the end", { name: "a.md", claims: { packedSize: 999 } }, "不是有效的 zip 文件（条目 a.md 数据越界）。"],
+  ["without a header", { name: "a.md", claims: { local: 7 } }, "不是有效的 zip 文件（条目 a.md 的本地头损坏）。"],
+  [
+    "too large for any book",
+    { name: "a.md", deflate: true, claims: { size: 2 ** 31 } },
+    "zip 解压后过大（条目 a.md），无法读取。",
+  ],
+])("an entry is refused: %s", async (_, entry, message) => {
+  await expect(readZip(buildZip([{ name: "好.md", data: "文" }, entry]))).rejects.toThrow(message);
+});
+
+test("a damaged archive is told apart from one that is none", async () => {
+  const whole = buildZip([{ name: "a.md", data: "文" }, { name: "b.md" }]);
+  await expect(readZip(new TextEncoder().encode("只是一段文字，不是压缩包。".repeat(9)))).rejects.toThrow(
+    "不是有效的 zip 文件（找不到结尾目录）。",
+  );
+  await expect(readZip(new Uint8Array())).rejects.toThrow("找不到结尾目录");
+  // A download that lost its beginning, and a directory that was written over.
+  await expect(readZip(whole.slice(40))).rejects.toThrow("不是有效的 zip 文件（中央目录越界）。");
+  const directory = Buffer.from(whole).indexOf("PK\x01\x02");
+  await expect(readZip(whole.map((byte, at) => (at === directory ? 0 : byte)))).rejects.toThrow(
+    "不是有效的 zip 文件（中央目录损坏）。",
+  );
+});
+
+test("any single changed byte gives either the true texts or a clear message", async () => {
+  const whole = buildZip([
+    { name: "novel.json", data: "{}" },
+    { name: "a.md", data: LONG, deflate: true },
+  ]);
+  for (let at = 0; at < whole.length; at++) {
+    const damaged = whole.map((byte, index) => (index === at ? byte ^ 0x55 : byte));
+    const read = await readTexts(damaged).catch((error: Error) => error.message);
+    if (typeof read === "string") expect(read, `byte ${at}`).toMatch(/zip|重新打包/);
+    else for (const [, text] of read) expect(["{}", LONG], `byte ${at}`).toContain(text);
+  }
+});
+
+test("what an archive unpacks to is never in memory whole while it is checked", async () => {
+  const entry: BuiltEntry = { name: "a.md", data: new Uint8Array(150 * 2 ** 20), deflate: true };
+  const [honest, lying] = [buildZip([entry]), buildZip([{ ...entry, claims: { size: 1000 } }])];
+  const before = process.memoryUsage().arrayBuffers;
+  let peak = 0;
+  const watch = setInterval(() => {
+    peak = Math.max(peak, process.memoryUsage().arrayBuffers - before);
+  }, 1);
+  expect(await readZip(honest)).toHaveLength(1);
+  await expect(readZip(lying)).rejects.toThrow("校验失败");
+  clearInterval(watch);
+  expect(peak / 2 ** 20).toBeLessThan(100);
+});
+
+test("a browser that can't unpack says what helps", async () => {
+  vi.stubGlobal("DecompressionStream", undefined);
+  const message = "当前环境不支持解压 deflate 条目，请升级浏览器或 iOS，或改用本应用导出的 zip。";
+  await expect(readZip(buildZip([{ name: "a.md", data: LONG, deflate: true }]))).rejects.toThrow(message);
+  expect(await readTexts(buildZip([{ name: "a.md", data: "文" }]))).toEqual([["a.md", "文"]]);
+  vi.unstubAllGlobals();
+});

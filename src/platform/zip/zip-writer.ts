@@ -1,0 +1,129 @@
+/** Writes a zip of uncompressed entries piece by piece: only the directory stays in memory. */
+import {
+  crc32,
+  ZIP_CENTRAL_SIG,
+  ZIP_CENTRAL_SIZE,
+  ZIP_END_SIG,
+  ZIP_END_SIZE,
+  ZIP_FLAG_UTF8,
+  ZIP_LOCAL_SIG,
+  ZIP_LOCAL_SIZE,
+  ZIP_MAX_U16,
+  ZIP_MAX_U32,
+  ZIP_METHOD_STORED,
+} from "./zip-format.ts";
+
+export type Bytes = Uint8Array<ArrayBuffer>;
+
+export interface ZipEntry {
+  /** Path inside the zip, with "/". */
+  name: string;
+  data: Bytes;
+  mtime?: Date;
+}
+
+export interface ZipWriter {
+  /** Local header and data, to be put out in this order right away. */
+  add(entry: ZipEntry): [header: Bytes, data: Bytes];
+  /** Central directory and end record. */
+  finish(): [directory: Bytes, end: Bytes];
+}
+
+interface CentralRecord {
+  name: Bytes;
+  crc: number;
+  size: number;
+  offset: number;
+  stamp: DosStamp;
+}
+
+interface DosStamp {
+  time: number;
+  date: number;
+}
+
+const VERSION = 20;
+/** Common unpackers read names as an old Windows code page, whatever the flags say, unless a Unix system made the zip. */
+const MADE_ON_UNIX = 3 << 8;
+/** A plain file that its owner may read and write, others read: without it, unpacked files can't be opened there. */
+const UNIX_FILE_MODE = 0o100644;
+
+function dosDateTime(mtime: Date | undefined): DosStamp {
+  if (!mtime || Number.isNaN(mtime.getTime())) return { time: 0, date: 0 };
+  const year = Math.min(2107, Math.max(1980, mtime.getFullYear()));
+  return {
+    time: (mtime.getHours() << 11) | (mtime.getMinutes() << 5) | (mtime.getSeconds() >> 1),
+    date: ((year - 1980) << 9) | ((mtime.getMonth() + 1) << 5) | mtime.getDate(),
+  };
+}
+
+export function createZipWriter(): ZipWriter {
+  const records: CentralRecord[] = [];
+  let emitted = 0;
+
+  const requireRoom = (bytes: number) => {
+    if (emitted + bytes > ZIP_MAX_U32) throw new Error("打包总量超过 zip 4GB 上限。");
+  };
+
+  return {
+    add({ name, data, mtime }) {
+      if (records.length >= ZIP_MAX_U16) throw new Error("条目数超过 zip 上限 65535。");
+      if (data.length > ZIP_MAX_U32) throw new Error(`文件 ${name} 超过 zip 单文件 4GB 上限。`);
+      const nameBytes = new TextEncoder().encode(name);
+      const headerSize = ZIP_LOCAL_SIZE + nameBytes.length;
+      requireRoom(headerSize + data.length);
+      const record = {
+        name: nameBytes,
+        crc: crc32(data),
+        size: data.length,
+        offset: emitted,
+        stamp: dosDateTime(mtime),
+      };
+      const header = new Uint8Array(headerSize);
+      const view = new DataView(header.buffer);
+      view.setUint32(0, ZIP_LOCAL_SIG, true);
+      writeSharedFields(view, 4, record);
+      header.set(nameBytes, ZIP_LOCAL_SIZE);
+      records.push(record);
+      emitted += headerSize + data.length;
+      return [header, data];
+    },
+
+    finish() {
+      const size = records.reduce((sum, { name }) => sum + ZIP_CENTRAL_SIZE + name.length, 0);
+      requireRoom(size + ZIP_END_SIZE);
+      const directory = new Uint8Array(size);
+      const view = new DataView(directory.buffer);
+      let at = 0;
+      for (const record of records) {
+        view.setUint32(at, ZIP_CENTRAL_SIG, true);
+        view.setUint16(at + 4, MADE_ON_UNIX | VERSION, true);
+        writeSharedFields(view, at + 6, record);
+        view.setUint16(at + 40, UNIX_FILE_MODE, true);
+        view.setUint32(at + 42, record.offset, true);
+        directory.set(record.name, at + ZIP_CENTRAL_SIZE);
+        at += ZIP_CENTRAL_SIZE + record.name.length;
+      }
+      const end = new DataView(new ArrayBuffer(ZIP_END_SIZE));
+      end.setUint32(0, ZIP_END_SIG, true);
+      end.setUint16(8, records.length, true);
+      end.setUint16(10, records.length, true);
+      end.setUint32(12, size, true);
+      end.setUint32(16, emitted, true);
+      return [directory, new Uint8Array(end.buffer)];
+    },
+  };
+}
+
+/** The run of fields from "version needed" to the name's length, alike in local and central headers. */
+function writeSharedFields(view: DataView, at: number, { name, crc, size, stamp }: CentralRecord): void {
+  view.setUint16(at, VERSION, true);
+  view.setUint16(at + 2, ZIP_FLAG_UTF8, true);
+  view.setUint16(at + 4, ZIP_METHOD_STORED, true);
+  view.setUint16(at + 6, stamp.time, true);
+  view.setUint16(at + 8, stamp.date, true);
+  view.setUint32(at + 10, crc, true);
+  view.setUint32(at + 14, size, true);
+  view.setUint32(at + 18, size, true);
+  view.setUint16(at + 22, name.length, true);
+}
