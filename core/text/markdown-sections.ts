@@ -54,13 +54,24 @@ export function sectionTitles(text: string): string[] | null {
   return titles.length > 0 ? titles : null;
 }
 
-/** A heading without a title opens no section here, and a closing run of "#" is no part of the title. */
+/** Every "## " heading of the text with what stands under it, headings without a title included. */
+export function headingSpans(text: string): SectionSpan[] {
+  return spansOf(text, sectionTitle);
+}
+
+/**
+ * The sections that a document is cut into. Here a heading without a title belongs to the text above it, and a closing
+ * run of "#" is no part of the title.
+ */
 export function sectionSpans(text: string): SectionSpan[] {
+  return spansOf(text, (line) => withoutClosingMarks(sectionTitle(line) ?? "") || null);
+}
+
+function spansOf(text: string, titleOf: (line: string) => string | null): SectionSpan[] {
   const spans: SectionSpan[] = [];
   for (const { start, end } of lineSpans(text)) {
-    if (!text.startsWith("##", start)) continue;
-    const heading = withoutClosingMarks(sectionTitle(text.slice(start, end)) ?? "");
-    if (!heading) continue;
+    const heading = text.startsWith("##", start) ? titleOf(text.slice(start, end)) : null;
+    if (heading === null) continue;
     const previous = spans.at(-1);
     if (previous) previous.end = start;
     spans.push({ heading, start, headingEnd: end, end: text.length });

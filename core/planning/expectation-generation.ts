@@ -1,0 +1,77 @@
+/** Generates the ledger of reader expectations from the story line, and shows the studio how it stands. */
+
+import { writtenChapterIndexes } from "../../src/platform/book/chapter-store.ts";
+import type { Project } from "../../src/platform/book/project.ts";
+import { docPath } from "../../src/platform/book/project-docs.ts";
+import { readTextForUpdate } from "../../src/platform/file-store.ts";
+import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
+import { requireSynopsis, withProject } from "../ai/command-kit.ts";
+import { runExtractionFlow } from "../ai/generation/document-generation.ts";
+import { buildExpectationSeedPrompt } from "../craft/prompts/ledger-seeds.ts";
+import {
+  checkExpectations,
+  EXPECTATION_LEDGER_NAME,
+  type ExpectationCard,
+  formatExpectationCheckSection,
+  hasExpectationEntries,
+  volumeHookBriefs,
+} from "../project/ledgers/expectations.ts";
+import { isPlaceholderOutline, outlineChapters } from "../project/outline/outline-model.ts";
+import { stripCodeFence } from "../text/code-fence.ts";
+
+/** Output cap of whatever generates a whole ledger. */
+export const CANON_MAX_TOKENS = 16_384;
+
+/** Null without entries. Whoever knows the last written chapter passes it, which saves a listing of all chapters. */
+export async function buildExpectationCard(project: Project, currentChapter?: number): Promise<ExpectationCard | null> {
+  const ledger = project.expectations;
+  if (!ledger.present || ledger.entries.length === 0) return null;
+  const chapter = currentChapter ?? Math.max(0, ...(await writtenChapterIndexes(project)));
+  const check = checkExpectations(ledger, chapter);
+  const { present, ...figures } = check;
+  return { ...figures, currentChapter: chapter, summary: formatExpectationCheckSection(check) };
+}
+
+export async function renderExpectationCheck(project: Project, currentChapter?: number): Promise<string | null> {
+  return (await buildExpectationCard(project, currentChapter))?.summary ?? null;
+}
+
+/** True when a new ledger was written. */
+export async function generateExpectations(ctx: ProjectContext): Promise<boolean> {
+  const written = await withProject(ctx, async (project) => {
+    if (!(await requireSynopsis(ctx, project, "生成期待线"))) return false;
+    const current = await readTextForUpdate(project.fs, docPath(project, "expectations"));
+    return runExtractionFlow(ctx, project, {
+      kind: "expectations",
+      label: "生成期待线",
+      rawName: "expectations",
+      current,
+      ...(hasExpectationEntries(current) && {
+        confirmOverwrite:
+          "期待线台账已有条目，继续会重新从主线与卷末钩子生成整份台账（可在 diff 中拒绝，拒绝则原文件不变）。",
+      }),
+      buildPrompt: () =>
+        buildExpectationSeedPrompt(project.synopsis, volumeHookBriefs(project), plannedChapters(project)),
+      normalize: withLedgerTitle,
+      maxTokens: CANON_MAX_TOKENS,
+      gate: {
+        validate: () => [],
+        isEmpty: (text) => !hasExpectationEntries(text),
+        emptyReason: "没有解析出任何期待线条目",
+        message: (reason, path) => `生成的期待线台账不合规（${reason}），原始输出已存为 ${path}，台账未更新。`,
+      },
+      successMessage: "期待线台账已生成，可在检查中心看体检结果。",
+    });
+  });
+  return written === true;
+}
+
+/** A new book's outline holds one placeholder chapter, which says nothing about the book's length. */
+function plannedChapters({ outline, premise }: Project): number {
+  return isPlaceholderOutline(outline) ? premise.chapterCount : outlineChapters(outline).length;
+}
+
+function withLedgerTitle(reply: string): string {
+  const table = stripCodeFence(reply);
+  return table.includes(EXPECTATION_LEDGER_NAME) ? `${table}\n` : `# ${EXPECTATION_LEDGER_NAME}\n\n${table}\n`;
+}

@@ -1,0 +1,131 @@
+/** The cards of "characters.md": every "## " section but the cast overview, each headed by a character's name. */
+
+import { splitLines } from "../../text/lines.ts";
+import { type SectionSpan, sectionSpans, splitSections } from "../../text/markdown-sections.ts";
+import { insertSection, removeSections, replaceSection, replaceSectionBody } from "../../text/section-edits.ts";
+import {
+  CAST_OVERVIEW_HEADING,
+  type CastEntry,
+  castEntryNames,
+  castOverviewSection,
+  headingMatchesCastEntry,
+  parseCastEntry,
+  parseCastOverview,
+} from "./cast-overview.ts";
+
+function characterCards(text: string): SectionSpan[] {
+  return sectionSpans(text).filter(({ heading }) => heading !== CAST_OVERVIEW_HEADING);
+}
+
+export function characterCardTitles(text: string): string[] {
+  return characterCards(text).map(({ heading }) => heading);
+}
+
+export function characterCardBlock(text: string, heading: string): string | null {
+  const card = characterCards(text).find((section) => section.heading === heading);
+  return card ? blockOf(text, card) : null;
+}
+
+function blockOf(text: string, { start, end }: SectionSpan): string {
+  return text.slice(start, end).trim();
+}
+
+/** Card heading → the entry that it belongs to. A card that several entries could claim belongs to none. */
+export function castCardOwnership(text: string, entries: readonly CastEntry[]): Map<string, CastEntry> {
+  const claims = claimsByName(entries);
+  const ownership = new Map<string, CastEntry>();
+  for (const heading of characterCardTitles(text)) {
+    const [owner, ...others] = claims.get(heading) ?? [];
+    if (owner && others.length === 0) ownership.set(heading, owner);
+  }
+  return ownership;
+}
+
+function claimsByName(entries: readonly CastEntry[]): Map<string, Set<CastEntry>> {
+  const claims = new Map<string, Set<CastEntry>>();
+  for (const entry of entries) {
+    for (const name of castEntryNames(entry)) claims.set(name, (claims.get(name) ?? new Set()).add(entry));
+  }
+  return claims;
+}
+
+/** A card headed by an entry's full name is his, whoever else is called so: 林青 has one beside 林青（前世）. */
+export function entriesWithoutCard(text: string, entries: readonly CastEntry[]): CastEntry[] {
+  const titles = new Set(characterCardTitles(text));
+  const owners = new Set(castCardOwnership(text, entries).values());
+  return entries.filter((entry) => !owners.has(entry) && !titles.has(entry.name));
+}
+
+/** The card headed by the entry's full name, else by one of his other names. */
+export function cardForCastEntry(text: string, entry: CastEntry): string | null {
+  const cards = characterCards(text);
+  const card =
+    cards.find(({ heading }) => heading === entry.name) ??
+    cards.find(({ heading }) => headingMatchesCastEntry(heading, entry));
+  return card ? blockOf(text, card) : null;
+}
+
+/** Headings of cards that no entry could claim. */
+export function cardsWithoutEntry(text: string, entries: readonly CastEntry[]): string[] {
+  const claims = claimsByName(entries);
+  return characterCardTitles(text).filter((heading) => !claims.has(heading));
+}
+
+/** Gives every card that the overview doesn't know a line in it. Without an overview there is nothing to complete. */
+export function addMissingCastEntries(text: string): { doc: string; added: string[] } {
+  const section = castOverviewSection(text);
+  if (!section) return { doc: text, added: [] };
+  const entries = parseCastOverview(text);
+  const added = [...new Set(characterCardTitles(text))].filter((heading) => {
+    if (entries.some((entry) => headingMatchesCastEntry(heading, entry))) return false;
+    // "## 主角：林青" would read back as somebody called 主角, and be missing again the next time.
+    const readBack = parseCastEntry(emptyEntryLine(heading));
+    return readBack !== null && headingMatchesCastEntry(heading, readBack);
+  });
+  if (added.length === 0) return { doc: text, added };
+  const body = [text.slice(section.headingEnd, section.end).trimEnd(), ...added.map(emptyEntryLine)].join("\n");
+  return { doc: replaceSectionBody(text, section, body), added };
+}
+
+function emptyEntryLine(name: string): string {
+  return `- ${name}：`;
+}
+
+/** Puts the card in the place of the one with the same heading, or at the end. A text without a heading is no card. */
+export function upsertCharacterCard(text: string, card: string): string {
+  const heading = sectionSpans(card)[0]?.heading;
+  if (heading === undefined) return text;
+  const current = sectionSpans(text).find((section) => section.heading === heading);
+  return current ? replaceSection(text, current, card) : insertSection(text, text.length, card);
+}
+
+export function removeCharacterCards(text: string, headings: Iterable<string>): string {
+  const removed = new Set(headings);
+  const cards = characterCards(text).filter(({ heading }) => removed.has(heading));
+  return cards.length > 0 ? removeSections(text, cards) : text;
+}
+
+/** The character's card out of a reply that may hold more than it. */
+export function extractCardByHeading(reply: string, heading: string): string | null {
+  return splitSections(reply).sections.find((section) => section.heading === heading)?.block ?? null;
+}
+
+/** What the cards say of how people stand to each other ("- 林青 → 苏瑶：师徒"), but for one card. */
+export function collectRelationLines(text: string, excludedHeading: string): string[] {
+  const cards = characterCards(text).filter(({ heading }) => heading !== excludedHeading);
+  return [...new Set(cards.flatMap(({ start, end }) => relationLines(text.slice(start, end))))];
+}
+
+export function relationLineNames(card: string): string[] {
+  const names = relationLines(card).flatMap((line) => {
+    const [people = ""] = line.slice(1).split(/[：:]/, 1);
+    return people.split(/[→↔]/).map((name) => name.trim());
+  });
+  return [...new Set(names)].filter((name) => name !== "");
+}
+
+function relationLines(text: string): string[] {
+  return splitLines(text)
+    .map((line) => line.trim())
+    .filter((line) => line.startsWith("-") && line.length > 1 && /[→↔]/.test(line));
+}

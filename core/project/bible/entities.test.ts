@@ -1,0 +1,79 @@
+import { expect, test } from "vitest";
+import { untidyDocuments } from "../../../testing/untidy-documents.ts";
+import {
+  addEntityAlias,
+  buildEntityNameIndex,
+  entityAliasMap,
+  listDeadCharacters,
+  parseEntities,
+  validateEntities,
+} from "./entities.ts";
+
+test("an entry keeps what it has no field for", () => {
+  const text =
+    "# 实体词表\n## 林晚\n- 类型：人物\n- 别名：小李、李哥, 阿李\n- 首现章：第3章\n- 死亡章：9\n- 师承：药谷\n 散";
+  expect(parseEntities(text)).toEqual([
+    {
+      title: "林晚",
+      type: "人物",
+      aliases: ["小李", "李哥", "阿李"],
+      status: "",
+      firstChapter: undefined,
+      deathChapter: 9,
+      extra: [{ label: "师承", value: "药谷" }],
+      notes: ["散"],
+    },
+  ]);
+  expect(validateEntities("## 青云宗\n- 类型：势力\n## 青云宗\n## \n## ")).toEqual([
+    "实体「青云宗」重复出现",
+    "实体「（未命名）」重复出现",
+  ]);
+});
+
+test("a shared name belongs to the first entry when it is looked up, and to the last in the alias groups", () => {
+  const entries = parseEntities("## 张无\n- 别名：阿无、甲\n## 张无忌\n- 别名：阿无");
+  expect(buildEntityNameIndex(entries)).toEqual([
+    { name: "张无忌", title: "张无忌" },
+    { name: "张无", title: "张无" },
+    { name: "阿无", title: "张无" },
+  ]);
+  const aliases = entityAliasMap(entries);
+  expect([aliases.get("张无"), aliases.get("阿无")]).toEqual([
+    ["张无", "阿无", "甲"],
+    ["张无忌", "阿无"],
+  ]);
+});
+
+const list = "# 实体\r\n\r\n## 林晚　\r\n- 类型：人物\r\n- 别名：小晚, 阿晚\r\n### 旧稿\n## 青云宗\r\n";
+
+test.each([
+  ["into the line", "林晚", "林婉", list.replace("小晚, 阿晚", "小晚、阿晚、林婉")],
+  ["as a line below the heading", "青云宗", "青云", `${list.slice(0, -2)}\r\n- 别名：青云\r\n`],
+  ["not twice", "林晚", " 阿晚 ", list],
+  ["not to an unknown entry", "林婉", "阿婉", list],
+  ["not over several lines", "林晚", "阿婉\n## 新", list],
+  ["not without a name", "林晚", " ", list],
+])("an alias comes %s", (_, title, alias, text) => expect(addEntityAlias(list, title, alias)).toBe(text));
+
+test("untidy lists: an alias is added once and changes nothing else", () => {
+  for (const text of untidyDocuments({ titles: ["林晚", "苏瑶"], lines: ["- 别名：小晚", "- 别名", "- 类型：人物"] })) {
+    const before = parseEntities(text);
+    const added = addEntityAlias(text, "苏瑶", "师姐");
+    expect(addEntityAlias(added, "苏瑶", "师姐")).toBe(added);
+    const target = before.findIndex(({ title }) => title === "苏瑶");
+    const after = parseEntities(added);
+    expect(after.map(({ aliases, ...entry }) => entry)).toEqual(before.map(({ aliases, ...entry }) => entry));
+    expect(after.filter((_, i) => i !== target)).toEqual(before.filter((_, i) => i !== target));
+    if (target >= 0) expect(after[target]?.aliases).toContain("师姐");
+  }
+});
+
+test("only people who died in an earlier chapter are dead, the first first", () => {
+  const dead = (title: string, chapter: number, type = "", status = "死亡") =>
+    `## ${title}\n- 类型：${type}\n- 状态：${status}\n- 死亡章：${chapter}\n`;
+  const text = dead("乙", 9) + dead("甲", 3) + dead("丙", 10) + dead("剑", 1, "法宝") + dead("丁", 2, "人物", "存活");
+  const entries = parseEntities(`${text}## 戊\n- 状态：死亡`);
+  expect(listDeadCharacters(entries, 10).map(({ name }) => name)).toEqual(["甲", "乙"]);
+  expect(listDeadCharacters(entries, 10, 1)).toHaveLength(1);
+  expect(listDeadCharacters(entries, Number.NaN)).toEqual([]);
+});

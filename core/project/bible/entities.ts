@@ -1,0 +1,140 @@
+/**
+ * "entities.md", the named things of the book with the other ways in which the text calls them. The author edits the
+ * list too, so the program never writes it whole: it changes single lines and appends entries.
+ */
+
+import { compareChinese } from "../../text/collation.ts";
+import {
+  type ExtraField,
+  fieldLine,
+  parseEntryBlocks,
+  parsePositiveInt,
+  splitNameList,
+} from "../../text/field-lines.ts";
+import { detectLineEnding, lineSpans } from "../../text/lines.ts";
+import { headingSpans } from "../../text/markdown-sections.ts";
+import { MIN_NAME_FORM_LENGTH } from "./person-names.ts";
+
+export interface EntityEntry {
+  title: string;
+  /** As written; usually 人物, 地点, 势力, 功法 or 物品. */
+  type: string;
+  aliases: string[];
+  /** As written; for people 存活 or 死亡. */
+  status: string;
+  firstChapter?: number;
+  deathChapter?: number;
+  extra: ExtraField[];
+  notes: string[];
+}
+
+export interface EntityNameRef {
+  name: string;
+  title: string;
+}
+
+export interface DeadCharacter {
+  name: string;
+  aliases: string[];
+  deathChapter: number;
+}
+
+export const ENTITY_FIELD_LABELS = {
+  type: "类型",
+  aliases: "别名",
+  status: "状态",
+  firstChapter: "首现章",
+  deathChapter: "死亡章",
+} as const;
+
+const DEAD_CHARACTERS_MAX = 8;
+/** Types that are no people. An entry without a type counts as one. */
+const NON_PERSON_TYPE_RE = /地点|场所|地域|势力|组织|宗门|门派|家族|帮派|物品|道具|功法|技能|兵器|法宝|事件|场景/;
+
+export function parseEntities(text: string): EntityEntry[] {
+  return parseEntryBlocks<EntityEntry>(text, {
+    create: (title) => ({ title, type: "", aliases: [], status: "", extra: [], notes: [] }),
+    field: (entry, label, value) => {
+      if (label === ENTITY_FIELD_LABELS.type) entry.type = value;
+      else if (label === ENTITY_FIELD_LABELS.aliases) entry.aliases = splitNameList(value);
+      else if (label === ENTITY_FIELD_LABELS.status) entry.status = value;
+      else if (label === ENTITY_FIELD_LABELS.firstChapter) entry.firstChapter = parsePositiveInt(value) ?? undefined;
+      else if (label === ENTITY_FIELD_LABELS.deathChapter) entry.deathChapter = parsePositiveInt(value) ?? undefined;
+      else return false;
+      return true;
+    },
+    pushExtra: (entry, label, value) => entry.extra.push({ label, value }),
+    finalize: (entry, _, freeLines) => {
+      entry.notes = freeLines;
+    },
+  });
+}
+
+/** What is wrong with a generated list; nothing when it may be written. */
+export function validateEntities(text: string): string[] {
+  const seen = new Set<string>();
+  const problems: string[] = [];
+  for (const { title } of parseEntities(text)) {
+    if (seen.has(title)) problems.push(`实体「${title || "（未命名）"}」重复出现`);
+    seen.add(title);
+  }
+  return problems;
+}
+
+/** Longest name first, so that a scanner finds 张无忌 before 张无. A name that two entries share belongs to the first. */
+export function buildEntityNameIndex(entries: readonly EntityEntry[]): EntityNameRef[] {
+  const index = new Map<string, EntityNameRef>();
+  for (const { title, aliases } of entries) {
+    for (const written of [title, ...aliases]) {
+      const name = written.trim();
+      if (name.length >= MIN_NAME_FORM_LENGTH && !index.has(name)) index.set(name, { name, title });
+    }
+  }
+  return [...index.values()].sort((a, b) => b.name.length - a.name.length);
+}
+
+/** Every name of an entity → all its names, the canonical one first. A shared name belongs to the later entity. */
+export function entityAliasMap(entries: readonly Pick<EntityEntry, "title" | "aliases">[]): Map<string, string[]> {
+  const map = new Map<string, string[]>();
+  for (const { title, aliases } of entries) {
+    const group = [title, ...aliases].filter((name) => name !== "");
+    for (const name of group) map.set(name, group);
+  }
+  return map;
+}
+
+/** Adds an alias to the entry's line, or a line below its heading. The same text when there is nothing to add. */
+export function addEntityAlias(text: string, title: string, alias: string): string {
+  const names = splitNameList(alias);
+  const entry = headingSpans(text).find(({ heading }) => heading === title.trim());
+  // What comes in several lines is no name.
+  if (names.length === 0 || /[\r\n]/.test(alias.trim()) || !entry) return text;
+
+  // Of several alias lines the last is in force.
+  const line = lineSpans(text.slice(0, entry.end)).findLast(({ start, end }) => {
+    return start > entry.headingEnd && fieldLine(text.slice(start, end))?.label === ENTITY_FIELD_LABELS.aliases;
+  });
+  if (!line) {
+    const added = `${detectLineEnding(text)}- ${ENTITY_FIELD_LABELS.aliases}：${names.join("、")}`;
+    return text.slice(0, entry.headingEnd) + added + text.slice(entry.headingEnd);
+  }
+  const valueStart = line.start + text.slice(line.start, line.end).search(/[：:]/) + 1;
+  const aliases = splitNameList(text.slice(valueStart, line.end));
+  const added = names.filter((name) => !aliases.includes(name));
+  if (added.length === 0) return text;
+  return text.slice(0, valueStart) + [...aliases, ...added].join("、") + text.slice(line.end);
+}
+
+/** People who died before the chapter and must not act in it, the first dead first. */
+export function listDeadCharacters(
+  entries: readonly EntityEntry[],
+  chapter: number,
+  limit = DEAD_CHARACTERS_MAX,
+): DeadCharacter[] {
+  if (!Number.isFinite(chapter) || chapter <= 0 || limit <= 0) return [];
+  const dead = entries.flatMap(({ title, type, aliases, status, deathChapter }) => {
+    const died = deathChapter !== undefined && deathChapter < chapter && status.includes("死亡");
+    return died && !NON_PERSON_TYPE_RE.test(type) ? [{ name: title, aliases, deathChapter }] : [];
+  });
+  return dead.sort((a, b) => a.deathChapter - b.deathChapter || compareChinese(a.name, b.name)).slice(0, limit);
+}

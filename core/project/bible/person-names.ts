@@ -1,0 +1,91 @@
+/** Names of people as authors and models write them: with aliases in brackets, with dots of many kinds, in part. */
+
+/** Words in brackets that mark a form or a stage of a person and are no other name of him. */
+const NAME_QUALIFIERS: ReadonlySet<string> = new Set([
+  "人类",
+  "魔鬼",
+  "恶魔",
+  "本体",
+  "真身",
+  "前世",
+  "今生",
+  "少年",
+  "幼年",
+  "成年",
+  "老年",
+  "未来",
+  "过去",
+  "平行",
+  "平行世界",
+]);
+
+/** A name that is any shorter occurs in every text by chance. */
+export const MIN_NAME_FORM_LENGTH = 2;
+
+export interface NameParts {
+  /** The name without its bracketed parts. */
+  base: string;
+  aliases: string[];
+  hasParens: boolean;
+  /** Some bracket marks a form or stage: 林青（前世） is not 林青. */
+  qualified: boolean;
+}
+
+/** Brackets of either width, also one of each. */
+function splitBrackets(name: string): { outside: string; inside: string[] } {
+  const inside: string[] = [];
+  const outside = name.replace(/[（(]([^）)]*)[）)]/g, (_, content: string) => {
+    if (content.trim()) inside.push(content.trim());
+    return "";
+  });
+  return { outside: outside.trim(), inside };
+}
+
+export function splitNameParts(name: string): NameParts {
+  const { outside, inside } = splitBrackets(name);
+  return {
+    base: outside,
+    aliases: inside.filter((content) => !NAME_QUALIFIERS.has(content)),
+    hasParens: /[（(]/.test(name),
+    qualified: inside.some((content) => NAME_QUALIFIERS.has(content)),
+  };
+}
+
+/** The names under which a character card may stand for a line of the cast overview. */
+export function splitCastName(name: string): { base: string; aliases: string[] } {
+  const { outside, inside } = splitBrackets(name);
+  return { base: outside || name.trim(), aliases: inside };
+}
+
+/** Every dot that a name may be written with becomes the one in the middle of the line, U+00B7. */
+export function normalizeNameDots(name: string): string {
+  return name.replace(/[\u2022\u2027\uff65\u30fb]/g, "\u00b7");
+}
+
+export function sameCharacterName(a: string, b: string): boolean {
+  const [nameA, nameB] = [normalizeNameDots(a), normalizeNameDots(b)];
+  if (nameA === nameB) return true;
+  const [partsA, partsB] = [splitNameParts(nameA), splitNameParts(nameB)];
+  if (partsA.base && partsA.base === partsB.base && !partsA.qualified && !partsB.qualified) return true;
+  if (partsA.aliases.some((alias) => alias === partsB.base || partsB.aliases.includes(alias))) return true;
+  if (partsB.aliases.includes(partsA.base)) return true;
+  if (partsA.hasParens || partsB.hasParens || partsA.base === partsB.base) return false;
+  const [given, full] =
+    partsA.base.length <= partsB.base.length ? [partsA.base, partsB.base] : [partsB.base, partsA.base];
+  return given.length >= MIN_NAME_FORM_LENGTH && full.endsWith(given);
+}
+
+/** What a text may call the person: the name, its parts, and the given name without ever more of the family name. */
+export function personNameForms(name: string): string[] {
+  const { base, aliases } = splitNameParts(name);
+  const forms = [name.trim(), base, ...aliases];
+  for (let length = base.length - 1; length >= MIN_NAME_FORM_LENGTH; length--) forms.push(base.slice(-length));
+  return [...new Set(forms)].filter((form) => form !== "");
+}
+
+export function findMentionedNames(names: readonly string[], text: string): string[] {
+  if (!text.trim()) return [];
+  return names.filter((name) =>
+    personNameForms(name).some((form) => form.length >= MIN_NAME_FORM_LENGTH && text.includes(form)),
+  );
+}

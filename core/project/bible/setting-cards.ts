@@ -1,0 +1,55 @@
+/** "characters.md" and "world.md" as cards, one per "## " section, and the names that call a card into a prompt. */
+
+import { sectionSpans } from "../../text/markdown-sections.ts";
+import type { EntityEntry } from "./entities.ts";
+import { MIN_NAME_FORM_LENGTH } from "./person-names.ts";
+
+export interface DocCard {
+  title: string;
+  /** From the heading line to the next heading, as it stands. */
+  section: string;
+}
+
+type NamedEntity = Pick<EntityEntry, "title" | "aliases">;
+
+export function splitDocCards(text: string): { preamble: string; cards: DocCard[] } {
+  const sections = sectionSpans(text);
+  return {
+    preamble: text.slice(0, sections[0]?.start),
+    cards: sections.map(({ heading, start, end }) => ({ title: heading, section: text.slice(start, end) })),
+  };
+}
+
+/** The card's title and every other name of the entity that it is about. */
+export function characterCardTriggerTerms(card: DocCard, entities: readonly NamedEntity[]): string[] {
+  const terms = new Set<string>();
+  addTriggerTerm(terms, card.title);
+  for (const { title, aliases } of entities) {
+    if (title !== card.title && !aliases.includes(card.title)) continue;
+    for (const name of [title, ...aliases]) addTriggerTerm(terms, name);
+  }
+  return [...terms];
+}
+
+/**
+ * The card's title and every entity that the card speaks of. This looks for each name of the book in the card, so ask
+ * once for a document and its entities, not for each chapter.
+ */
+export function worldCardTriggerTerms(card: DocCard, entities: readonly NamedEntity[]): string[] {
+  const terms = new Set<string>();
+  addTriggerTerm(terms, card.title);
+  for (const { title, aliases } of entities) {
+    for (const name of [title, ...aliases]) {
+      if (name.length >= MIN_NAME_FORM_LENGTH && card.section.includes(name)) addTriggerTerm(terms, name);
+    }
+  }
+  return [...terms];
+}
+
+/** Of a name with dots in it, such as 艾伦·维克, every part calls the card too. */
+export function addTriggerTerm(terms: Set<string>, name: string): void {
+  const parts = name.split(/[·・]/);
+  for (const term of parts.length > 1 ? [name, ...parts] : [name]) {
+    if (term.trim().length >= MIN_NAME_FORM_LENGTH) terms.add(term.trim());
+  }
+}

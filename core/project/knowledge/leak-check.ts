@@ -1,0 +1,178 @@
+/**
+ * Finds sentences in which somebody seems to know a fact before the ledger says that he learned it: those that hold one
+ * of his names and one of the fact's keywords.
+ */
+
+import { columnAtOffset, lineAtOffset } from "../../text/positions.ts";
+import { type SentenceSpan, splitSentences } from "../../text/sentences.ts";
+import { cutToLength } from "../../text/word-count.ts";
+import type { IssueOccurrence } from "../review/issue-occurrence.ts";
+import type { KnowledgeChapter } from "./ledger.ts";
+import { type AliasMap, createPersonLookup, factKeys } from "./matching.ts";
+
+export interface ChapterText {
+  index: number;
+  content: string;
+}
+
+export interface UnknownFactSpan {
+  person: string;
+  fact: string;
+  keywords: string[];
+  /** The first chapter in which the person is registered as not knowing the fact. */
+  from: number;
+  /** The chapter in which he learns it; absent while he doesn't. */
+  until?: number;
+}
+
+export interface KnowledgeLeak {
+  id: string;
+  chapter: number;
+  person: string;
+  fact: string;
+  keyword: string;
+  message: string;
+  quote: string;
+  occurrences: [IssueOccurrence];
+}
+
+const QUOTE_MAX_LENGTH = 120;
+
+/** Questions, hearsay and pretence: who speaks so doesn't show that he knows. */
+const HEDGES = /不知道|不知情|以为|听说|据说|传闻|假装|装作|难道|是否|会不会/;
+const QUESTION_END_RE = /[？?][\s”’」』）)]*$/;
+
+export function isHedgedSentence(sentence: string): boolean {
+  const written = sentence.trim();
+  return written === "" || HEDGES.test(written) || QUESTION_END_RE.test(written);
+}
+
+/** `notes` in ascending order of their chapters. */
+export function computeUnknownFactSpans(notes: readonly KnowledgeChapter[], aliases: AliasMap): UnknownFactSpan[] {
+  const spans = new Map<string, UnknownFactSpan>();
+  /** Person → key of a fact → the chapters in which he learned it, ascending. */
+  const learned = new Map<string, Map<string, number[]>>();
+  for (const { chapter, known, unknown } of notes) {
+    for (const { person, fact, keywords } of unknown) {
+      const key = `${person}\0${fact}`;
+      if (!spans.has(key)) spans.set(key, { person, fact, keywords, from: chapter });
+    }
+    for (const record of known) {
+      const facts = learned.get(record.person) ?? new Map<string, number[]>();
+      learned.set(record.person, facts);
+      for (const key of factKeys(record)) {
+        const chapters = facts.get(key);
+        if (chapters) chapters.push(chapter);
+        else facts.set(key, [chapter]);
+      }
+    }
+  }
+  const namesOf = createPersonLookup(aliases);
+  for (const span of spans.values()) {
+    for (const name of namesOf(span.person)) {
+      for (const key of factKeys(span)) {
+        const chapter = learned
+          .get(name)
+          ?.get(key)
+          ?.find((number) => number >= span.from);
+        if (chapter !== undefined && chapter < (span.until ?? Number.POSITIVE_INFINITY)) span.until = chapter;
+      }
+    }
+  }
+  return [...spans.values()];
+}
+
+/** What each person doesn't know yet, gathered once for all chapters. */
+export interface OpenFacts {
+  names: string[];
+  spans: UnknownFactSpan[];
+}
+
+export function gatherOpenFacts(notes: readonly KnowledgeChapter[], aliases: AliasMap): OpenFacts[] {
+  const people = new Map<string, OpenFacts>();
+  for (const span of computeUnknownFactSpans(notes, aliases)) {
+    let person = people.get(span.person);
+    if (!person) {
+      const names = [...new Set([span.person, ...(aliases.get(span.person) ?? [])])].filter((name) => name !== "");
+      person = { names, spans: [] };
+      people.set(span.person, person);
+    }
+    person.spans.push(span);
+  }
+  return [...people.values()];
+}
+
+export function findKnowledgeLeaks(
+  chapters: readonly ChapterText[],
+  notes: readonly KnowledgeChapter[],
+  { aliases }: { aliases: AliasMap },
+): KnowledgeLeak[] {
+  const people = gatherOpenFacts(notes, aliases);
+  return sortLeaks(chapters.flatMap((chapter) => findChapterLeaks(chapter, people)));
+}
+
+export function sortLeaks(leaks: readonly KnowledgeLeak[]): KnowledgeLeak[] {
+  return leaks.toSorted(({ occurrences: [a] }, { occurrences: [b] }) => {
+    return a.chapter - b.chapter || a.line - b.line || a.character - b.character;
+  });
+}
+
+export function findChapterLeaks({ index, content }: ChapterText, people: readonly OpenFacts[]): KnowledgeLeak[] {
+  const leaks = new Map<string, KnowledgeLeak>();
+  const mayHold = createWordFilter(content);
+  let sentences: (SentenceSpan & { text: string })[] | undefined;
+  for (const { names, spans } of people) {
+    const present = names.filter((name) => content.includes(name));
+    if (present.length === 0) continue;
+    for (const { person, fact, keywords, from, until = Number.POSITIVE_INFINITY } of spans) {
+      if (index < from || index >= until) continue;
+      const mentioned = keywords.filter((keyword) => mayHold(keyword) && content.includes(keyword));
+      if (mentioned.length === 0) continue;
+      sentences ??= plainSentences(content);
+      for (const { start, end, text } of sentences) {
+        const name = present.find((candidate) => text.includes(candidate));
+        const keyword = name && mentioned.find((candidate) => text.includes(candidate));
+        if (!keyword) continue;
+        const id = `knowledge:${index}:${person}:${keyword}`;
+        if (!leaks.has(id)) {
+          leaks.set(id, {
+            id,
+            chapter: index,
+            person,
+            fact,
+            keyword,
+            message: `第${index}章这一句同时出现了「${name}」与「${keyword}」，但台账登记「${person}」在第${from}章仍不知道「${fact}」。若是转述、假设或反讽可忽略；否则这是角色提前知情。`,
+            quote: cutToLength(text.trim(), QUOTE_MAX_LENGTH),
+            occurrences: [
+              {
+                chapter: index,
+                line: lineAtOffset(content, start),
+                character: columnAtOffset(content, start),
+                length: Math.max(1, end - start),
+              },
+            ],
+          });
+        }
+        break;
+      }
+    }
+  }
+  return [...leaks.values()];
+}
+
+function plainSentences(content: string): (SentenceSpan & { text: string })[] {
+  return splitSentences(content)
+    .map((span) => ({ ...span, text: content.slice(span.start, span.end) }))
+    .filter(({ text }) => !isHedgedSentence(text));
+}
+
+/**
+ * Rules out most words that a text doesn't hold without searching it: a protagonist may have thousands of open facts in
+ * every chapter. Each pair of neighbouring characters leaves a mark, and a word needs the mark of its first pair.
+ */
+function createWordFilter(text: string): (word: string) => boolean {
+  const marks = new Uint8Array(1 << 16);
+  const pairAt = (source: string, i: number) => ((source.charCodeAt(i) * 31) ^ source.charCodeAt(i + 1)) & 0xffff;
+  for (let i = 0; i + 1 < text.length; i++) marks[pairAt(text, i)] = 1;
+  return (word) => word.length < 2 || marks[pairAt(word, 0)] === 1;
+}

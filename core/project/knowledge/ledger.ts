@@ -1,0 +1,115 @@
+/** Who learned which fact in which chapter, and who still does not know it. */
+
+import { splitLines } from "../../text/lines.ts";
+
+export interface KnowledgeRecord {
+  person: string;
+  /** The keywords joined with "、". */
+  fact: string;
+  keywords: string[];
+}
+
+/** What one chapter changed. */
+export interface KnowledgeNote {
+  known: KnowledgeRecord[];
+  unknown: KnowledgeRecord[];
+}
+
+/** The stored form; keys are chapter numbers in decimal. A chapter without changes is registered too. */
+export interface KnowledgeLedger {
+  v: 1;
+  chapters: Record<string, KnowledgeNote>;
+}
+
+export interface KnowledgeChapter extends KnowledgeNote {
+  chapter: number;
+}
+
+const KNOWLEDGE_KEYWORDS_MAX = 4;
+/** A keyword that is any shorter occurs in every text by chance. */
+const MIN_KEYWORD_LENGTH = 2;
+const NOTE_LINE_RE = /^[-*]{1,2}\s*(已知|知道|未知|不知道)\s*[：:](.*)$/s;
+
+export function emptyKnowledgeLedger(): KnowledgeLedger {
+  return { v: 1, chapters: {} };
+}
+
+/** Reads a model's note, "- 未知：林青｜密信、玉佩" line by line. Whatever has another form is left out. */
+export function parseKnowledgeNote(text: string): KnowledgeNote {
+  const note: KnowledgeNote = { known: [], unknown: [] };
+  for (const line of splitLines(text)) {
+    const [, verb = "", value = ""] = NOTE_LINE_RE.exec(line.trim()) ?? [];
+    const bar = value.search(/[｜|]/);
+    const person = value.slice(0, Math.max(0, bar)).trim();
+    const keywords = splitKnowledgeKeywords(value.slice(bar + 1));
+    if (!person || keywords.length === 0) continue;
+    const record = { person, fact: keywords.join("、"), keywords };
+    (verb === "已知" || verb === "知道" ? note.known : note.unknown).push(record);
+  }
+  return { known: withoutRepeats(note.known), unknown: withoutRepeats(note.unknown) };
+}
+
+export function splitKnowledgeKeywords(text: string): string[] {
+  const words = text.split(/[、,，;；/|｜]/).map((word) => word.trim());
+  return [...new Set(words)].filter((word) => word.length >= MIN_KEYWORD_LENGTH).slice(0, KNOWLEDGE_KEYWORDS_MAX);
+}
+
+function withoutRepeats(records: readonly KnowledgeRecord[]): KnowledgeRecord[] {
+  return [...new Map(records.map((record) => [`${record.person}\0${record.fact}`, record])).values()];
+}
+
+/** Null for anything but a sound ledger: one bad entry makes the whole file doubtful. */
+export function parseKnowledgeLedger(text: string): KnowledgeLedger | null {
+  let ledger: unknown;
+  try {
+    ledger = JSON.parse(text);
+  } catch {
+    return null;
+  }
+  if (!isRecord(ledger) || ledger.v !== 1 || !isRecord(ledger.chapters)) return null;
+  const sound = Object.entries(ledger.chapters).every(
+    ([chapter, note]) => /^[1-9][0-9]*$/.test(chapter) && isNote(note),
+  );
+  return sound ? (ledger as unknown as KnowledgeLedger) : null;
+}
+
+function isNote(value: unknown): boolean {
+  if (!isRecord(value)) return false;
+  return [value.known, value.unknown].every((list) => Array.isArray(list) && list.every(isKnowledgeRecord));
+}
+
+function isKnowledgeRecord(value: unknown): boolean {
+  if (!isRecord(value) || typeof value.person !== "string" || typeof value.fact !== "string") return false;
+  return Array.isArray(value.keywords) && value.keywords.every((word) => typeof word === "string");
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+export function listKnowledgeChapters(ledger: KnowledgeLedger | null): KnowledgeChapter[] {
+  return Object.entries(ledger?.chapters ?? {})
+    .map(([chapter, note]) => ({ chapter: Number(chapter), ...note }))
+    .sort((a, b) => a.chapter - b.chapter);
+}
+
+/**
+ * The ledger after the outline moved its chapters. `numbers` gives the new number of an old one: that of the survivor
+ * for a merged chapter, null for a removed one. Chapters that it does not name stay.
+ */
+export function renumberKnowledge(
+  ledger: KnowledgeLedger,
+  numbers: ReadonlyMap<number, number | null>,
+): KnowledgeLedger {
+  const chapters: Record<string, KnowledgeNote> = {};
+  for (const { chapter, known, unknown } of listKnowledgeChapters(ledger)) {
+    const number = numbers.has(chapter) ? numbers.get(chapter) : chapter;
+    if (!number) continue;
+    const merged = chapters[number];
+    chapters[number] = {
+      known: withoutRepeats([...(merged?.known ?? []), ...known]),
+      unknown: withoutRepeats([...(merged?.unknown ?? []), ...unknown]),
+    };
+  }
+  return { v: 1, chapters };
+}

@@ -1,0 +1,28 @@
+/** When two notes speak of the same person or the same fact. */
+
+import type { KnowledgeRecord } from "./ledger.ts";
+
+/** Every name of a person → all his names, the canonical one first (`entityAliasMap`). */
+export type AliasMap = ReadonlyMap<string, readonly string[]>;
+
+export function canonicalPerson(person: string, aliases: AliasMap): string {
+  return aliases.get(person)?.[0] ?? person;
+}
+
+/**
+ * Two notes tell of the same fact when they share a keyword or the whole text. So a fact can be looked up by these keys,
+ * where comparing each with each would take minutes in a long book.
+ */
+export function factKeys({ fact, keywords }: Pick<KnowledgeRecord, "fact" | "keywords">): string[] {
+  return [`\0${fact}`, ...keywords];
+}
+
+/** For a person's name, every name under which a note may mean him. */
+export function createPersonLookup(aliases: AliasMap): (person: string) => ReadonlySet<string> {
+  // A name that two entities share belongs to one group alone, but stands in both.
+  const namesWith = new Map<string, string[]>();
+  for (const [name, group] of aliases) {
+    for (const member of group) namesWith.set(member, [...(namesWith.get(member) ?? []), name]);
+  }
+  return (person) => new Set([person, ...(aliases.get(person) ?? []), ...(namesWith.get(person) ?? [])]);
+}

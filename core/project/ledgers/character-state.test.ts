@@ -1,0 +1,81 @@
+import { expect, test } from "vitest";
+import {
+  applyStateChanges,
+  type CharacterState,
+  parseCharacterState,
+  parseStateChanges,
+  pickCharacterStateLines,
+  rewriteLosesStateText,
+  serializeCharacterState,
+} from "./character-state.ts";
+
+function person(name: string, fields: Record<string, string> = {}): CharacterState {
+  return { name, fields: Object.entries(fields).map(([label, value]) => ({ label, value })) };
+}
+
+const BEFORE = [person("张三", { 位置: "青云山", 伤势: "左臂骨折" }), person("李四", { 位置: "京城" })];
+
+test("a chapter's change list updates, adds and removes people", () => {
+  const reply = `## 更新：张三
+- 位置：雁门关
+- 伤势：
+
+## 移除：「李四」
+## 新增：王五
+- 位置：雁门关`;
+  expect(serializeCharacterState(applyStateChanges(BEFORE, parseStateChanges(reply)))).toBe(
+    "# 人物当前状态\n\n## 张三\n- 位置：雁门关\n\n## 王五\n- 位置：雁门关\n",
+  );
+  expect(BEFORE[0]?.fields).toHaveLength(2);
+});
+
+test.each([
+  ["a heading without a verb adds", "## 赵六\n- 位置：京城", ["add 赵六"]],
+  ["a heading with another word counts for nothing", "## 张三：主角\n- 位置：京城", []],
+  ["without a field there is nothing to change", "## 更新：张三\n无", []],
+  ["the first change of a person counts", "## 修改：张三\n- 甲：1\n## 退场：张 三", ["update 张三"]],
+  ["three hashes are no heading", "### 更新：张三\n- 甲：1", []],
+])("change lists: %s", (_, reply, changes) => {
+  expect(parseStateChanges(reply).map(({ op, name }) => `${op} ${name}`)).toEqual(changes);
+});
+
+test("a value may go on over the next lines", () => {
+  expect(parseStateChanges("## 更新：张三\n- 伤势：\n  左臂\n骨折")[0]?.fields).toEqual([
+    { label: "伤势", value: "左臂\n骨折" },
+  ]);
+});
+
+test("a name is matched loosely only where one person can be meant", () => {
+  const rename = (states: CharacterState[], name: string) =>
+    applyStateChanges(states, parseStateChanges(`## 更新：${name}\n- 位置：京城`))
+      .filter(({ fields }) => fields.some(({ value }) => value === "京城"))
+      .map((state) => state.name);
+  expect(rename([person("张三", { 位置: "山" })], "《张三》")).toEqual(["张三"]);
+  const namesakes = [person("张三", { 位置: "山" }), person("张 三", { 位置: "山" })];
+  expect(rename(namesakes, "张三")).toEqual(["张三"]);
+  expect(rename(namesakes, "张　三")).toEqual([]);
+  expect(rename(namesakes, "__proto__")).toEqual([]);
+});
+
+test("the file reads back as it was written, people without fields aside", () => {
+  const states = [person("张三", { 位置: "青云山\n后山", 伤势: "" }), person("张三", { 备注: "化名" }), person("李四")];
+  expect(parseCharacterState(serializeCharacterState(states))).toEqual(states.slice(0, 2));
+});
+
+test("tells when a rewrite would drop something the author wrote", () => {
+  expect(rewriteLosesStateText(serializeCharacterState(BEFORE).replaceAll("\n", "\r\n"))).toBe(false);
+  expect(rewriteLosesStateText("# 人物当前状态\n\n\n## 张三\n- 位置：京城")).toBe(false);
+  expect(rewriteLosesStateText("## 王五\n在雁门关养伤")).toBe(true);
+  expect(rewriteLosesStateText("## 张三\n- 位置：京城\n> 以后要改")).toBe(true);
+});
+
+test("a prompt gets the people it is about first, each on one line, as far as the budget goes", () => {
+  const states = [...BEFORE, person("王五", { 位置: "雁门关\n城楼", 心事: "思乡" })];
+  expect(pickCharacterStateLines(states, 1000, ["", "王五登楼"]).split("\n")).toEqual([
+    "- 王五：位置 雁门关 城楼；心事 思乡",
+    "- 张三：位置 青云山；伤势 左臂骨折",
+    "- 李四：位置 京城",
+  ]);
+  expect(pickCharacterStateLines(states, 10, ["王五登楼"])).toBe("- 李四：位置 京城");
+  expect(pickCharacterStateLines(states, 0)).toBe("");
+});

@@ -1,0 +1,136 @@
+import { expect, test } from "vitest";
+import {
+  appendLedgerEntries,
+  applyForeshadowUpdates,
+  collectOutlineForeshadow,
+  parseForeshadowUpdates,
+  reconcileLedgerWithOutline,
+} from "./foreshadow-edits.ts";
+import { parseForeshadowLedger } from "./foreshadow-ledger.ts";
+
+function afterChapter(ledger: string, reply: string, chapter: number): string {
+  return applyForeshadowUpdates(ledger, parseForeshadowUpdates(reply), chapter);
+}
+
+test("reads one update per line and ignores the rest", () => {
+  const reply = "- 回收：「玉佩」\n* 提及 : 密信 \n铺垫：少了短横\n- 铺垫：``\n- 废弃：『旧案』\n无";
+  expect(parseForeshadowUpdates(reply)).toEqual([
+    { title: "玉佩", mentioned: true, status: "回收" },
+    { title: "密信", mentioned: true, status: null },
+    { title: "旧案", mentioned: true, status: "废弃" },
+  ]);
+});
+
+test.each(["\n", "\r\n"])("a chapter changes only the lines it is about (line ending %j)", (lineEnding) => {
+  const ledger = [
+    "写给自己：别忘了看第一卷",
+    "",
+    "## 伏笔：玉佩",
+    "- 状态：埋设",
+    "- 埋设章：3",
+    "- 最近提及：12（第一次呼应）",
+    "- 内容：母亲留下的玉佩",
+    "",
+    "## 悬念：谁是内鬼",
+    "*  状态 : 埋设",
+    "",
+  ];
+  const changed = [...ledger];
+  changed.splice(3, 1, "- 状态：回收");
+  changed.splice(5, 1, "- 最近提及：30（第一次呼应）");
+  changed.splice(7, 0, "- 回收章：30");
+  expect(afterChapter(ledger.join(lineEnding), "- 回收：「玉佩」", 30)).toBe(changed.join(lineEnding));
+
+  changed.splice(11, 1, "*  状态 : 铺垫", "- 最近提及：31");
+  expect(afterChapter(changed.toSpliced(11, 2, "*  状态 : 埋设").join(lineEnding), "- 铺垫：谁是内鬼", 31)).toBe(
+    changed.join(lineEnding),
+  );
+});
+
+test.each([
+  ["埋设", "铺垫", "铺垫"],
+  ["埋设", "回收", "回收"],
+  ["铺垫", "铺垫", "铺垫"],
+  ["铺垫", "废弃", "废弃"],
+  ["回收", "铺垫", "回收"],
+  ["回收", "废弃", "回收"],
+  ["废弃", "回收", "废弃"],
+  ["进行中", "回收", "进行中"],
+  ["进行中", "废弃", "废弃"],
+  ["", "回收", "回收"],
+])("status %j and the verb %s give %s", (before, verb, after) => {
+  const [entry] = parseForeshadowLedger(afterChapter(`## 玉佩\n- 状态：${before}`, `- ${verb}：玉佩`, 30));
+  expect(entry).toMatchObject({ status: after, lastMentionAt: 30 });
+  expect(entry?.resolvedAt).toBe(after === "回收" && before !== "回收" ? 30 : null);
+});
+
+test("revising an old chapter doesn't make a clue look forgotten", () => {
+  const ledger = "## 伏笔：玉佩\n- 状态：铺垫\n- 最近提及：48（祠堂）";
+  expect(afterChapter(ledger, "- 提及：玉佩", 5)).toBe(ledger);
+});
+
+test("a title is matched loosely only where one entry and one update can be meant", () => {
+  const update = "- 提及：玉 佩";
+  expect(afterChapter("## 伏笔：《玉佩》", update, 9)).toContain("最近提及：9");
+  const two = "## 伏笔：玉佩\n## 伏笔：《玉佩》\n";
+  expect(afterChapter(two, update, 9)).toBe(two);
+  expect(afterChapter(two, "- 提及：玉佩", 9)).toBe("## 伏笔：玉佩\n- 最近提及：9\n## 伏笔：《玉佩》\n");
+  const other = "## 伏笔：玉佩（母亲）\r\n- 状态：埋设\r\n";
+  expect(afterChapter(other, update, 9)).toBe(other);
+});
+
+test("clues named in the outline count once, from the first chapter on", () => {
+  const chapters = [
+    { index: 9, summary: "- 伏笔：收玉佩 ｜ 埋《密信》" },
+    { index: 2, summary: "林远进城。\n- 节拍：进城｜伏笔：埋玉佩、密信" },
+  ];
+  expect(collectOutlineForeshadow(chapters)).toEqual({
+    plants: [
+      { title: "玉佩", chapter: 2 },
+      { title: "密信", chapter: 2 },
+    ],
+    resolves: [{ title: "玉佩", chapter: 9 }],
+  });
+});
+
+test("new entries go to the end, in the ledger's own line ending, unless it has them", () => {
+  const jade = { kind: "伏笔" as const, title: "玉佩", lines: ["- 状态：埋设"] };
+  expect(appendLedgerEntries("", [jade, { ...jade, title: "《玉佩》" }, { ...jade, title: " " }])).toBe(
+    "# 伏笔与悬念台账\n\n## 伏笔：玉佩\n- 状态：埋设\n",
+  );
+  const ledger = "## 悬念：玉佩\r\n\r\n";
+  expect(appendLedgerEntries(ledger, [jade])).toBe("## 悬念：玉佩\r\n\r\n## 伏笔：玉佩\r\n- 状态：埋设\r\n");
+  expect(appendLedgerEntries(ledger, [{ ...jade, kind: "悬念" }])).toBe(ledger);
+  expect(appendLedgerEntries(ledger, [jade], ({ title }) => title)).toBe(ledger);
+});
+
+test("the outline's clues are entered, and those it resolves in written chapters are closed", () => {
+  const ledger = "## 悬念：密信\n- 埋设章：8\n\n## 伏笔：旧案\n- 状态：回收\n- 回收章：4\n";
+  const plants = [
+    { title: "玉佩", chapter: 3 },
+    { title: "密信", chapter: 8 },
+  ];
+  const resolves = [
+    { title: "《玉佩》", chapter: 6 },
+    { title: "密信", chapter: 5 },
+    { title: "旧案", chapter: 6 },
+    { title: "没有的", chapter: 6 },
+  ];
+  const result = reconcileLedgerWithOutline(ledger, { plants, resolves });
+  expect(result).toEqual({
+    text: `${ledger}\n## 伏笔：玉佩\n- 状态：回收\n- 埋设章：3\n- 最近提及：6\n- 回收章：6\n- 关联人物：\n- 内容：\n`,
+    planted: ["玉佩"],
+    resolved: ["玉佩"],
+    missedResolves: ["没有的"],
+    invalidResolves: ["密信"],
+  });
+});
+
+test("a payoff in a chapter that isn't written yet is only planned", () => {
+  const clues = { plants: [{ title: "玉佩", chapter: 3 }], resolves: [{ title: "玉佩", chapter: 60 }] };
+  const { text, resolved } = reconcileLedgerWithOutline("", clues, () => false);
+  expect(resolved).toEqual([]);
+  expect(parseForeshadowLedger(text)).toMatchObject([
+    { status: "埋设", plantedAt: 3, lastMentionAt: null, resolvedAt: 60 },
+  ]);
+});

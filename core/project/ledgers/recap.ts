@@ -1,0 +1,149 @@
+/**
+ * One recap per accepted chapter, weighted by how much it matters later. A prompt can't carry all recaps of a long book,
+ * so the newest and the weightiest that fit its budget are picked here.
+ */
+import { splitLines } from "../../text/lines.ts";
+import { estimateTokens } from "../../text/token-budget.ts";
+import { cutToBytes, utf8Length } from "../../text/word-count.ts";
+import { readNumberedEntries, upsertByNumber } from "./numbered-entries.ts";
+import { oneLine } from "./one-line.ts";
+
+export interface RecapEntry {
+  /** Book-wide chapter number, unique within the list. */
+  index: number;
+  title: string;
+  summary: string;
+  /** 1 to 3, 3 matters most. */
+  weight: number;
+}
+
+export const DEFAULT_RECAP_WEIGHT = 2;
+export const RECAP_SUMMARY_MAX_BYTES = 3072;
+/** The newest recaps that a chapter prompt tries before it goes by weight. */
+export const RECAP_GUARANTEED_RECENT = 5;
+
+/** Group 1 is the chapter number, group 2 what `parseRecapTitle` reads. */
+export const RECAP_HEADING_RE = /^##\s*第([0-9]+)章\s*(.*)$/s;
+
+const STAR = "★";
+const WEIGHT_LINE_RE = /^重要性[：:]\s*([123])/;
+const SENTENCE_ENDS = ["。", "！", "？", "…", "；", "\n"];
+
+/** Splits the end of a recap heading into title and weight; `marker` is the run of stars as written, "" without one. */
+export function parseRecapTitle(rest: string): { title: string; weight: number; marker: string } {
+  const text = rest.trim();
+  let stars = 0;
+  while (stars < 3 && text.charAt(text.length - 1 - stars) === STAR) stars++;
+  return {
+    title: text.slice(0, text.length - stars).trim(),
+    weight: stars || DEFAULT_RECAP_WEIGHT,
+    marker: STAR.repeat(stars),
+  };
+}
+
+export function parseRecap(text: string): RecapEntry[] {
+  return readNumberedEntries(text, RECAP_HEADING_RE).map(({ number, rest, body }) => {
+    const { title, weight } = parseRecapTitle(rest);
+    return { index: number, title, summary: body, weight };
+  });
+}
+
+export function serializeRecap(entries: readonly RecapEntry[]): string {
+  const lines = ["# 前情提要", ""];
+  for (const { index, title, summary, weight } of [...entries].sort(byIndex)) {
+    const stars = STAR.repeat(Math.min(3, Math.max(1, Math.round(weight))));
+    lines.push(`## 第${index}章 ${title} ${stars}`, "", summary, "");
+  }
+  return lines.join("\n");
+}
+
+function byIndex(a: RecapEntry, b: RecapEntry): number {
+  return a.index - b.index;
+}
+
+export function upsertRecapEntry(entries: readonly RecapEntry[], entry: RecapEntry): RecapEntry[] {
+  return upsertByNumber(entries, entry, ({ index }) => index);
+}
+
+/**
+ * Reads the model's recap of one chapter. Heading lines are dropped: written to "recap.md" they would open a section of
+ * their own there, and could take the place of another chapter's recap.
+ */
+export function parseRecapReply(reply: string): { summary: string; weight: number } {
+  const lines = splitLines(reply).filter((line) => !line.trimStart().startsWith("#"));
+  const weightLine = lines.find((line) => WEIGHT_LINE_RE.test(line)) ?? "";
+  return {
+    summary: lines
+      .filter((line) => !WEIGHT_LINE_RE.test(line.trim()))
+      .join("\n")
+      .trim(),
+    weight: Number(WEIGHT_LINE_RE.exec(weightLine)?.[1] ?? DEFAULT_RECAP_WEIGHT),
+  };
+}
+
+export interface CappedSummary {
+  summary: string;
+  bytes: number;
+  originalBytes: number;
+  truncated: boolean;
+}
+
+/** Cuts a summary to a size in UTF-8 bytes, after a sentence when one ends in the second half of what fits. */
+export function capSummaryBytes(text: string, maxBytes = RECAP_SUMMARY_MAX_BYTES): CappedSummary {
+  const originalBytes = utf8Length(text);
+  if (originalBytes <= maxBytes) return { summary: text, bytes: originalBytes, originalBytes, truncated: false };
+  const fitting = cutToBytes(text, maxBytes - utf8Length("…"));
+  const lastSentence = Math.max(...SENTENCE_ENDS.map((mark) => fitting.lastIndexOf(mark))) + 1;
+  const endsLate = lastSentence > 0 && lastSentence >= Math.floor(fitting.length / 2);
+  const summary = `${(endsLate ? fitting.slice(0, lastSentence) : fitting).trimEnd()}…`;
+  return { summary, bytes: utf8Length(summary), originalBytes, truncated: true };
+}
+
+export function formatRecapLines(entries: readonly RecapEntry[]): string {
+  return entries.map(({ index, title, summary }) => `- 第${index}章 ${title}：${oneLine(summary)}`).join("\n");
+}
+
+const tokensOfEntry = new WeakMap<RecapEntry, number>();
+
+/** Remembered per entry, because building one prompt tests the same entries many times. */
+export function recapEntryTokens(entry: RecapEntry): number {
+  let tokens = tokensOfEntry.get(entry);
+  if (tokens === undefined) {
+    tokens = estimateTokens(formatRecapLines([entry]));
+    tokensOfEntry.set(entry, tokens);
+  }
+  return tokens;
+}
+
+export interface RecapPickOptions {
+  /** Chapters right before this one whose full text is in the prompt already. */
+  excludeRecentCount?: number;
+  /** How many of the newest entries are tried before the weightiest. */
+  guaranteeRecentCount?: number;
+}
+
+export function pickRecapEntries(
+  entries: readonly RecapEntry[],
+  chapterIndex: number,
+  tokenBudget: number,
+  { excludeRecentCount = 0, guaranteeRecentCount = 0 }: RecapPickOptions = {},
+): RecapEntry[] {
+  const newestFirst = entries
+    .filter(({ index }) => index < chapterIndex - excludeRecentCount)
+    .sort((a, b) => b.index - a.index);
+  const recent = newestFirst.slice(0, Math.max(0, guaranteeRecentCount));
+  const byWeight = newestFirst.slice(recent.length).sort((a, b) => b.weight - a.weight);
+  let used = 0;
+  const picked = [...recent, ...byWeight].filter((entry) => {
+    const tokens = recapEntryTokens(entry);
+    if (used + tokens > tokenBudget) return false;
+    used += tokens;
+    return true;
+  });
+  return picked.sort(byIndex);
+}
+
+/** The recaps of chapters that no picked volume summary speaks for. */
+export function excludeCoveredRecap(entries: readonly RecapEntry[], covered: ReadonlySet<number>): RecapEntry[] {
+  return entries.filter(({ index }) => !covered.has(index));
+}

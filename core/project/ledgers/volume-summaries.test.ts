@@ -1,0 +1,80 @@
+import { expect, test } from "vitest";
+import type { OutlineVolume } from "../outline/outline-model.ts";
+import {
+  formatVolumeSummaryLines,
+  isVolumeSummaryStale,
+  parseVolumeSummaries,
+  pickVolumeSummaries,
+  serializeVolumeSummaries,
+  stripVolumePrefix,
+  summarizableVolumes,
+  upsertVolumeSummary,
+  type VolumeSummary,
+} from "./volume-summaries.ts";
+
+function volume(from: number, to: number): OutlineVolume {
+  const chapters = Array.from({ length: to - from + 1 }, (_, i) => ({ index: from + i, title: "", summary: "" }));
+  return { title: "", chapters };
+}
+
+function summary(volumeIndex: number, fromChapter: number, toChapter: number, text = "摘要"): VolumeSummary {
+  return { volumeIndex, title: "风起青萍", fromChapter, toChapter, summary: text };
+}
+
+test.each([
+  ["风起青萍（第31~60章）", "风起青萍", 31, 60],
+  ["风起青萍 (第31-60章) ", "风起青萍", 31, 60],
+  ["（第31—60章）", "", 31, 60],
+  ["风起青萍", "风起青萍", null, null],
+])("reads the heading end %j", (rest, title, fromChapter, toChapter) => {
+  expect(parseVolumeSummaries(`## 第2卷 ${rest}\n\n摘要`)).toEqual([
+    { volumeIndex: 2, title, fromChapter, toChapter, summary: "摘要" },
+  ]);
+});
+
+test("the file lists the volumes in order and reads back the same", () => {
+  const summaries = upsertVolumeSummary([summary(2, 31, 60), summary(1, 1, 30, "旧")], summary(1, 1, 30));
+  const text = serializeVolumeSummaries(summaries);
+  expect(text).toBe("# 卷摘要\n\n## 第1卷 风起青萍（第1~30章）\n\n摘要\n\n## 第2卷 风起青萍（第31~60章）\n\n摘要\n");
+  expect(parseVolumeSummaries(text)).toEqual(summaries);
+});
+
+test.each([
+  ["第一卷：风起", "风起"],
+  ["  第１２卷 · 风起 ", "风起"],
+  ["风起", "风起"],
+  ["第一卷", ""],
+])("volume title %j without its number", (title, name) => {
+  expect(stripVolumePrefix(title)).toBe(name);
+  expect(formatVolumeSummaryLines([{ ...summary(1, 1, 30, "甲\n乙"), title }])).toBe(
+    `- 第1卷${name && `《${name}》`}（第1~30章）：甲 乙`,
+  );
+});
+
+test("a summary is stale as soon as its volume has other chapters", () => {
+  expect(isVolumeSummaryStale(summary(2, 31, 60), volume(31, 60))).toBe(false);
+  expect(isVolumeSummaryStale(summary(2, 31, 60), volume(31, 62))).toBe(true);
+  expect(isVolumeSummaryStale(summary(2, 31, 60), { title: "", chapters: [] })).toBe(true);
+  const withoutRange = { ...summary(2, 31, 60), fromChapter: null, toChapter: null };
+  expect(isVolumeSummaryStale(withoutRange, volume(31, 60))).toBe(true);
+});
+
+test("a volume can be summarised once it is written whole and lies behind the chapter", () => {
+  const volumes = [volume(1, 2), volume(3, 4), { title: "", chapters: [] }, volume(5, 6)];
+  const indexes = (written: number[], chapter: number) =>
+    summarizableVolumes({ title: "", volumes }, new Set(written), chapter).map(({ volumeIndex }) => volumeIndex);
+  expect(indexes([1, 2, 3, 4, 5, 6], 7)).toEqual([1, 2, 4]);
+  expect(indexes([1, 2, 3, 4, 5, 6], 6)).toEqual([1, 2]);
+  expect(indexes([1, 2, 4], 7)).toEqual([1]);
+});
+
+test("the newest volumes come first; one that doesn't fit leaves its room to an older, smaller one", () => {
+  const pairs = [
+    { volume: volume(1, 2), entry: summary(1, 1, 2) },
+    { volume: volume(3, 4), entry: summary(2, 3, 4, "长".repeat(100)) },
+    { volume: volume(5, 6), entry: summary(3, 5, 6) },
+  ];
+  const { picked, coveredChapters } = pickVolumeSummaries(pairs, 60);
+  expect(picked.map(({ volumeIndex }) => volumeIndex)).toEqual([1, 3]);
+  expect([...coveredChapters].sort()).toEqual([1, 2, 5, 6]);
+});

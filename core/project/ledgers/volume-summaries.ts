@@ -1,0 +1,114 @@
+/** A finished volume in one paragraph, so that prompts need not carry the recaps of all its chapters. */
+import { estimateTokens } from "../../text/token-budget.ts";
+import type { Outline, OutlineVolume } from "../outline/outline-model.ts";
+import { readNumberedEntries, upsertByNumber } from "./numbered-entries.ts";
+import { oneLine } from "./one-line.ts";
+
+export interface VolumeSummary {
+  /** 1-based position of the volume in the outline, unique within the list. */
+  volumeIndex: number;
+  /** Without its leading "第N卷". */
+  title: string;
+  /** The volume's chapters when the summary was made; both are null when the heading names no range. */
+  fromChapter: number | null;
+  toChapter: number | null;
+  summary: string;
+}
+
+export const VOLUME_SUMMARY_HEADING_RE = /^##\s*第([0-9]+)卷\s*(.*)$/s;
+export const CHAPTER_RANGE_SUFFIX_RE = /[（(]第([0-9]+)[~～\-—]+([0-9]+)章[）)]$/;
+
+const VOLUME_PREFIX_RE = /^\s*第[0-9０-９一二三四五六七八九十百千]+卷[\s:：、·・]*/;
+
+export function parseVolumeSummaryTitle(rest: string): Pick<VolumeSummary, "title" | "fromChapter" | "toChapter"> {
+  const text = rest.trim();
+  const range = CHAPTER_RANGE_SUFFIX_RE.exec(text);
+  if (!range) return { title: text, fromChapter: null, toChapter: null };
+  return { title: text.slice(0, range.index).trim(), fromChapter: Number(range[1]), toChapter: Number(range[2]) };
+}
+
+export function parseVolumeSummaries(text: string): VolumeSummary[] {
+  return readNumberedEntries(text, VOLUME_SUMMARY_HEADING_RE).map(({ number, rest, body }) => ({
+    volumeIndex: number,
+    ...parseVolumeSummaryTitle(rest),
+    summary: body,
+  }));
+}
+
+export function serializeVolumeSummaries(summaries: readonly VolumeSummary[]): string {
+  const lines = ["# 卷摘要", ""];
+  for (const entry of [...summaries].sort(byVolume)) {
+    lines.push(`## 第${entry.volumeIndex}卷 ${entry.title}${formatChapterRange(entry)}`, "", entry.summary.trim(), "");
+  }
+  return lines.join("\n");
+}
+
+function byVolume(a: VolumeSummary, b: VolumeSummary): number {
+  return a.volumeIndex - b.volumeIndex;
+}
+
+export function upsertVolumeSummary(summaries: readonly VolumeSummary[], summary: VolumeSummary): VolumeSummary[] {
+  return upsertByNumber(summaries, summary, ({ volumeIndex }) => volumeIndex);
+}
+
+export function formatChapterRange({ fromChapter, toChapter }: VolumeSummary): string {
+  return fromChapter === null || toChapter === null ? "" : `（第${fromChapter}~${toChapter}章）`;
+}
+
+export function stripVolumePrefix(title: string): string {
+  return title.replace(VOLUME_PREFIX_RE, "").trim();
+}
+
+export function formatVolumeSummaryLines(summaries: readonly VolumeSummary[]): string {
+  return summaries
+    .map((entry) => {
+      const title = stripVolumePrefix(entry.title);
+      const name = title && `《${title}》`;
+      return `- 第${entry.volumeIndex}卷${name}${formatChapterRange(entry)}：${oneLine(entry.summary)}`;
+    })
+    .join("\n");
+}
+
+/** `chapters` are the written chapters; a chapter whose recap is missing doesn't hold its volume back. */
+export function isVolumeFullyRecapped(volume: OutlineVolume, chapters: ReadonlySet<number>): boolean {
+  return volume.chapters.length > 0 && volume.chapters.every(({ index }) => chapters.has(index));
+}
+
+/** A summary speaks for its volume only while the volume has the chapters it was made from. */
+export function isVolumeSummaryStale(summary: VolumeSummary, volume: OutlineVolume): boolean {
+  const first = volume.chapters[0];
+  const last = volume.chapters.at(-1);
+  return !first || !last || summary.fromChapter !== first.index || summary.toChapter !== last.index;
+}
+
+/** The volumes that are written whole and end before the given chapter. */
+export function summarizableVolumes(
+  outline: Outline,
+  written: ReadonlySet<number>,
+  chapterIndex: number,
+): { volumeIndex: number; volume: OutlineVolume }[] {
+  return outline.volumes
+    .map((volume, position) => ({ volumeIndex: position + 1, volume }))
+    .filter(({ volume }) => {
+      const last = volume.chapters.at(-1);
+      return last !== undefined && last.index < chapterIndex && isVolumeFullyRecapped(volume, written);
+    });
+}
+
+/** Takes the newest volumes first; one that doesn't fit leaves its room to older, shorter ones. */
+export function pickVolumeSummaries(
+  pairs: readonly { volume: OutlineVolume; entry: VolumeSummary }[],
+  tokenBudget: number,
+): { picked: VolumeSummary[]; coveredChapters: Set<number> } {
+  const picked: VolumeSummary[] = [];
+  const coveredChapters = new Set<number>();
+  let used = 0;
+  for (const { volume, entry } of [...pairs].sort((a, b) => byVolume(b.entry, a.entry))) {
+    const tokens = estimateTokens(formatVolumeSummaryLines([entry]));
+    if (used + tokens > tokenBudget) continue;
+    used += tokens;
+    picked.push(entry);
+    for (const chapter of volume.chapters) coveredChapters.add(chapter.index);
+  }
+  return { picked: picked.sort(byVolume), coveredChapters };
+}

@@ -1,0 +1,102 @@
+/** The idea inbox of a book: ideas are added, offered before a chapter, and ticked off when one takes them. */
+
+import type { BookFolder } from "../../../src/platform/book/project.ts";
+import { readProjectFile, updateTextFile } from "../../../src/platform/book/text-files.ts";
+import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { INBOX_FILE } from "../../../src/platform/project-layout.ts";
+import { joinPath } from "../../../src/platform/store-paths.ts";
+import { localDayKey } from "../../text/dates.ts";
+import { cutToLength } from "../../text/word-count.ts";
+import {
+  appendInboxLine,
+  INBOX_ITEM_MAX,
+  type InboxItem,
+  inboxInjectionText,
+  parseInbox,
+  pendingInboxItems,
+  removeInboxItem,
+  setInboxItemDone,
+} from "./inbox.ts";
+
+const OPTION_LENGTH = 60;
+
+/** An item as a view showed it. Lines move, so only line and text together tell which one is meant. */
+type ShownItem = Pick<InboxItem, "line" | "text">;
+
+export async function appendInboxItem(book: BookFolder, idea: string): Promise<void> {
+  const text = cutToLength(idea.trim(), INBOX_ITEM_MAX);
+  if (text) await changeInbox(book, (inbox) => appendInboxLine(inbox, localDayKey(Date.now()), text));
+}
+
+/** Leaves out items that are no longer where they were shown; false when there was one. */
+export async function tickInboxItems(book: BookFolder, items: readonly ShownItem[], done: boolean): Promise<boolean> {
+  let found = 0;
+  await changeInbox(book, (inbox) => {
+    const current = items.filter((item) => isStillThere(inbox, item));
+    found = current.length;
+    return current.reduce((text, { line }) => setInboxItemDone(text, line, done) ?? text, inbox);
+  });
+  return found === items.length;
+}
+
+/** False, and nothing removed, when the item is no longer where it was shown. */
+export async function deleteInboxItem(book: BookFolder, item: ShownItem): Promise<boolean> {
+  let found = false;
+  await changeInbox(book, (inbox) => {
+    found = isStillThere(inbox, item);
+    return found ? (removeInboxItem(inbox, item.line) ?? inbox) : inbox;
+  });
+  return found;
+}
+
+function isStillThere(inbox: string, shown: ShownItem): boolean {
+  return parseInbox(inbox).some(({ line, text }) => line === shown.line && text === shown.text);
+}
+
+async function changeInbox({ fs, root }: BookFolder, change: (text: string) => string): Promise<void> {
+  await updateTextFile(fs, joinPath(root, INBOX_FILE), change);
+  notifyProjectChanged();
+}
+
+/** Asks for an idea and files it. */
+export async function captureIdea(ctx: ProjectContext, book: BookFolder): Promise<void> {
+  const { interaction, notify } = ctx.adapter;
+  const idea = await interaction.input(
+    "灵感速记：记入 inbox.md（500 字内，单行）；成章时可选注入本次生成",
+    "",
+    "比如：让反派在卷末救主角一次，埋倒戈线",
+  );
+  if (idea === undefined) return;
+  if (idea.trim() === "") return notify.warn("内容不能为空。");
+  try {
+    await appendInboxItem(book, idea);
+    notify.info("已记入 inbox.md。");
+  } catch (error) {
+    notify.error(`灵感没有记下来，请再试一次：${(error as Error).message}`);
+  }
+}
+
+/** Offers the open ideas for the chapter to come; those chosen are ticked off and returned as text for its prompt. */
+export async function pickInboxIdeas(ctx: ProjectContext, book: BookFolder): Promise<string | undefined> {
+  const { interaction, notify } = ctx.adapter;
+  const pending = pendingInboxItems(parseInbox(await readProjectFile(book, INBOX_FILE)));
+  if (pending.length === 0) return undefined;
+  const options = await interaction.pickMany(
+    pending.map(optionLabel),
+    `inbox.md 有 ${pending.length} 条待办灵感（选中即勾销，注入本次生成）；直接跳过也可`,
+  );
+  const chosen = pending.filter((item) => options?.includes(optionLabel(item)));
+  if (chosen.length === 0) return undefined;
+  try {
+    await tickInboxItems(book, chosen, true);
+  } catch (error) {
+    notify.warn(`选中的灵感会用在本次生成里，但没能在 inbox.md 中勾销：${(error as Error).message}`);
+  }
+  return inboxInjectionText(chosen);
+}
+
+function optionLabel({ text, date }: InboxItem): string {
+  const short = text.length > OPTION_LENGTH ? `${cutToLength(text, OPTION_LENGTH)}…` : text;
+  return `${short}（${date}）`;
+}

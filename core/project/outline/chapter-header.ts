@@ -1,0 +1,171 @@
+/**
+ * The planning header of a chapter in "outline.md": how far it is planned, what it is for, and the hook it ends on.
+ * Authors and models write these lines in many forms; the system writes one.
+ */
+import { freeTextLines, trimBlankLines } from "./outline-headings.ts";
+import type { Fidelity, OutlineChapter } from "./outline-model.ts";
+
+export const FIDELITY_RANK: Record<Fidelity, number> = { purpose: 0, detail: 1, ready: 2 };
+export const FIDELITY_LABELS: Record<Fidelity, string> = { purpose: "目的", detail: "细纲", ready: "成稿" };
+export const FIDELITY_WORDS: ReadonlyMap<string, Fidelity> = new Map<string, Fidelity>([
+  ["目的", "purpose"],
+  ["大纲", "purpose"],
+  ["方向", "purpose"],
+  ["细纲", "detail"],
+  ["梗概", "detail"],
+  ["成稿", "ready"],
+  ["节拍", "ready"],
+  ["细拍", "ready"],
+]);
+
+export const HOOK_TYPES = ["悬念未解", "决定将做", "关系裂变", "代价逼近", "信息反转", "局面失控"] as const;
+export type HookType = (typeof HOOK_TYPES)[number];
+
+/** What the next chapter may end on, by the hook of the chapter before it. */
+export const NEXT_HOOK_SUGGESTIONS: Record<HookType, string> = {
+  悬念未解: "决定将做 / 信息反转",
+  决定将做: "代价逼近 / 关系裂变",
+  关系裂变: "决定将做 / 局面失控",
+  代价逼近: "信息反转 / 关系裂变",
+  信息反转: "代价逼近 / 局面失控",
+  局面失控: "悬念未解 / 决定将做",
+};
+
+export const HOOK_FORMAT_RULE =
+  "`- 钩子：<类型>｜<一句话>`（类型只许用：悬念未解 / 决定将做 / 关系裂变 / 代价逼近 / 信息反转 / 局面失控；钩子钩的是「没做完」而不是「不知道」——停在答案马上出现、冲突马上爆发、人物马上选择的那一步）";
+
+type ChapterHeader = Pick<OutlineChapter, "fidelity" | "purpose" | "hook">;
+
+const BARE_FIDELITY_RE = /^细度\s*[:：]\s*(\S{1,6}?)\s*[。.；;]?\s*$/;
+const INLINE_FIDELITY_RE = /^细度\s*[:：]\s*(\S{1,6}?)(?:\s*[:：｜|]|\s+)(.*)$/s;
+const OWN_LINE_RE = /^(?:钩子|伏笔|节拍)\s*[:：｜|]/;
+const HEADER_FIELD_RE = /^(目的|钩子)\s*[:：](.*)$/s;
+const BEAT_RE = /^节拍\s*[:：]/;
+
+/** A line as the field tests see it: without emphasis, list marker, number and the lead-in word. */
+export function normalizeMetaLine(line: string, leadIn: RegExp = /^本章\s*/): string {
+  return line
+    .trim()
+    .replaceAll("**", "")
+    .replace(/__(.+?)__/g, "$1")
+    .replace(/^`+/, "")
+    .replace(/(?<!`)`+$/, "")
+    .trim()
+    .replace(/^[-*+]\s*/, "")
+    .replace(/^\d+\s*[.、)]\s*/, "")
+    .trim()
+    .replace(leadIn, "")
+    .trim();
+}
+
+/** The planning depth a line states, with what else the author put on that line. */
+function readFidelityLine(line: string): { fidelity: Fidelity; rest: string } | undefined {
+  // The word is tested first: most chapters of an old outline have no such line at all.
+  if (!line.includes("细度")) return undefined;
+  const plain = normalizeMetaLine(line);
+  const bare = FIDELITY_WORDS.get(BARE_FIDELITY_RE.exec(plain)?.[1] ?? "");
+  if (bare) return { fidelity: bare, rest: "" };
+  const [, word = "", rest = ""] = INLINE_FIDELITY_RE.exec(plain) ?? [];
+  const fidelity = FIDELITY_WORDS.get(word);
+  return fidelity && { fidelity, rest: rest.trim() };
+}
+
+/** Reads the planning header out of a chapter's body lines. Without a 细度 line there is none, whatever else stands. */
+export function splitChapterFidelity(lines: readonly string[]): ChapterHeader & { body: string[] } {
+  const body: string[] = [];
+  let fidelity: Fidelity | undefined;
+  let inlinePurpose = "";
+  for (const line of lines) {
+    const found = fidelity ? undefined : readFidelityLine(line);
+    if (!found) {
+      body.push(line);
+      continue;
+    }
+    fidelity = found.fidelity;
+    const item = found.rest.replace(/^[-*+]\s*/, "");
+    if (OWN_LINE_RE.test(item)) body.push(item);
+    else inlinePurpose = found.rest;
+  }
+  if (!fidelity) return { body: [...lines] };
+
+  const found = { 目的: "", 钩子: "" };
+  const rest = body.filter((line) => {
+    const field = /目的|钩子/.test(line) ? HEADER_FIELD_RE.exec(normalizeMetaLine(line)) : null;
+    if (!field) return true;
+    const label = field[1] as keyof typeof found;
+    found[label] ||= field[2]?.trim() ?? "";
+    return false;
+  });
+  const purpose = found.目的 || inlinePurpose;
+  return { fidelity, ...(purpose && { purpose }), ...(found.钩子 && { hook: found.钩子 }), body: rest };
+}
+
+/** The body lines without their 细度 line; what else stood on it stays as a line of its own. */
+export function withoutFidelityLine(lines: readonly string[]): string[] {
+  const at = lines.findIndex((line) => readFidelityLine(line));
+  const rest = readFidelityLine(lines[at] ?? "")?.rest;
+  return at < 0 ? [...lines] : [...lines.slice(0, at), ...(rest ? [rest] : []), ...lines.slice(at + 1)];
+}
+
+export function formatFidelityLines(chapter: ChapterHeader): string[] {
+  if (!chapter.fidelity) return [];
+  const lines = [`细度：${FIDELITY_LABELS[chapter.fidelity]}`];
+  if (chapter.purpose?.trim()) lines.push(`- 目的：${chapter.purpose.trim()}`);
+  if (chapter.hook?.trim()) lines.push(`- 钩子：${chapter.hook.trim()}`);
+  return lines;
+}
+
+/**
+ * The body lines of a chapter with its summary replaced and its planning header kept. A header that came along with
+ * the new summary is left out, so that a body read from the file can be handed back.
+ */
+export function replaceChapterSummary(
+  bodyLines: readonly string[],
+  newSummary: string,
+  options: { upgradeTo?: Fidelity } = {},
+): string[] {
+  const old = splitChapterFidelity(bodyLines);
+  const { upgradeTo } = options;
+  const raised = old.fidelity && upgradeTo && FIDELITY_RANK[upgradeTo] > FIDELITY_RANK[old.fidelity];
+  const header = formatFidelityLines(raised ? { ...old, fidelity: upgradeTo } : old);
+  const summary = trimBlankLines(splitChapterFidelity(freeTextLines(newSummary)).body);
+  return ["", ...(header.length ? [...header, ""] : []), ...(summary.length ? [...summary, ""] : [])];
+}
+
+/** The planning depth that a summary implies, for chapters that came back without one. */
+export function inferFidelity(text: string): Fidelity {
+  const hasBeat = text.split("\n").some((line) => line.includes("节拍") && BEAT_RE.test(normalizeMetaLine(line)));
+  return hasBeat ? "ready" : text.trim() ? "detail" : "purpose";
+}
+
+/** The first volume of a fresh plan is worked out at once, later ones only by their aims. */
+export function defaultFidelity(volumePosition: number): Fidelity {
+  return volumePosition === 0 ? "detail" : "purpose";
+}
+
+/** The most frequent non-empty value; among equals the one that got there first. */
+export function mostFrequent<T extends string>(values: Iterable<T | undefined>): T | undefined {
+  const counts = new Map<T, number>();
+  let best: T | undefined;
+  let highest = 0;
+  for (const value of values) {
+    if (!value) continue;
+    const count = (counts.get(value) ?? 0) + 1;
+    counts.set(value, count);
+    if (count > highest) {
+      highest = count;
+      best = value;
+    }
+  }
+  return best;
+}
+
+export function isHookType(value: unknown): value is HookType {
+  return (HOOK_TYPES as readonly unknown[]).includes(value);
+}
+
+export function parseHook(text: string): { type?: HookType; text: string } {
+  const trimmed = text.trim();
+  const [, type, rest] = /^(\S{2,6}?)\s*[｜|:：]\s*(\S.*)$/s.exec(trimmed) ?? [];
+  return isHookType(type) && rest ? { type, text: rest.trim() } : { text: trimmed };
+}

@@ -1,0 +1,78 @@
+/** Reads "outline.md" into the `Outline` record and writes a whole new document from one. */
+import { splitLines } from "../../text/lines.ts";
+import { formatFidelityLines, splitChapterFidelity } from "./chapter-header.ts";
+import { readHeadingChapterId, withHeadingChapterId } from "./chapter-id.ts";
+import { chapterTitleOf, freeTextLines, oneLine, readHeading } from "./outline-headings.ts";
+import type { Outline, OutlineChapter, OutlineVolume } from "./outline-model.ts";
+import { formatVolumeNote, isEmptyVolumeNote, parseVolumeNote } from "./volume-note.ts";
+
+/** The volume of chapters that stand before any volume heading. */
+const IMPLICIT_VOLUME_TITLE = "正文";
+
+/** Never fails: lines that fit no rule are summary or note lines, or stand before the first heading and are dropped. */
+export function parseOutline(text: string): Outline {
+  const lines = splitLines(text.replace(/^\uFEFF/, ""));
+  const outline: Outline = { title: "", volumes: [] };
+  // Without any "### " heading the outline is flat, and its "## " headings are the chapters.
+  const chapterLevel = lines.some((line) => readHeading(line)?.level === 3) ? 3 : 2;
+  let volume: OutlineVolume | undefined;
+  let chapter: OutlineChapter | undefined;
+  /** The lines under the last heading: a chapter's body or a volume's note. */
+  let pending: string[] = [];
+  let count = 0;
+
+  const close = () => {
+    if (chapter) {
+      const { body, ...header } = splitChapterFidelity(pending);
+      Object.assign(chapter, header, { summary: body.join("\n").trim() });
+    } else if (volume) {
+      const note = parseVolumeNote(pending, { labelsOnly: true });
+      if (!isEmptyVolumeNote(note)) volume.note = note;
+    }
+    chapter = undefined;
+    pending = [];
+  };
+
+  for (const line of lines) {
+    const heading = readHeading(line);
+    if (!heading) {
+      pending.push(line);
+    } else if (heading.level === 1) {
+      outline.title = heading.text;
+    } else if (heading.level === chapterLevel) {
+      close();
+      if (!volume) {
+        volume = { title: IMPLICIT_VOLUME_TITLE, chapters: [] };
+        outline.volumes.push(volume);
+      }
+      const { text: title, id } = readHeadingChapterId(heading.text);
+      count += 1;
+      chapter = { index: count, title: chapterTitleOf(title), summary: "", ...(id && { id }) };
+      volume.chapters.push(chapter);
+    } else {
+      close();
+      volume = { title: heading.text, chapters: [] };
+      outline.volumes.push(volume);
+    }
+  }
+  close();
+  return outline;
+}
+
+/** "" for an outline with neither title nor volumes. */
+export function serializeOutline(outline: Outline): string {
+  const lines: string[] = [];
+  if (outline.title) lines.push(`# ${oneLine(outline.title)}`, "");
+  for (const volume of outline.volumes) {
+    lines.push(`## ${oneLine(volume.title)}`, "");
+    if (volume.note && !isEmptyVolumeNote(volume.note)) lines.push(...formatVolumeNote(volume.note), "");
+    for (const chapter of volume.chapters) {
+      const heading = `### 第${chapter.index}章 ${oneLine(chapter.title)}`;
+      lines.push(chapter.id ? withHeadingChapterId(heading, chapter.id) : heading, "");
+      const header = formatFidelityLines(chapter);
+      if (header.length) lines.push(...header, "");
+      if (chapter.summary) lines.push(...freeTextLines(chapter.summary), "");
+    }
+  }
+  return lines.join("\n");
+}

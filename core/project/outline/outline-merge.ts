@@ -1,0 +1,115 @@
+/** Brings a revised or new outline together with the one the author has. */
+import type { Outline, OutlineChapter, OutlineVolume, VolumeNote } from "./outline-model.ts";
+import { emptyVolumeNote, isEmptyVolumeNote, mergeVolumeNote } from "./volume-note.ts";
+
+export interface OutlineMerge {
+  outline: Outline;
+  /** Titles of volumes, in the order of the revision. */
+  replaced: string[];
+  inserted: string[];
+  skippedEmpty: string[];
+}
+
+/** Volumes that the revision names take its chapters; all others stay as they were. */
+export function mergeVolumesIntoOutline(current: Outline, revised: Outline): OutlineMerge {
+  const volumes = current.volumes.map((volume) => ({
+    ...volume,
+    chapters: volume.chapters.map((chapter) => ({ ...chapter })),
+  }));
+  const result: OutlineMerge = {
+    outline: { title: current.title, volumes },
+    replaced: [],
+    inserted: [],
+    skippedEmpty: [],
+  };
+  let touched = -1;
+  for (const revision of revised.volumes) {
+    if (!revision.chapters.length) {
+      result.skippedEmpty.push(revision.title);
+      continue;
+    }
+    const title = withoutBlanks(revision.title);
+    const found = volumes.findIndex((volume) => withoutBlanks(volume.title) === title);
+    const old = volumes[found];
+    const note = mergedNote(revision.note, old?.note);
+    const merged: OutlineVolume = {
+      title: old?.title ?? revision.title,
+      ...(note && { note }),
+      chapters: revision.chapters.map(revisedChapter),
+    };
+    if (old) {
+      volumes[found] = merged;
+      touched = found;
+      result.replaced.push(merged.title);
+    } else {
+      touched += 1;
+      volumes.splice(touched, 0, merged);
+      result.inserted.push(merged.title);
+    }
+  }
+  let count = 0;
+  for (const chapter of volumes.flatMap((volume) => volume.chapters)) chapter.index = ++count;
+  return result;
+}
+
+/** Without an id: which written text a revised chapter takes over is decided when the outline is applied. */
+function revisedChapter({ title, summary, fidelity, purpose, hook }: OutlineChapter): OutlineChapter {
+  return {
+    index: 0,
+    title,
+    summary,
+    ...(fidelity && { fidelity }),
+    ...(purpose && { purpose }),
+    ...(hook && { hook }),
+  };
+}
+
+function mergedNote(revised: VolumeNote | undefined, old: VolumeNote | undefined): VolumeNote | undefined {
+  const note = revised && !isEmptyVolumeNote(revised) ? revised : (old ?? revised);
+  return (
+    note &&
+    mergeVolumeNote(note, {
+      phase: note.phase?.trim() ? note.phase : old?.phase,
+      canonProgress: note.canonProgress?.trim() ? note.canonProgress : old?.canonProgress,
+    })
+  );
+}
+
+function withoutBlanks(text: string): string {
+  return text.replace(/\s+/g, "");
+}
+
+/** What is left of a volume title without its number, blanks and punctuation. */
+export function volumeTitleKey(title: string): string {
+  const name = title.replace(
+    /^(?:第[0-9０-９一二三四五六七八九十百千]+卷|卷[0-9０-９一二三四五六七八九十百千]+)\s*/,
+    "",
+  );
+  return withoutBlanks(name).replace(/[：:、，,。.·—–\-_()（）【】[\]「」『』“”‘’"']/g, "");
+}
+
+/**
+ * Sets the author's volume inspirations on the volumes of a new outline: by title, then in order where there is room.
+ * Gives back the titles of old volumes whose inspiration found no place.
+ */
+export function carryVolumeInspirations(
+  volumes: readonly OutlineVolume[],
+  old: readonly Pick<OutlineVolume, "title" | "note">[],
+): { unmatched: string[] } {
+  const placed = new Set(volumes.map((volume) => volume.note?.inspiration).filter((text) => text?.trim()));
+  const open = old.filter(({ note }) => note?.inspiration.trim() && !placed.has(note.inspiration));
+  const take = (position: number): VolumeNote | undefined => open.splice(position, 1)[0]?.note;
+  const give = (volume: OutlineVolume, note: VolumeNote | undefined) => {
+    if (note) volume.note = mergeVolumeNote(volume.note ?? emptyVolumeNote(), { inspiration: note.inspiration });
+  };
+  // A volume may have no name but its number.
+  const nameOf = (title: string) => volumeTitleKey(title) || withoutBlanks(title);
+  const hasRoom = (volume: OutlineVolume) => !volume.note?.inspiration.trim();
+  for (const volume of volumes.filter(hasRoom)) {
+    const name = nameOf(volume.title);
+    const match = name ? open.findIndex(({ title }) => nameOf(title) === name) : -1;
+    if (match >= 0) give(volume, take(match));
+  }
+  for (const volume of volumes.filter(hasRoom)) give(volume, take(0));
+  return { unmatched: open.map(({ title }) => title) };
+}

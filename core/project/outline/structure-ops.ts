@@ -1,0 +1,221 @@
+/** The changes an author makes to the book's structure, each an edit of the outline's blocks. */
+import { cutToLength } from "../../text/word-count.ts";
+import { splitChapterFidelity, withoutFidelityLine } from "./chapter-header.ts";
+import { isChapterId, newChapterId } from "./chapter-id.ts";
+import {
+  type ChapterBlock,
+  type ChapterListEntry,
+  chapterIdsInOrder,
+  chapterNotFound,
+  flattenChapterBlocks,
+  locateChapterBlock,
+  newChapterBlock,
+  type OutlineBlocks,
+  type VolumeBlock,
+  volumeBlockAt,
+} from "./outline-blocks.ts";
+import { oneLine, stripChapterPrefix, trimBlankLines } from "./outline-headings.ts";
+import type { VolumeNote } from "./outline-model.ts";
+import { formatVolumeNote, isEmptyVolumeNote, mergeVolumeNote, parseVolumeNote } from "./volume-note.ts";
+
+/** `beforeId` null means the volume's end. */
+export type StructureOp =
+  | { kind: "insert"; volumeIndex: number; beforeId: string | null; title: string; summary?: string }
+  | { kind: "move"; id: string; volumeIndex: number; beforeId: string | null }
+  | { kind: "remove"; id: string }
+  | { kind: "rename"; id: string; title: string }
+  | { kind: "split"; id: string; title: string }
+  | { kind: "merge"; id: string }
+  | { kind: "addVolume"; title: string }
+  | { kind: "renameVolume"; volumeIndex: number; title: string }
+  | { kind: "removeVolume"; volumeIndex: number }
+  | { kind: "ensureIds" };
+
+export interface StructureOpResult {
+  insertedId?: string;
+  removedId?: string;
+  survivorId?: string;
+}
+
+export const STRUCTURE_TITLE_MAX = 80;
+
+export const FLAT_OUTLINE_MESSAGE =
+  "大纲缺少三级章节结构（只有卷级 ## 标题），请先在源文件里补成「## 卷 / ### 章」或让 AI 重新生成大纲。";
+export const LAST_CHAPTER_MESSAGE = "这已经是最后一章，没有下一章可合并。";
+
+/** Gives an id that is not among the used ones. */
+export type ChapterIdSource = (used: Iterable<string>) => string;
+
+const drawId: ChapterIdSource = (used) => newChapterId(used);
+
+/** Edits the blocks in place. An operation that fails leaves them as they were. */
+export function applyOutlineOp(
+  blocks: OutlineBlocks,
+  op: StructureOp,
+  newId: ChapterIdSource = drawId,
+): StructureOpResult {
+  if (blocks.degraded) {
+    throw new Error(
+      "大纲缺少三级章节结构（只有卷级 ## 标题），请先用 AI 重新生成或在源文件里补成「## 卷 / ### 章」后再做结构调整。",
+    );
+  }
+  switch (op.kind) {
+    case "insert": {
+      const { chapters } = volumeBlockAt(blocks, op.volumeIndex);
+      const at = insertionPoint(chapters, op.beforeId);
+      const insertedId = newId(chapterIdsInOrder(blocks));
+      chapters.splice(at, 0, newChapterBlock(op.title, insertedId, op.summary));
+      return { insertedId };
+    }
+    case "move": {
+      const { block, volume, indexInVolume } = locateChapterBlock(blocks, op.id);
+      const target = volumeBlockAt(blocks, op.volumeIndex);
+      volume.chapters.splice(indexInVolume, 1);
+      try {
+        target.chapters.splice(insertionPoint(target.chapters, op.beforeId), 0, block);
+      } catch (error) {
+        volume.chapters.splice(indexInVolume, 0, block);
+        throw error;
+      }
+      return {};
+    }
+    case "remove": {
+      const { volume, indexInVolume } = locateChapterBlock(blocks, op.id);
+      volume.chapters.splice(indexInVolume, 1);
+      return { removedId: op.id };
+    }
+    case "rename": {
+      const { block } = locateChapterBlock(blocks, op.id);
+      block.title = op.title;
+      block.heading = "";
+      return {};
+    }
+    case "split": {
+      const { volume, indexInVolume } = locateChapterBlock(blocks, op.id);
+      const insertedId = newId(chapterIdsInOrder(blocks));
+      volume.chapters.splice(indexInVolume + 1, 0, newChapterBlock(op.title, insertedId));
+      return { insertedId };
+    }
+    case "merge": {
+      const [survivor, next] = mergePair(blocks, op.id);
+      survivor.body = mergedBody(survivor.body, next.body);
+      const { volume, indexInVolume } = locateChapterBlock(blocks, next.id);
+      volume.chapters.splice(indexInVolume, 1);
+      return { survivorId: op.id, removedId: next.id };
+    }
+    case "addVolume":
+      blocks.volumes.push({ heading: `## ${op.title}`, intro: [], chapters: [] });
+      return {};
+    case "renameVolume":
+      volumeBlockAt(blocks, op.volumeIndex).heading = `## ${op.title}`;
+      return {};
+    case "removeVolume":
+      if (volumeBlockAt(blocks, op.volumeIndex).chapters.length) {
+        throw new Error("卷里还有章节，不能删除；请先把章节移走或删除。");
+      }
+      blocks.volumes.splice(op.volumeIndex, 1);
+      return {};
+    case "ensureIds":
+      return {};
+  }
+}
+
+function insertionPoint(chapters: readonly ChapterBlock[], beforeId: string | null): number {
+  const at = beforeId === null ? chapters.length : chapters.findIndex((chapter) => chapter.id === beforeId);
+  if (at < 0) throw new Error("目标位置不存在，请刷新后重试");
+  return at;
+}
+
+/** The chapter that a merge keeps and the one after it, which may open the next volume. */
+function mergePair(blocks: OutlineBlocks, id: string): [survivor: ChapterBlock, next: ChapterBlock] {
+  const chapters = flattenChapterBlocks(blocks).map(({ block }) => block);
+  const at = chapters.findIndex((chapter) => chapter.id === id);
+  const survivor = chapters[at];
+  const next = chapters[at + 1];
+  if (!survivor) throw chapterNotFound(id);
+  if (!next) throw new Error(LAST_CHAPTER_MESSAGE);
+  return [survivor, next];
+}
+
+function mergedBody(survivor: readonly string[], next: readonly string[]): string[] {
+  const planned = splitChapterFidelity(survivor).fidelity !== undefined;
+  const texts = [survivor, planned ? withoutFidelityLine(next) : next].map(trimBlankLines);
+  return ["", ...texts.flatMap((lines) => (lines.length ? [...lines, ""] : []))];
+}
+
+/** Merges the patch into the volume's note. Lines of the old note that stand under no label are kept. */
+export function setVolumeNote(blocks: OutlineBlocks, volumeIndex: number, patch: Partial<VolumeNote>): void {
+  if (blocks.degraded) throw new Error(FLAT_OUTLINE_MESSAGE);
+  const volume: VolumeBlock = volumeBlockAt(blocks, volumeIndex);
+  if (!volume.heading) {
+    throw new Error("这个卷没有卷标题（章节直接写在书名之后），无法承载卷手记；请先给它补一个「## 卷名」标题。");
+  }
+  const note = mergeVolumeNote(parseVolumeNote(volume.intro), patch);
+  volume.intro = isEmptyVolumeNote(note) ? [""] : ["", ...formatVolumeNote(note)];
+}
+
+export function normalizeStructureOpTitles(op: StructureOp): void {
+  if (!("title" in op)) return;
+  const title = cutToLength(oneLine(op.title.trim()), STRUCTURE_TITLE_MAX);
+  if (!title) throw new Error(op.kind.endsWith("Volume") ? "卷名不能为空。" : "章节标题不能为空。");
+  op.title = title;
+}
+
+/** Gives an id to every chapter that has none or an invalid one; the result are the chapters changed. */
+export function ensureChapterIds(blocks: OutlineBlocks, newId: ChapterIdSource = drawId): ChapterBlock[] {
+  const chapters = flattenChapterBlocks(blocks).map(({ block }) => block);
+  const used = new Set(chapters.map((chapter) => chapter.id));
+  const changed = chapters.filter((chapter) => !isChapterId(chapter.id));
+  for (const chapter of changed) {
+    chapter.id = newId(used);
+    used.add(chapter.id);
+  }
+  return changed;
+}
+
+/**
+ * Afterwards every chapter has an id of its own. A block copied by hand brings the original's marker along: the first
+ * in reading order keeps it, since the text belongs to one chapter only.
+ */
+export function settleChapterIds(blocks: OutlineBlocks, newId: ChapterIdSource = drawId): void {
+  const seen = new Set<string>();
+  for (const { block } of flattenChapterBlocks(blocks)) {
+    if (seen.has(block.id)) block.id = "";
+    else seen.add(block.id);
+  }
+  ensureChapterIds(blocks, newId);
+}
+
+/**
+ * Ids for the chapters of a rebuilt outline: equal titles keep theirs wherever they now stand, the rest take what is
+ * left in order.
+ */
+export function reuseChapterIds(
+  titles: readonly string[],
+  old: readonly Pick<ChapterListEntry, "title" | "id">[],
+  used: Iterable<string>,
+  newId: ChapterIdSource = drawId,
+): string[] {
+  const byTitle = new Map<string, Pick<ChapterListEntry, "title" | "id">[]>();
+  for (const entry of [...old].reverse()) {
+    const title = stripChapterPrefix(entry.title);
+    const same = byTitle.get(title);
+    if (same) same.push(entry);
+    else byTitle.set(title, [entry]);
+  }
+  const sameTitle = titles.map((raw) => {
+    const title = stripChapterPrefix(raw);
+    return title ? byTitle.get(title)?.pop() : undefined;
+  });
+  const taken = new Set(sameTitle);
+  const left = old.filter((entry) => entry.id && !taken.has(entry)).values();
+  const given = new Set<string>();
+  const all = new Set(used);
+  return sameTitle.map((entry) => {
+    let id = (entry ?? left.next().value)?.id ?? "";
+    if (!id || given.has(id)) id = newId(all);
+    given.add(id);
+    all.add(id);
+    return id;
+  });
+}

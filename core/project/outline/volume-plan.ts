@@ -1,0 +1,95 @@
+/** Reads what a model answers when it plans the book's volumes, and then the chapters of one volume. */
+import { stripCodeFence } from "../../text/code-fence.ts";
+import { splitLines } from "../../text/lines.ts";
+import { normalizeMetaLine } from "./chapter-header.ts";
+import { parseOutline } from "./outline-document.ts";
+import { readHeading } from "./outline-headings.ts";
+import { type OutlineChapter, outlineChapters } from "./outline-model.ts";
+import { asRhythmPhase, type RhythmPhase } from "./story-vocabulary.ts";
+
+export interface VolumePlan {
+  title: string;
+  /** Where the volume goes. */
+  brief: string;
+  /** The chapter count the model proposes, at least 1. */
+  suggestedCount?: number;
+  phase?: RhythmPhase;
+  canonProgress?: string;
+}
+
+const COUNT_RE = /^建议章数\s*[:：]\s*(\d+)\s*章?\s*(?:[（(][^（()）]*[)）])?$/;
+const PHASE_RE = /^节奏相位\s*[:：]\s*(\S+?)\s*[。.]?$/;
+const CANON_PROGRESS_RE = /^原作进度\s*[:：](.*)$/s;
+const VOLUME_NUMBER_RE = /第[0-9０-９一二三四五六七八九十百千]+卷/;
+
+/** An empty list means that the reply does not follow the form. */
+export function parseVolumePlan(reply: string): VolumePlan[] {
+  const volumes: { title: string; lines: string[] }[] = [];
+  for (const line of splitLines(stripCodeFence(reply))) {
+    const heading = readHeading(line);
+    if (heading?.level === 2) volumes.push({ title: heading.text, lines: [] });
+    else if (heading?.level !== 1) volumes.at(-1)?.lines.push(line);
+  }
+  return volumes.map(({ title, lines }) => readVolumePlan(title, lines));
+}
+
+function readVolumePlan(title: string, lines: readonly string[]): VolumePlan {
+  const plan: VolumePlan = { title, brief: "" };
+  const brief = lines.filter((line) => {
+    const plain = normalizeMetaLine(line, /^本卷的?\s*/);
+    const count = COUNT_RE.exec(plain);
+    const phase = PHASE_RE.exec(plain);
+    const progress = CANON_PROGRESS_RE.exec(plain);
+    // The first usable value counts; a labelled line is no part of the direction either way.
+    if (count) plan.suggestedCount ??= Number(count[1]) || undefined;
+    else if (phase) plan.phase ??= asRhythmPhase(phase[1] ?? "");
+    else if (progress) plan.canonProgress ||= progress[1]?.trim() || undefined;
+    return !count && !phase && !progress;
+  });
+  return { ...plan, brief: brief.join("\n").trim() };
+}
+
+function isCount(value: number | undefined): value is number {
+  return value !== undefined && Number.isInteger(value) && value >= 1;
+}
+
+/** Volumes keep the counts they asked for; the others share what is left of the planned total. */
+export function distributeVolumeChapters(plans: readonly VolumePlan[], plannedTotal: number): number[] {
+  const given = plans.map((plan) => plan.suggestedCount).filter(isCount);
+  const open = plans.length - given.length;
+  if (!given.length) return evenSplit(plannedTotal, plans.length);
+  const left = plannedTotal - given.reduce((sum, count) => sum + count, 0);
+  const shares = evenSplit(Math.max(left, open), open).values();
+  return plans.map(({ suggestedCount }) => (isCount(suggestedCount) ? suggestedCount : (shares.next().value ?? 1)));
+}
+
+/** Parts of at least 1; the first ones take the remainder. */
+export function evenSplit(total: number, parts: number): number[] {
+  const count = Math.max(1, parts);
+  const base = Math.max(1, Math.floor(total / count));
+  const remainder = Math.max(0, total - base * count);
+  return Array.from({ length: count }, (_, position) => base + (position < remainder ? 1 : 0));
+}
+
+/** Tells the author when the volumes' own counts miss the planned total by more than a tenth. */
+export function volumeCountWarning(
+  plans: readonly VolumePlan[],
+  counts: readonly number[],
+  plannedTotal: number,
+): string | undefined {
+  const given = plans.filter((plan) => isCount(plan.suggestedCount)).length;
+  const total = counts.reduce((sum, count) => sum + count, 0);
+  if (!given || Math.abs(total - plannedTotal) * 10 <= plannedTotal) return undefined;
+  return given === plans.length
+    ? `卷规划自报的各卷章数合计 ${total} 章，与计划 ${plannedTotal} 章偏差超过 ±10%；将按自报章数展开，如需调整可在 diff 环节放弃后重生成。`
+    : `部分卷自报章数、其余已按剩余章数均分，展开合计 ${total} 章，与计划 ${plannedTotal} 章偏差超过 ±10%；如需调整可在 diff 环节放弃后重生成。`;
+}
+
+/** The caller numbers and places the chapters, and gives them ids of its own. */
+export function parseVolumeChapterList(volumeTitle: string, reply: string): OutlineChapter[] {
+  const text = stripCodeFence(reply);
+  const hasChapterHeadings = splitLines(text).some((line) => readHeading(line)?.level === 3);
+  const outline = parseOutline(hasChapterHeadings ? `## ${volumeTitle}\n\n${text}` : text);
+  // Among chapters of one heading level the model's own volume heading looks like one more, without a summary.
+  return outlineChapters(outline).filter(({ title, summary }) => summary || !VOLUME_NUMBER_RE.test(title));
+}

@@ -1,0 +1,175 @@
+/**
+ * A change of structure moves and rewrites many files, and the device may end the program between any two of them. So it
+ * is written down before the first one is touched, and whatever is found unfinished later is undone: by the commit that
+ * failed, when the book is opened, or before the next change.
+ *
+ * The record tells what was to happen, the files tell how far it came. Undoing looks at them step by step, so it can be
+ * repeated, and leaves alone what somebody changed since.
+ */
+import type { BookFolder } from "../../../src/platform/book/project.ts";
+import { type ProjectMeta, parseProjectMeta, serializeProjectMeta } from "../../../src/platform/book/project-meta.ts";
+import { bookPath, updateTextFile } from "../../../src/platform/book/text-files.ts";
+import { readTextForUpdate, readTextOrEmpty } from "../../../src/platform/file-store.ts";
+import { CHAPTERS_DIR, META_DIR, PROJECT_META_FILE, TRASH_DIR } from "../../../src/platform/project-layout.ts";
+import { childPath, joinPath } from "../../../src/platform/store-paths.ts";
+import { fnv1a32 } from "../../text/text-hash.ts";
+import { freeTrashName, isTemporaryChapterName, nameKey } from "./chapter-file-names.ts";
+import { findTemporaryNames } from "./structure-backup.ts";
+
+/** All paths are book-relative. */
+export interface FileMove {
+  from: string;
+  to: string;
+}
+
+export interface ReplacedText {
+  path: string;
+  /** Of the new text: any other one is not ours to take back. */
+  hash: number;
+  /** Copy of the old text; absent for a file that did not exist. */
+  saved?: string;
+}
+
+/** The members of "novel.json" that count written chapters. */
+export type Cursors = Pick<ProjectMeta, "canonSyncedThrough" | "driftCheckedThrough">;
+
+export interface UnfinishedRestructure {
+  /** In order: into the trash, to temporary names, to names that are free. */
+  clearing: FileMove[];
+  /** From the temporary names to the final ones, when all others are done. */
+  placing: FileMove[];
+  isPlacing: boolean;
+  chapters: ReplacedText[];
+  documents: ReplacedText[];
+  cursors: { old: Cursors; now: Cursors };
+}
+
+const RECORD_FILE = joinPath(META_DIR, "structure-unfinished.json");
+
+export async function recordRestructure(book: BookFolder, record: UnfinishedRestructure): Promise<void> {
+  await book.fs.writeFile(bookPath(book, RECORD_FILE), JSON.stringify(record));
+}
+
+/** From here on the change stands. */
+export async function forgetRestructure(book: BookFolder): Promise<void> {
+  await book.fs.delete(bookPath(book, RECORD_FILE));
+}
+
+/** Moves the files; a move never replaces one. */
+export async function moveChapterFiles(book: BookFolder, record: UnfinishedRestructure): Promise<void> {
+  for (const move of record.clearing) await moveFile(book, move);
+  if (!record.placing.length) return;
+  record.isPlacing = true;
+  await recordRestructure(book, record);
+  for (const move of record.placing) await moveFile(book, move);
+}
+
+async function moveFile(book: BookFolder, { from, to }: FileMove): Promise<void> {
+  if (await book.fs.exists(bookPath(book, to))) throw new Error(`「${to}」已存在`);
+  await book.fs.move(bookPath(book, from), bookPath(book, to));
+}
+
+/** Puts everything back that the record names and returns how many files are still not as they were. */
+export async function undoRestructure(book: BookFolder, record: UnfinishedRestructure): Promise<number> {
+  let failures = 0;
+  const undoAll = async <Step>(steps: readonly Step[], undo: (book: BookFolder, step: Step) => Promise<void>) => {
+    for (const step of steps.toReversed()) {
+      await undo(book, step).catch(() => {
+        failures += 1;
+      });
+    }
+  };
+  await undoAll(record.chapters, restoreText);
+  if (record.isPlacing) {
+    await undoAll(record.placing, undoMove);
+    // Should the program end here, the temporary names must not be looked for once more.
+    record.isPlacing = false;
+    await recordRestructure(book, record).catch(() => {});
+  }
+  await undoAll(record.clearing, undoMove);
+  await undoAll(record.documents, restoreText);
+  await undoAll([record.cursors], restoreCursors);
+  if (!failures) await forgetRestructure(book).catch(() => {});
+  return failures;
+}
+
+async function restoreText(book: BookFolder, { path, hash, saved }: ReplacedText): Promise<void> {
+  const target = bookPath(book, path);
+  if (saved) {
+    const old = await book.fs.readFile(bookPath(book, saved));
+    await updateTextFile(book.fs, target, (text) => (fnv1a32(text) === hash ? old : text));
+  } else if (fnv1a32(await readTextForUpdate(book.fs, target)) === hash) {
+    await book.fs.delete(target);
+  }
+}
+
+/** Only these two: others write to the same file. */
+async function restoreCursors(book: BookFolder, { old, now }: UnfinishedRestructure["cursors"]): Promise<void> {
+  if (sameCursors(old, now)) return;
+  await updateTextFile(book.fs, bookPath(book, PROJECT_META_FILE), (text) => {
+    const meta = parseProjectMeta(text);
+    return sameCursors(meta, now) ? serializeProjectMeta({ ...meta, ...old }) : text;
+  });
+}
+
+export function sameCursors(a: Cursors, b: Cursors): boolean {
+  return a.canonSyncedThrough === b.canonSyncedThrough && a.driftCheckedThrough === b.driftCheckedThrough;
+}
+
+async function undoMove(book: BookFolder, move: FileMove): Promise<void> {
+  const { fs } = book;
+  const from = bookPath(book, move.from);
+  const to = bookPath(book, move.to);
+  const isBack = await fs.exists(from);
+  const isThere = await fs.exists(to);
+  if (isBack && !isThere) return;
+  if (!isBack) await fs.move(to, from);
+  // Stores move by writing and deleting: a move that failed in between leaves two copies.
+  else if ((await fs.readFile(from)) === (await fs.readFile(to))) await fs.delete(to);
+  else throw new Error(`「${move.from}」已存在`);
+}
+
+/**
+ * Undoes a change of structure that was cut off. To be called when a book is opened, before anything of it is read.
+ * True when it found something to put back.
+ */
+export async function settleInterruptedRestructure(book: BookFolder): Promise<boolean> {
+  const record = parseRecord(await readTextOrEmpty(book.fs, bookPath(book, RECORD_FILE)));
+  if (record) await undoRestructure(book, record);
+  const isStranded = await putStrandedChaptersBack(book);
+  return record !== undefined || isStranded;
+}
+
+function parseRecord(text: string): UnfinishedRestructure | undefined {
+  try {
+    const record = JSON.parse(text) as UnfinishedRestructure;
+    const lists = [record.clearing, record.placing, record.chapters, record.documents];
+    return lists.every(Array.isArray) && record.cursors ? record : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** No listing shows a chapter under a temporary name, so none may stay there. */
+async function putStrandedChaptersBack(book: BookFolder): Promise<boolean> {
+  const chapters = bookPath(book, CHAPTERS_DIR);
+  const trash = joinPath(chapters, TRASH_DIR);
+  const namesIn = async (folder: string) => (await book.fs.readDir(folder).catch(() => [])).map(({ name }) => name);
+  const names = await namesIn(chapters);
+  const stranded = names.filter(isTemporaryChapterName);
+  if (!stranded.length) return false;
+  const oldNames = await findTemporaryNames(book);
+  const taken = new Set(names.map(nameKey));
+  const trashed = new Set((await namesIn(trash)).map(nameKey));
+  await book.fs.mkdir(trash);
+  for (const name of stranded) {
+    const oldName = oldNames.get(name);
+    const isFree = oldName !== undefined && !taken.has(nameKey(oldName));
+    const target = isFree
+      ? childPath(chapters, oldName)
+      : childPath(trash, freeTrashName(trashed, oldName ?? "未命名.md", "待认领"));
+    await book.fs.move(childPath(chapters, name), target);
+    if (isFree) taken.add(nameKey(oldName));
+  }
+  return true;
+}

@@ -1,0 +1,89 @@
+import { afterEach, expect, test } from "vitest";
+import { longBookFiles } from "../../../testing/long-book.ts";
+import { replaceChapterSummary } from "../outline/chapter-header.ts";
+import { chapterIndexList, findChapterBlock, parseOutlineBlocks } from "../outline/outline-blocks.ts";
+import { parseOutline } from "../outline/outline-document.ts";
+import { setBatchRunningProbe } from "./batch-probe.ts";
+import { prepareApplyOutline, prepareSaveOutline } from "./outline-commit.ts";
+import {
+  BOOK,
+  backupsIn,
+  bookFiles,
+  contentsOf,
+  type OpenTestBook,
+  openTestBook,
+  ROOT,
+  textsByChapter,
+} from "./test-book.ts";
+
+afterEach(() => setBatchRunningProbe(() => false));
+
+const applyOutline = ({ context, project }: OpenTestBook, text: string) =>
+  prepareApplyOutline(context, project, parseOutline(text));
+
+test("a revision that adds to an earlier volume leaves the later ones their texts", async () => {
+  const outline = BOOK["outline.md"].replace("### 第3章", "## 第二卷\n\n卷灵感：夜奔\n\n### 第3章");
+  const book = await openTestBook(bookFiles({ "outline.md": outline }), "继续");
+  const revised = "# 雨夜\n## 第一卷 起\n### 开端\n### 追兵\n### 新章\n## 第二卷\n### 翻墙 <!-- cid:cccccccc -->\n";
+  const prepared = await applyOutline(book, revised);
+  expect([prepared.baselineRaw, prepared.unmatchedVolumeNotes]).toEqual([outline, []]);
+  expect(await prepared.commit()).toMatchObject({ moved: [{ id: "cccccccc", newIndex: 4 }], droppedIds: [] });
+  expect(Object.values(textsByChapter(book.store))).toEqual(["正文一", "正文二", "", "正文三"]);
+  expect(book.read("outline.md")).toBe(prepared.finalRaw);
+  expect(book.project.outline.volumes[1]?.note?.inspiration).toBe("夜奔");
+});
+
+test("an old book's texts stay with their chapters between the comparison and the commit", async () => {
+  const unmarked = Object.entries(BOOK).map(([path, text]) => [path, text.replace(/ ?<!--.*-->\n?/g, "")]);
+  const book = await openTestBook(bookFiles(Object.fromEntries(unmarked)), "继续");
+  const prepared = await applyOutline(book, "# 雨夜\n## 卷\n### 开端\n### 夜探\n### 翻墙\n");
+  await prepared.commit();
+  expect(Object.values(textsByChapter(book.store)).map((text) => text.slice(0, 3))).toEqual([
+    "正文一",
+    "正文二",
+    "正文三",
+  ]);
+});
+
+test("declined, changed meanwhile or during a batch: nothing is written", async () => {
+  const book = await openTestBook(bookFiles(), undefined);
+  const before = contentsOf(book.store);
+  const prepared = await applyOutline(book, "# 雨夜\n## 卷\n### 新\n### 开端 <!-- cid:aaaaaaaa -->\n");
+  expect(await prepared.commit()).toBeUndefined();
+  setBatchRunningProbe(() => true);
+  await expect(prepared.commit()).rejects.toThrow("批量生成正在进行中，请先停止批量任务再应用新大纲。");
+  setBatchRunningProbe(() => false);
+  expect(contentsOf(book.store)).toEqual(before);
+  await book.store.writeFile(`${ROOT}/outline.md`, `${BOOK["outline.md"]}改`);
+  await expect(prepared.commit()).rejects.toThrow("大纲在确认期间被外部修改，请重新执行。");
+  expect(backupsIn(book.store)).toEqual([]);
+});
+
+test("blocks are saved only over the chapters that they were made from", async () => {
+  const book = await openTestBook(bookFiles());
+  const blocks = parseOutlineBlocks(BOOK["outline.md"]);
+  const expected = chapterIndexList(blocks).slice(1);
+  const save = prepareSaveOutline(book.context, book.project, blocks, expected);
+  await expect(save).rejects.toThrow("大纲在本次操作期间被外部修改，请重新执行。");
+});
+
+test("a new summary in a long book asks nothing, touches no chapter file and is quick", async () => {
+  const files = [...longBookFiles()].map(({ path, text }) => [`${ROOT}/${path}`, text]);
+  const book = await openTestBook(Object.fromEntries(files));
+  const save = async (summary: string) => {
+    const blocks = parseOutlineBlocks(book.read("outline.md") ?? "");
+    const block = findChapterBlock(blocks, { index: 1200, title: chapterIndexList(blocks)[1199]?.title ?? "" });
+    if (!block) throw new Error("no chapter");
+    block.body = replaceChapterSummary(block.body, summary);
+    const prepared = await prepareSaveOutline(book.context, book.project, blocks);
+    return prepared.commit();
+  };
+  await save("第一次");
+  const calls = book.store.calls.length;
+  const started = performance.now();
+  expect(await save("第二次")).toBeDefined();
+  expect(performance.now() - started).toBeLessThan(1000);
+  const touched = book.store.calls.slice(calls).filter(({ path }) => /chapters\/\d/.test(path));
+  expect(touched).toEqual([]);
+  expect(book.author.questions).toEqual([]);
+});

@@ -1,0 +1,144 @@
+/** Applies a new or edited outline to the book: prepared first, so that the author sees the text before it counts. */
+import type { Project } from "../../../src/platform/book/project.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { isChapterId, newChapterId } from "../outline/chapter-id.ts";
+import {
+  type ChapterListEntry,
+  chapterIndexList,
+  flattenChapterBlocks,
+  type OutlineBlocks,
+  parseOutlineBlocks,
+  serializeOutlineBlocks,
+  volumeBlockTitle,
+} from "../outline/outline-blocks.ts";
+import { serializeOutline } from "../outline/outline-document.ts";
+import { carryVolumeInspirations } from "../outline/outline-merge.ts";
+import { type Outline, outlineChapters } from "../outline/outline-model.ts";
+import { FLAT_OUTLINE_MESSAGE, settleChapterIds } from "../outline/structure-ops.ts";
+import { parseVolumeNote } from "../outline/volume-note.ts";
+import { refuseWhileBatchRuns } from "./batch-probe.ts";
+import { commitRestructure } from "./restructure-commit.ts";
+import { planRestructure } from "./restructure-plan.ts";
+import { readStructureSnapshot, type StructureSnapshot } from "./structure-snapshot.ts";
+import { type StructureSummary, summarizeRestructure } from "./structure-summary.ts";
+
+export interface PreparedOutline {
+  /** The outline text as read. */
+  baselineRaw: string;
+  /** The outline text that the commit will write. */
+  finalRaw: string;
+  /** Old volumes whose inspiration found no place in the new ones. */
+  unmatchedVolumeNotes: string[];
+  /** Gives nothing when the author declines the confirmation: then nothing was written. */
+  commit(): Promise<StructureSummary | undefined>;
+}
+
+/** For a newly generated outline. Sets ids and volume inspirations on it. */
+export async function prepareApplyOutline(
+  context: ProjectContext,
+  project: Project,
+  outline: Outline,
+): Promise<PreparedOutline> {
+  const snapshot = await readStructureSnapshot(project);
+  const current = parseOutlineBlocks(snapshot.outlineRaw);
+  let before: ChapterListEntry[] = [];
+  let unmatched: string[] = [];
+  if (!current.degraded) {
+    settleChapterIds(current);
+    before = chapterIndexList(current);
+    const oldVolumes = current.volumes.map((volume) => ({
+      title: volumeBlockTitle(volume),
+      note: parseVolumeNote(volume.intro),
+    }));
+    unmatched = carryVolumeInspirations(outline.volumes, oldVolumes).unmatched;
+  }
+  lendChapterIds(outlineChapters(outline), before);
+  return prepare(context, project, snapshot, before, serializeOutline(outline), unmatched, "应用新大纲");
+}
+
+/** For edited blocks. `expected` is the chapter list that the caller worked from, where that is some time ago. */
+export async function prepareSaveOutline(
+  context: ProjectContext,
+  project: Project,
+  blocks: OutlineBlocks,
+  expected?: readonly ChapterListEntry[],
+): Promise<PreparedOutline> {
+  const snapshot = await readStructureSnapshot(project);
+  const current = parseOutlineBlocks(snapshot.outlineRaw);
+  if (current.degraded) throw new Error(FLAT_OUTLINE_MESSAGE);
+  if (expected) {
+    const titles = chapterIndexList(current).map(({ title }) => title);
+    if (titles.length !== expected.length || titles.some((title, at) => title !== expected[at]?.title)) {
+      throw new Error("大纲在本次操作期间被外部修改，请重新执行。");
+    }
+  }
+  settleChapterIds(current);
+  const settled = chapterIndexList(current);
+  const before = expected ? withIds(expected, settled) : settled;
+  lendChapterIds(
+    flattenChapterBlocks(blocks).map(({ block }) => block),
+    before,
+  );
+  return prepare(context, project, snapshot, before, serializeOutlineBlocks(blocks), [], "保存大纲");
+}
+
+/** The caller's list, with the ids that its chapters without one are getting now. */
+function withIds(expected: readonly ChapterListEntry[], settled: readonly ChapterListEntry[]): ChapterListEntry[] {
+  const entries = expected.map((entry) => ({ ...entry }));
+  lendChapterIds(entries, settled);
+  return entries;
+}
+
+/**
+ * Gives an id of its own to every chapter that has none: that of the old chapter at the same position, unless another
+ * chapter carries it. Old texts find their chapters by these ids, so no two may share one.
+ */
+function lendChapterIds(chapters: readonly { id?: string }[], old: readonly ChapterListEntry[]): void {
+  const carried = new Set<string>();
+  const without = chapters.filter((chapter) => {
+    if (!isChapterId(chapter.id) || carried.has(chapter.id)) return true;
+    carried.add(chapter.id);
+    return false;
+  });
+  if (!without.length) return;
+  const used = new Set([...carried, ...old.map(({ id }) => id)]);
+  const isWithout = new Set(without);
+  for (const [position, chapter] of chapters.entries()) {
+    if (!isWithout.has(chapter)) continue;
+    const lent = old[position]?.id;
+    chapter.id = lent && !carried.has(lent) ? lent : newChapterId(used);
+    carried.add(chapter.id);
+    used.add(chapter.id);
+  }
+}
+
+/**
+ * The old chapter list is settled here once: chapters of old books get random ids, and a commit that drew others would
+ * part every text from its chapter.
+ */
+function prepare(
+  context: ProjectContext,
+  project: Project,
+  snapshot: StructureSnapshot,
+  before: readonly ChapterListEntry[],
+  finalRaw: string,
+  unmatchedVolumeNotes: string[],
+  action: string,
+): PreparedOutline {
+  const planOn = (current: StructureSnapshot) =>
+    planRestructure({ ...current, before, afterOutlineRaw: finalRaw, meta: project.meta, keepDroppedFiles: true });
+  // A plan that can't be made fails here, before the author looks at a comparison for nothing.
+  planOn(snapshot);
+  return {
+    baselineRaw: snapshot.outlineRaw,
+    finalRaw,
+    unmatchedVolumeNotes,
+    commit: async () => {
+      refuseWhileBatchRuns(action);
+      const current = await readStructureSnapshot(project);
+      if (current.outlineRaw !== snapshot.outlineRaw) throw new Error("大纲在确认期间被外部修改，请重新执行。");
+      const plan = planOn(current);
+      return (await commitRestructure(context, project, current, plan)) ? summarizeRestructure(plan) : undefined;
+    },
+  };
+}

@@ -1,0 +1,261 @@
+/** Carries out a planned change of structure: shown first, saved first, and undone when any step fails. */
+import { clearChapterCache, invalidateProjectChapter } from "../../../src/platform/book/chapter-cache.ts";
+import { saveChapterSnapshotSafe, snapshotKey } from "../../../src/platform/book/chapter-history.ts";
+import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
+import { readDocs } from "../../../src/platform/book/project-docs.ts";
+import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
+import { bookPath, writeProjectFile } from "../../../src/platform/book/text-files.ts";
+import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import { readTextOrEmpty } from "../../../src/platform/file-store.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import {
+  CHAPTERS_DIR,
+  ENTITIES_FILE,
+  FORESHADOWING_FILE,
+  OUTLINE_FILE,
+  PROJECT_META_FILE,
+  RECAP_FILE,
+  REVIEW_FILE,
+  TIMELINE_FILE,
+  TRASH_DIR,
+  VOLUME_SUMMARIES_FILE,
+} from "../../../src/platform/project-layout.ts";
+import { chapterIndexFromFileName, joinPath } from "../../../src/platform/store-paths.ts";
+import { fnv1a32 } from "../../text/text-hash.ts";
+import { parseKnowledgeLedger, renumberKnowledge } from "../knowledge/ledger.ts";
+import { knowledgeLedgerPath, updateKnowledgeLedger } from "../knowledge/ledger-file.ts";
+import { ledgerEditedSinceSnapshot, writeLedgerSnapshot } from "../ledgers/ledger-tracking-file.ts";
+import { parseRecap } from "../ledgers/recap.ts";
+import { readChapterIdMarker } from "../outline/chapter-id.ts";
+import { parseOutline } from "../outline/outline-document.ts";
+import { outlineChapters } from "../outline/outline-model.ts";
+import { renumberReviews } from "../review/review-issues.ts";
+import {
+  type FileMove,
+  forgetRestructure,
+  moveChapterFiles,
+  type ReplacedText,
+  recordRestructure,
+  sameCursors,
+  type UnfinishedRestructure,
+  undoRestructure,
+} from "./interrupted-restructure.ts";
+import type { PlannedWrite, RestructurePlan } from "./restructure-plan.ts";
+import { confirmRestructure, describeOrphanFiles } from "./restructure-question.ts";
+import { backupName, createStructureBackup, deleteBackup, pruneStructureBackups } from "./structure-backup.ts";
+import type { StructureSnapshot } from "./structure-snapshot.ts";
+
+/** Copied before every change, whether it touches them or not. */
+const ALWAYS_SAVED = [
+  OUTLINE_FILE,
+  RECAP_FILE,
+  VOLUME_SUMMARIES_FILE,
+  FORESHADOWING_FILE,
+  ENTITIES_FILE,
+  PROJECT_META_FILE,
+];
+const KNOWLEDGE_FILE = knowledgeLedgerPath("");
+
+/** A document of the book that gets a new text; the path is book-relative. */
+interface DocumentChange {
+  path: string;
+  text: string;
+}
+
+/** False when the author declined; then nothing was touched. */
+export async function commitRestructure(
+  context: ProjectContext,
+  project: Project,
+  snapshot: StructureSnapshot,
+  plan: RestructurePlan,
+): Promise<boolean> {
+  const { notify } = context.adapter;
+  const documents = changedDocuments(snapshot, plan);
+  const moved = plan.renames.length + plan.trash.length > 0;
+  const cursors = planCursors(plan);
+  const isAsked = moved || plan.writes.length > 0 || !sameCursors(cursors.old, cursors.now) || documents.some(isLedger);
+  if (isAsked && !(await confirmRestructure(context, plan))) return false;
+
+  const ledger = documents.find(({ path }) => path === FORESHADOWING_FILE);
+  const isHandEdited = ledger && (await ledgerEditedSinceSnapshot(project, snapshot.foreshadowRaw));
+  await carryOut(project, snapshot, plan, documents);
+
+  refreshProject(project, snapshot, plan, documents);
+  if (moved) clearChapterCache(project);
+  // The ledger's new numbers are the program's doing; an edit by the author has to stay visible.
+  if (ledger && !isHandEdited) await writeLedgerSnapshot(project, { ledgerText: ledger.text });
+  await pruneStructureBackups(project);
+  notifyProjectChanged();
+  if (!isAsked) {
+    for (const warning of plan.warnings) notify.warn(warning);
+    if (plan.orphanFiles.length) notify.info(describeOrphanFiles(plan.orphanFiles));
+  }
+  return true;
+}
+
+/** Reviews and knowledge boundaries follow their chapters without a question. */
+function isLedger({ path }: DocumentChange): boolean {
+  return [RECAP_FILE, FORESHADOWING_FILE, ENTITIES_FILE, TIMELINE_FILE].includes(path);
+}
+
+function planCursors({ cursor, driftCursor }: RestructurePlan): UnfinishedRestructure["cursors"] {
+  return {
+    old: { canonSyncedThrough: cursor.from, driftCheckedThrough: driftCursor.from },
+    now: { canonSyncedThrough: cursor.to, driftCheckedThrough: driftCursor.to },
+  };
+}
+
+/** In the order in which they are written. */
+function changedDocuments(snapshot: StructureSnapshot, plan: RestructurePlan): DocumentChange[] {
+  const { renumbering } = plan;
+  const isRenumbered = [...renumbering].some(([old, now]) => old !== now);
+  const documents: [path: string, old: string, text: string | undefined][] = [
+    [OUTLINE_FILE, snapshot.outlineRaw, plan.outlineRaw],
+    [RECAP_FILE, snapshot.recapRaw, plan.recapRaw],
+    [FORESHADOWING_FILE, snapshot.foreshadowRaw, plan.foreshadowRaw],
+    [ENTITIES_FILE, snapshot.entitiesRaw, plan.entitiesRaw],
+    [TIMELINE_FILE, snapshot.timelineRaw, plan.timelineRaw],
+  ];
+  if (isRenumbered && snapshot.reviewRaw) {
+    const chapters = outlineChapters(parseOutline(plan.outlineRaw));
+    documents.push([REVIEW_FILE, snapshot.reviewRaw, renumberReviews(snapshot.reviewRaw, renumbering, chapters)]);
+  }
+  const knowledge = isRenumbered ? parseKnowledgeLedger(snapshot.knowledgeRaw) : null;
+  if (knowledge) {
+    const text = JSON.stringify(renumberKnowledge(knowledge, renumbering));
+    documents.push([KNOWLEDGE_FILE, snapshot.knowledgeRaw, text]);
+  }
+  return documents.flatMap(([path, old, text]) => (text === undefined || text === old ? [] : [{ path, text }]));
+}
+
+async function carryOut(
+  project: Project,
+  snapshot: StructureSnapshot,
+  plan: RestructurePlan,
+  documents: readonly DocumentChange[],
+): Promise<void> {
+  const moves = [...plan.renames, ...plan.trash].map(({ from }) => chapterPath(from));
+  const oldPaths = new Map(plan.renames.map(({ from, to }) => [to, from]));
+  const sources = plan.writes.map(({ fileName }) => oldPaths.get(fileName) ?? fileName);
+  const rewritten = sources.filter((name) => snapshot.chapterPaths.has(name)).map(chapterPath);
+  const saved = new Set([...ALWAYS_SAVED, ...documents.map(({ path }) => path), ...moves, ...rewritten]);
+  const backup = await createStructureBackup(project, saved, plan);
+  const backupPath = joinPath(project.root, backup);
+  const cursors = planCursors(plan);
+
+  const replaced = (path: string, text: string, source: string): ReplacedText => ({
+    path,
+    hash: fnv1a32(text),
+    ...(saved.has(source) && { saved: joinPath(backup, backupName(source)) }),
+  });
+  const record: UnfinishedRestructure = {
+    ...planMoves(plan),
+    isPlacing: false,
+    chapters: plan.writes.map(({ fileName, content }, at) =>
+      replaced(chapterPath(fileName), content, chapterPath(sources[at] ?? fileName)),
+    ),
+    documents: documents.map(({ path, text }) => replaced(path, text, path)),
+    cursors,
+  };
+  try {
+    await recordRestructure(project, record);
+  } catch (error) {
+    await deleteBackup(project, backup);
+    throw error;
+  }
+
+  const undo = async () => {
+    const left = await undoRestructure(project, record);
+    project.meta = { ...project.meta, ...cursors.old };
+    clearChapterCache(project);
+    return left && `但有 ${left} 个文件未能还原。备份保留在 ${backupPath}`;
+  };
+  try {
+    if (plan.trash.length) await project.fs.mkdir(bookPath(project, chapterPath(TRASH_DIR)));
+    await moveChapterFiles(project, record);
+  } catch (error) {
+    const left = await undo();
+    if (left) throw new Error(`文件改名失败（${reasonOf(error)}），本次调整已取消，${left}`, { cause: error });
+    await deleteBackup(project, backup);
+    throw new Error(`文件改名失败（可能有文件被占用），本次调整已取消并还原：${reasonOf(error)}`, { cause: error });
+  }
+  try {
+    for (const write of plan.writes) await writeChapter(project, write);
+    for (const document of documents) await writeDocument(project, plan, document);
+    if (!sameCursors(cursors.old, cursors.now)) await saveProjectMeta(project, { ...project.meta, ...cursors.now });
+    await forgetRestructure(project);
+  } catch (error) {
+    const left = await undo();
+    throw new Error(
+      left
+        ? `写入联动文件失败（${reasonOf(error)}），${left}`
+        : `写入联动文件失败，已回滚到调整前状态：${reasonOf(error)}。备份保留在 ${backupPath}`,
+      { cause: error },
+    );
+  }
+}
+
+function reasonOf(error: unknown): string {
+  return (error instanceof Error && error.message) || "未知错误";
+}
+
+function chapterPath(fileName: string): string {
+  return joinPath(CHAPTERS_DIR, fileName);
+}
+
+function planMoves({ trash, renames }: RestructurePlan): Pick<UnfinishedRestructure, "clearing" | "placing"> {
+  const move = (from: string, to: string): FileMove => ({ from: chapterPath(from), to: chapterPath(to) });
+  const detours = renames.flatMap(({ from, to, tmp }) => (tmp ? [{ from, to, tmp }] : []));
+  return {
+    clearing: [
+      ...trash.map(({ from, to }) => move(from, joinPath(TRASH_DIR, to))),
+      ...detours.map(({ from, tmp }) => move(from, tmp)),
+      ...renames.filter(({ tmp }) => !tmp).map(({ from, to }) => move(from, to)),
+    ],
+    placing: detours.map(({ tmp, to }) => move(tmp, to)),
+  };
+}
+
+/** The old text stays as a version of the chapter. */
+async function writeChapter(book: BookFolder, { fileName, content }: PlannedWrite): Promise<void> {
+  const path = bookPath(book, chapterPath(fileName));
+  const raw = await readTextOrEmpty(book.fs, path);
+  const id = (readChapterIdMarker(raw) ?? readChapterIdMarker(content))?.id ?? "";
+  const key = snapshotKey(id, chapterIndexFromFileName(fileName) ?? 0);
+  await saveChapterSnapshotSafe(book.fs, book.root, { key, raw, reason: "structure" });
+  try {
+    await book.fs.writeFile(path, content);
+  } finally {
+    invalidateProjectChapter(book, path);
+  }
+}
+
+async function writeDocument(
+  book: BookFolder,
+  { renumbering }: RestructurePlan,
+  { path, text }: DocumentChange,
+): Promise<void> {
+  if (path !== KNOWLEDGE_FILE) await writeProjectFile(book, path, text);
+  // Other tasks add to this file: it is changed in its turn.
+  else await updateKnowledgeLedger(book.fs, book.root, (ledger) => renumberKnowledge(ledger, renumbering));
+}
+
+/** Everybody holds the same record of the open book, so it is brought up to date and stays the one. */
+function refreshProject(
+  project: Project,
+  snapshot: StructureSnapshot,
+  plan: RestructurePlan,
+  documents: readonly DocumentChange[],
+): void {
+  const review = documents.find(({ path }) => path === REVIEW_FILE)?.text ?? snapshot.reviewRaw;
+  const texts = {
+    outline: plan.outlineRaw,
+    foreshadowing: plan.foreshadowRaw ?? snapshot.foreshadowRaw,
+    entities: plan.entitiesRaw ?? snapshot.entitiesRaw,
+    timeline: plan.timelineRaw ?? snapshot.timelineRaw,
+    review,
+  };
+  Object.assign(project.rawDocs, texts);
+  Object.assign(project, readDocs(texts));
+  project.recap = parseRecap(plan.recapRaw ?? snapshot.recapRaw);
+}

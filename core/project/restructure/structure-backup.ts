@@ -1,0 +1,106 @@
+/** Before a change of structure touches anything, the files it changes are copied into a folder of its own. */
+import type { BookFolder } from "../../../src/platform/book/project.ts";
+import { bookPath } from "../../../src/platform/book/text-files.ts";
+import { isMissingFileError } from "../../../src/platform/file-store.ts";
+import { META_DIR } from "../../../src/platform/project-layout.ts";
+import { joinPath } from "../../../src/platform/store-paths.ts";
+import { compactTimestamp } from "../../text/dates.ts";
+import type { FileRename, RestructurePlan, TrashMove } from "./restructure-plan.ts";
+
+export const STRUCTURE_BACKUP_PREFIX = "structure-backup-";
+export const STRUCTURE_BACKUPS_KEPT = 5;
+const JOURNAL_FILE = "journal.json";
+
+interface StructureJournal {
+  /** ISO date-time. */
+  ts: string;
+  renames: FileRename[];
+  trash: TrashMove[];
+  /** Names in "chapters/". */
+  writes: string[];
+  droppedIds: string[];
+}
+
+/** The name that a book-relative path has in a backup folder. */
+export function backupName(path: string): string {
+  return path.replace(/[\\/]/g, "__");
+}
+
+/**
+ * Copies the files, one at a time, and notes down what is about to happen. Missing files are skipped; any other failure
+ * ends it and leaves no folder. Returns the book-relative path of the folder.
+ */
+export async function createStructureBackup(
+  book: BookFolder,
+  paths: Iterable<string>,
+  plan: RestructurePlan,
+): Promise<string> {
+  const { fs } = book;
+  let time = Date.now();
+  const folderAt = (at: number) => joinPath(META_DIR, STRUCTURE_BACKUP_PREFIX + compactTimestamp(at));
+  while (await fs.exists(bookPath(book, folderAt(time)))) time += 1;
+  const folder = folderAt(time);
+  const journal: StructureJournal = {
+    ts: new Date(time).toISOString(),
+    renames: plan.renames,
+    trash: plan.trash,
+    writes: plan.writes.map(({ fileName }) => fileName),
+    droppedIds: plan.droppedIds,
+  };
+  try {
+    for (const path of paths) {
+      const text = await readExisting(book, path);
+      if (text !== undefined) await fs.writeFile(bookPath(book, joinPath(folder, backupName(path))), text);
+    }
+    await fs.writeFile(bookPath(book, joinPath(folder, JOURNAL_FILE)), `${JSON.stringify(journal, null, 2)}\n`);
+  } catch (error) {
+    await deleteBackup(book, folder);
+    throw error;
+  }
+  return folder;
+}
+
+async function readExisting(book: BookFolder, path: string): Promise<string | undefined> {
+  try {
+    return await book.fs.readFile(bookPath(book, path));
+  } catch (error) {
+    if (isMissingFileError(error)) return undefined;
+    throw error;
+  }
+}
+
+/** A folder that can't be deleted now goes with the next pruning. */
+export async function deleteBackup(book: BookFolder, folder: string): Promise<void> {
+  await book.fs.delete(bookPath(book, folder)).catch(() => {});
+}
+
+/** Book-relative paths, newest first; none when they can't be listed. */
+async function listStructureBackups(book: BookFolder): Promise<string[]> {
+  const entries = await book.fs.readDir(bookPath(book, META_DIR)).catch(() => []);
+  return entries
+    .filter(({ name, isDirectory }) => isDirectory && name.startsWith(STRUCTURE_BACKUP_PREFIX))
+    .map(({ name }) => joinPath(META_DIR, name))
+    .sort()
+    .reverse();
+}
+
+export async function pruneStructureBackups(book: BookFolder): Promise<void> {
+  for (const folder of (await listStructureBackups(book)).slice(STRUCTURE_BACKUPS_KEPT)) {
+    await deleteBackup(book, folder);
+  }
+}
+
+/** The name that a chapter file had before it got a temporary one, by the newest journal that knows. */
+export async function findTemporaryNames(book: BookFolder): Promise<Map<string, string>> {
+  const names = new Map<string, string>();
+  for (const folder of await listStructureBackups(book)) {
+    try {
+      const text = await book.fs.readFile(bookPath(book, joinPath(folder, JOURNAL_FILE)));
+      const { renames } = JSON.parse(text) as StructureJournal;
+      for (const { from, tmp } of renames) if (tmp && !names.has(tmp)) names.set(tmp, from);
+    } catch {
+      // An older journal may still know.
+    }
+  }
+  return names;
+}

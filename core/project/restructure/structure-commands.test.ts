@@ -1,0 +1,237 @@
+import { afterEach, expect, test } from "vitest";
+import { isTaskLockHeld } from "../../ai/task-lock.ts";
+import type { StructureOp } from "../outline/structure-ops.ts";
+import { setBatchRunningProbe } from "./batch-probe.ts";
+import { applyStructureOp, saveVolumeInspiration } from "./structure-commands.ts";
+import {
+  BOOK,
+  backupsIn,
+  bookFiles,
+  contentsOf,
+  type OpenTestBook,
+  openTestBook,
+  textsByChapter,
+} from "./test-book.ts";
+
+const apply = ({ context, project }: OpenTestBook, op: StructureOp) => applyStructureOp(context, project, op);
+const insertFirst = (title = "楔子"): StructureOp => ({ kind: "insert", volumeIndex: 0, beforeId: "aaaaaaaa", title });
+
+afterEach(() => {
+  setBatchRunningProbe(() => false);
+  expect(isTaskLockHeld()).toBe(false);
+});
+
+test("a chapter in front moves every text, ledger entry and cursor along", async () => {
+  const book = await openTestBook(bookFiles(), "继续");
+  const summary = await apply(book, insertFirst());
+  const { author, project, read } = book;
+  expect(author.questions.map(({ text }) => text)).toEqual([
+    [
+      "本次调整将：",
+      "重命名 3 个章节文件（按新序位与标题对齐）。",
+      "前情提要：2 条重编号。",
+      "伏笔台账：1 处章号重定向。",
+      "设定回流游标：3 → 0（新序位下连续已写章节的最长前缀）。",
+    ].join("\n"),
+  ]);
+  expect(contentsOf(book.store)).toMatchObject({
+    "chapters/002-开端.md": BOOK["chapters/001-开端.md"],
+    "chapters/003-追兵.md": BOOK["chapters/002-追兵.md"],
+    "chapters/004-翻墙.md": BOOK["chapters/003-翻墙.md"],
+    "recap.md": "# 前情提要\n\n## 第2章 开端 ★★\n\n进城。\n\n## 第4章 翻墙 ★★★\n\n出城。\n",
+    "foreshadowing.md": "## 伏笔：玉佩\n- 状态：埋设\n- 埋设章：4\n",
+    "novel.json": expect.stringContaining('"canonSyncedThrough": 0'),
+  });
+  expect(Object.keys(contentsOf(book.store)).filter((path) => path.startsWith("chapters/"))).toHaveLength(3);
+  expect(summary).toMatchObject({
+    moved: [{ id: "aaaaaaaa", oldIndex: 1, newIndex: 2 }, { newIndex: 3 }, { newIndex: 4 }],
+    inserted: [{ index: 1 }],
+    cursor: { from: 3, to: 0 },
+  });
+  // Everybody works on this record: it must say what the files say.
+  expect(project.outline.volumes[0]?.chapters.map(({ title }) => title)).toEqual(["楔子", "开端", "追兵", "翻墙"]);
+  expect([project.recap[1]?.index, project.foreshadow[0]?.plantedAt, project.meta.canonSyncedThrough]).toEqual([
+    4, 4, 0,
+  ]);
+  expect(project.rawDocs.outline).toBe(read("outline.md"));
+});
+
+test("reviews, timeline and knowledge boundaries follow their chapters", async () => {
+  const knowledge = {
+    v: 1,
+    chapters: { 3: { known: [{ person: "林舟", fact: "密道", keywords: ["密道"] }], unknown: [] } },
+  };
+  const book = await openTestBook(
+    bookFiles({
+      "timeline.md": "## 进城\n- 章：1\n## 出城\n- 章：第3章\n",
+      "review.md": "# 章节审稿\n\n## 第3章 翻墙\n<!-- cid:cccccccc -->\n\n### 太快\n",
+      ".novel/knowledge.json": JSON.stringify(knowledge),
+    }),
+    "继续",
+  );
+  await apply(book, insertFirst());
+  expect(book.author.questions[0]?.text).toContain("\n时间线：2 处章号重定向。");
+  expect(book.read("timeline.md")).toBe("## 进城\n- 章：2\n## 出城\n- 章：第4章\n");
+  expect(book.project.review[0]?.index).toBe(4);
+  expect(Object.keys(JSON.parse(book.read(".novel/knowledge.json") ?? "").chapters)).toEqual(["4"]);
+});
+
+test("a merge joins texts, recaps and references, whatever the file was called", async () => {
+  const files = bookFiles({
+    "chapters/002-追兵.md": undefined,
+    "chapters/002-旧名.md": "<!-- cid:bbbbbbbb -->\n　　正文二\n\n",
+  });
+  const book = await openTestBook(files, "继续", "继续");
+  await apply(book, { kind: "merge", id: "bbbbbbbb" });
+  expect(contentsOf(book.store)).toMatchObject({
+    "chapters/002-追兵.md": "<!-- cid:bbbbbbbb -->\n　　正文二\n\n正文三",
+    "chapters/trash/003-翻墙.md": BOOK["chapters/003-翻墙.md"],
+    "recap.md": "# 前情提要\n\n## 第1章 开端 ★★\n\n进城。\n\n## 第2章 追兵\n\n出城。\n",
+    "foreshadowing.md": expect.stringContaining("- 埋设章：2\n"),
+    "novel.json": expect.stringContaining('"canonSyncedThrough": 2'),
+  });
+  expect(book.read("chapters/002-旧名.md")).toBeUndefined();
+  // A second file with the same id would refuse every change from now on.
+  await apply(book, insertFirst());
+  expect(Object.values(textsByChapter(book.store))).toEqual(["", "正文一", "正文二\n\n正文三"]);
+});
+
+test("a removed chapter's text goes to the trash after two questions", async () => {
+  const warning = "这一章已有正文。删除后正文文件会移入 chapters/trash/ 可恢复，但不会直接删除。确定继续？";
+  const remove: StructureOp = { kind: "remove", id: "cccccccc" };
+  const book = await openTestBook(bookFiles({ "chapters/trash/003-翻墙.md": "更早的正文" }));
+  const before = book.store.snapshot();
+  book.author.expect(undefined);
+  expect(await apply(book, remove)).toBeUndefined();
+  book.author.expect("移入回收目录并删除卡片", undefined);
+  expect(await apply(book, remove)).toBeUndefined();
+  expect(book.store.snapshot()).toEqual(before);
+
+  book.author.expect("移入回收目录并删除卡片", "继续");
+  expect(await apply(book, remove)).toMatchObject({ droppedIds: ["cccccccc"] });
+  expect(book.author.questions.slice(-2).map(({ text }) => text)).toEqual([
+    warning,
+    [
+      "本次调整将：",
+      "删除第3章《翻墙》：文件移入 chapters/trash/003-翻墙-cccccccc.md（可恢复，不会直接删除）。",
+      "前情提要：0 条重编号，1 条移除。",
+      "伏笔台账：0 处章号重定向，1 处因章节删除置空。",
+      "设定回流游标：3 → 2（新序位下连续已写章节的最长前缀）。",
+      " ",
+      "需要你留意：",
+      "- 伏笔 「玉佩」 的章号引用已置空，将退出自动注入，请人工确认台账。",
+    ].join("\n"),
+  ]);
+  expect(contentsOf(book.store)).toMatchObject({
+    "foreshadowing.md": "## 伏笔：玉佩\n- 状态：埋设\n- 埋设章：\n",
+    "chapters/trash/003-翻墙.md": "更早的正文",
+    "chapters/trash/003-翻墙-cccccccc.md": BOOK["chapters/003-翻墙.md"],
+  });
+});
+
+test("chapters with one title keep their texts when both move", async () => {
+  const files = bookFiles({
+    "outline.md": BOOK["outline.md"].replace(/开端|追兵/g, "夜"),
+    "chapters/001-开端.md": undefined,
+    "chapters/002-追兵.md": undefined,
+    "chapters/001-夜.md": BOOK["chapters/001-开端.md"],
+    "chapters/002-夜.md": BOOK["chapters/002-追兵.md"],
+  });
+  const book = await openTestBook(files, "继续");
+  await apply(book, insertFirst());
+  expect([book.read("chapters/002-夜.md"), book.read("chapters/003-夜.md")]).toEqual([
+    BOOK["chapters/001-开端.md"],
+    BOOK["chapters/002-追兵.md"],
+  ]);
+  const journal = JSON.parse(book.read(`.novel/${backupsIn(book.store)[0]}/journal.json`) ?? "");
+  expect(journal.renames[0]).toEqual({ from: "001-夜.md", to: "002-夜.md", tmp: ".sid-tmp-1.md" });
+});
+
+test("a rename changes one line of the outline, byte for byte", async () => {
+  const outline = `\uFEFF${BOOK["outline.md"].replace("\n\n", "\n> 作者按\n\n").trimEnd().replaceAll("\n", "\r\n")}`;
+  const book = await openTestBook(bookFiles({ "outline.md": outline }), "继续");
+  await apply(book, { kind: "rename", id: "bbbbbbbb", title: " 夜探 " });
+  expect(book.read("outline.md")).toBe(outline.replace("追兵", "夜探"));
+  expect(book.read("chapters/002-夜探.md")).toBe(BOOK["chapters/002-追兵.md"]);
+});
+
+test("what a copied chapter block brings along does not take the original's text", async () => {
+  const copied = "### 第4章 开端 <!-- cid:aaaaaaaa -->\n";
+  const book = await openTestBook(bookFiles({ "outline.md": BOOK["outline.md"] + copied }), "继续");
+  await apply(book, insertFirst());
+  expect(Object.values(textsByChapter(book.store))).toEqual(["", "正文一", "正文二", "正文三", ""]);
+});
+
+test.each<[string, StructureOp, string]>([
+  ["a flat outline", { kind: "addVolume", title: "尾卷" }, "大纲缺少三级章节结构（只有卷级 ## 标题），请先在源文件里"],
+  ["the last chapter", { kind: "merge", id: "cccccccc" }, "这已经是最后一章，没有下一章可合并。"],
+])("refused without a trace: %s", async (name, op, message) => {
+  const outline = name === "a flat outline" ? "# 雨夜\n## 甲\n## 乙\n" : BOOK["outline.md"];
+  const book = await openTestBook(bookFiles({ "outline.md": outline }));
+  const before = book.store.snapshot();
+  await expect(apply(book, op)).rejects.toThrow(message);
+  expect(book.store.snapshot()).toEqual(before);
+});
+
+test("nothing moves while a batch writes", async () => {
+  const book = await openTestBook(bookFiles());
+  setBatchRunningProbe(() => true);
+  await expect(apply(book, insertFirst())).rejects.toThrow("批量生成正在进行中，请先停止批量任务再调整结构。");
+});
+
+test.each([
+  ["a chapter", "chapters/002-追兵.md", "读取章节目录失败（chapters/）："],
+  ["the recaps", "recap.md", "存储故障"],
+  ["the chapter folder", "chapters", "读取章节目录失败（chapters/）："],
+])("what can't be read is not taken for empty: %s", async (_, path, message) => {
+  const book = await openTestBook(bookFiles());
+  const before = book.store.snapshot();
+  book.store.beforeCall = (call) => {
+    if (`${call.path},`.includes(`${path},`)) throw new Error("存储故障");
+  };
+  await expect(apply(book, insertFirst())).rejects.toThrow(message);
+  expect(book.store.snapshot()).toEqual(before);
+});
+
+test("the five newest backups stay, and a change that changes nothing makes none", async () => {
+  const book = await openTestBook(bookFiles(), ...Array(6).fill("继续"));
+  const seen = new Set<string>();
+  for (const title of ["一", "二", "三", "四", "五", "六"]) {
+    await apply(book, { kind: "rename", id: "aaaaaaaa", title });
+    for (const name of backupsIn(book.store)) seen.add(name);
+  }
+  expect(seen.size).toBe(6);
+  expect(backupsIn(book.store)).toEqual([...seen].sort().slice(1));
+  await apply(book, { kind: "ensureIds" });
+  expect(book.notices).toEqual([{ level: "info", text: "结构没有变化。" }]);
+  expect(backupsIn(book.store)).toHaveLength(5);
+});
+
+test("an old book gets its markers when the author agrees, and not otherwise", async () => {
+  const plain = (path: keyof typeof BOOK) => BOOK[path].replace(/^<!--.*\n/, "");
+  const files = bookFiles({
+    "novel.json": "{}",
+    "outline.md": BOOK["outline.md"].replace(/ <!--.*-->/g, ""),
+    "chapters/001-开端.md": plain("chapters/001-开端.md"),
+    "chapters/002-追兵.md": plain("chapters/002-追兵.md"),
+    "chapters/003-翻墙.md": undefined,
+  });
+  const book = await openTestBook(files, undefined, "继续");
+  const before = book.store.snapshot();
+  const save = () => saveVolumeInspiration(book.context, book.project, 0, { inspiration: "黄金三章" }, "第一卷 起");
+  await expect(save()).rejects.toThrow("已取消，卷灵感没有写入。");
+  expect(book.store.snapshot()).toEqual(before);
+  expect(book.notices).toEqual([]);
+  expect(book.author.questions[0]?.text).toContain("\n给 2 个旧章节文件补写章节标记（正文不变）。");
+  await save();
+  expect(book.project.outline.volumes[0]?.note?.inspiration).toBe("黄金三章");
+  expect(Object.values(textsByChapter(book.store))).toEqual(["正文一", "正文二", ""]);
+});
+
+test("an inspiration finds the volume that the author saw", async () => {
+  const book = await openTestBook(bookFiles({ "outline.md": "# 雨夜\n### 第1章 开端 <!-- cid:aaaaaaaa -->\n" }));
+  const save = (index: number, title: string) =>
+    saveVolumeInspiration(book.context, book.project, index, { inspiration: "黄金三章" }, title);
+  await expect(save(0, "正文")).rejects.toThrow("这个卷没有卷标题");
+  await expect(save(1, "第二卷")).rejects.toThrow("大纲在打开弹窗期间被修改，卷已错位；请刷新工作台后重试。");
+});

@@ -1,0 +1,97 @@
+/** The author's own changes of structure, from the outline board. */
+import type { Project } from "../../../src/platform/book/project.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { withTaskLock } from "../../ai/task-lock.ts";
+import {
+  chapterIndexList,
+  parseOutlineBlocks,
+  serializeOutlineBlocks,
+  volumeBlockTitle,
+} from "../outline/outline-blocks.ts";
+import type { VolumeNote } from "../outline/outline-model.ts";
+import {
+  applyOutlineOp,
+  FLAT_OUTLINE_MESSAGE,
+  LAST_CHAPTER_MESSAGE,
+  normalizeStructureOpTitles,
+  type StructureOp,
+  settleChapterIds,
+  setVolumeNote,
+} from "../outline/structure-ops.ts";
+import { refuseWhileBatchRuns } from "./batch-probe.ts";
+import { prepareSaveOutline } from "./outline-commit.ts";
+import { commitRestructure } from "./restructure-commit.ts";
+import { planRestructure, type RestructurePlan } from "./restructure-plan.ts";
+import { readStructureSnapshot, type StructureSnapshot } from "./structure-snapshot.ts";
+import { type StructureSummary, summarizeRestructure } from "./structure-summary.ts";
+
+/** Nothing when there was nothing to change or the author declined. */
+export function applyStructureOp(
+  context: ProjectContext,
+  project: Project,
+  op: StructureOp,
+): Promise<StructureSummary | undefined> {
+  return withTaskLock("结构调整", async () => {
+    refuseWhileBatchRuns("调整结构");
+    normalizeStructureOpTitles(op);
+    const snapshot = await readStructureSnapshot(project);
+    const blocks = parseOutlineBlocks(snapshot.outlineRaw);
+    if (blocks.degraded) throw new Error(FLAT_OUTLINE_MESSAGE);
+    settleChapterIds(blocks);
+    const before = chapterIndexList(blocks);
+    const merges = op.kind === "merge" ? [{ survivorId: op.id, removedId: idAfter(before, op.id) }] : [];
+    applyOutlineOp(blocks, op);
+    const afterOutlineRaw = serializeOutlineBlocks(blocks);
+    const plan = planRestructure({ ...snapshot, before, afterOutlineRaw, meta: project.meta, merges });
+    if (afterOutlineRaw === snapshot.outlineRaw && !plan.renames.length && !plan.trash.length && !plan.writes.length) {
+      context.adapter.notify.info("结构没有变化。");
+      return undefined;
+    }
+    if (op.kind === "remove" && !(await confirmRemoval(context, snapshot, plan))) return undefined;
+    return (await commitRestructure(context, project, snapshot, plan)) ? summarizeRestructure(plan) : undefined;
+  });
+}
+
+function idAfter(chapters: readonly { id: string }[], id: string): string {
+  const at = chapters.findIndex((chapter) => chapter.id === id);
+  const next = at < 0 ? undefined : chapters[at + 1];
+  if (!next) throw new Error(LAST_CHAPTER_MESSAGE);
+  return next.id;
+}
+
+/** Only a chapter that has a text is worth the question. */
+async function confirmRemoval(
+  { adapter }: ProjectContext,
+  { chapters }: StructureSnapshot,
+  { trash }: RestructurePlan,
+): Promise<boolean> {
+  const removed = trash.find(({ reason }) => reason === "delete")?.from;
+  if (!chapters.find(({ fileName }) => fileName === removed)?.body.trim()) return true;
+  const choice = "移入回收目录并删除卡片";
+  const message = "这一章已有正文。删除后正文文件会移入 chapters/trash/ 可恢复，但不会直接删除。确定继续？";
+  return (await adapter.interaction.confirm(message, [choice], { modal: true, level: "warn" })) === choice;
+}
+
+/** `expectedTitle` is the volume as the author saw it; "" leaves it untested. */
+export function saveVolumeInspiration(
+  context: ProjectContext,
+  project: Project,
+  volumeIndex: number,
+  patch: Partial<VolumeNote>,
+  expectedTitle: string,
+): Promise<void> {
+  return withTaskLock("保存卷灵感", async () => {
+    refuseWhileBatchRuns("保存卷灵感");
+    const { outlineRaw } = await readStructureSnapshot(project);
+    const blocks = parseOutlineBlocks(outlineRaw);
+    const volume = blocks.volumes[volumeIndex];
+    // A volume of chapters that stand before any heading has no title of its own to compare.
+    const isSame = volume?.heading === "" || volumeBlockTitle(volume) === expectedTitle.trim();
+    if (expectedTitle.trim() && !isSame) {
+      throw new Error("大纲在打开弹窗期间被修改，卷已错位；请刷新工作台后重试。");
+    }
+    setVolumeNote(blocks, volumeIndex, patch);
+    const prepared = await prepareSaveOutline(context, project, blocks);
+    if (!(await prepared.commit())) throw new Error("已取消，卷灵感没有写入。");
+  });
+}

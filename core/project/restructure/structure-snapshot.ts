@@ -1,0 +1,63 @@
+/** Everything a change of structure rests on, read right before it is planned. A file that can't be read ends it here. */
+import { clearChapterCache } from "../../../src/platform/book/chapter-cache.ts";
+import { listChapters } from "../../../src/platform/book/chapter-store.ts";
+import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
+import { readTextForUpdate } from "../../../src/platform/file-store.ts";
+import {
+  CHAPTERS_DIR,
+  ENTITIES_FILE,
+  FORESHADOWING_FILE,
+  OUTLINE_FILE,
+  RECAP_FILE,
+  REVIEW_FILE,
+  TIMELINE_FILE,
+  TRASH_DIR,
+} from "../../../src/platform/project-layout.ts";
+import { baseName, joinPath } from "../../../src/platform/store-paths.ts";
+import { knowledgeLedgerPath } from "../knowledge/ledger-file.ts";
+import type { ChapterFileInfo } from "./chapter-file-match.ts";
+import { settleInterruptedRestructure } from "./interrupted-restructure.ts";
+
+export interface StructureSnapshot {
+  outlineRaw: string;
+  chapters: ChapterFileInfo[];
+  /** From file name to store path. */
+  chapterPaths: Map<string, string>;
+  /** Names in "chapters/trash/". */
+  trashFiles: string[];
+  recapRaw: string;
+  foreshadowRaw: string;
+  entitiesRaw: string;
+  timelineRaw: string;
+  reviewRaw: string;
+  knowledgeRaw: string;
+}
+
+export async function readStructureSnapshot(project: Project): Promise<StructureSnapshot> {
+  const { fs, root } = project;
+  if (await settleInterruptedRestructure(project)) clearChapterCache(project);
+  const read = (name: string) => readTextForUpdate(fs, joinPath(root, name));
+  const chapters = await listChapters(project, { strict: true });
+  return {
+    outlineRaw: await read(OUTLINE_FILE),
+    chapters: chapters.map(({ path, id, content }) => ({ fileName: baseName(path), markerId: id, body: content })),
+    chapterPaths: new Map(chapters.map(({ path }) => [baseName(path), path])),
+    trashFiles: await listTrash(project),
+    recapRaw: await read(RECAP_FILE),
+    foreshadowRaw: await read(FORESHADOWING_FILE),
+    entitiesRaw: await read(ENTITIES_FILE),
+    timelineRaw: await read(TIMELINE_FILE),
+    reviewRaw: await read(REVIEW_FILE),
+    knowledgeRaw: await readTextForUpdate(fs, knowledgeLedgerPath(root)),
+  };
+}
+
+/** A folder that can't be listed counts as empty: no move ever replaces a file. */
+export async function listTrash({ fs, root }: BookFolder): Promise<string[]> {
+  try {
+    const entries = await fs.readDir(joinPath(root, CHAPTERS_DIR, TRASH_DIR));
+    return entries.filter(({ isDirectory }) => !isDirectory).map(({ name }) => name);
+  } catch {
+    return [];
+  }
+}

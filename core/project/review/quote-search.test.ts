@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { createQuoteSearch, locateQuote, partitionByQuote } from "./quote-search.ts";
+import type { ReviewIssue } from "./review-issues.ts";
+
+test.each([
+  ["over a line break", "他推开\n门", "他推开门", { line: 0, character: 0, length: 5 }],
+  ["exactly, before a looser match", "他推 开门\r\n他推开门", " 他推开门 ", { line: 1, character: 0, length: 4 }],
+  ["without the blanks of the quote", "一\n　　𠮷他 走", "𠮷 他走", { line: 1, character: 2, length: 5 }],
+  ["only whole", "他推开", "他推开门", null],
+  ["never when empty", "他", " ", null],
+])("a quote is found %s", (_, text, quote, position) => {
+  expect(locateQuote(text, quote)).toEqual(position);
+  expect(createQuoteSearch()(1, text, quote)).toEqual(position);
+});
+
+test("a remembered position goes with the text that it was found in", () => {
+  const search = createQuoteSearch();
+  expect(["门", "开门", "门"].map((text) => search(1, text, "门")?.character)).toEqual([0, 1, 0]);
+});
+
+test("issues that quote what the chapter doesn't say are set apart", () => {
+  const issue = (quote: string) => ({ quote }) as ReviewIssue;
+  const { kept, dropped } = partitionByQuote([issue(""), issue("门"), issue("窗")], "开门");
+  expect([kept.map(({ quote }) => quote), dropped.map(({ quote }) => quote)]).toEqual([["", "门"], ["窗"]]);
+});

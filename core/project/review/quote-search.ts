@@ -1,0 +1,65 @@
+/** Where a reviewed chapter says what an issue quotes. Models often lose a line break or a blank of it. */
+
+import { columnAtOffset, lineAtOffset, type TextPosition } from "../../text/positions.ts";
+import type { ReviewIssue } from "./review-issues.ts";
+
+export interface QuotePosition extends TextPosition {
+  length: number;
+}
+
+/** The first place that holds the quote exactly, else the first that does when white space doesn't count. */
+export function locateQuote(text: string, quote: string): QuotePosition | null {
+  const wanted = quote.trim();
+  if (!wanted) return null;
+  const exact = text.indexOf(wanted);
+  const found = exact >= 0 ? { start: exact, end: exact + wanted.length } : findLooseQuote(text, wanted);
+  if (!found) return null;
+  const { start, end } = found;
+  return { line: lineAtOffset(text, start), character: columnAtOffset(text, start), length: end - start };
+}
+
+export function findLooseQuote(text: string, quote: string): { start: number; end: number } | null {
+  const wanted = quote.replace(/[ \t\r\n\u3000]+/g, "");
+  if (!wanted) return null;
+  const places: number[] = [];
+  let dense = "";
+  for (const { 0: run, index } of text.matchAll(/[^ \t\r\n\u3000]+/g)) {
+    for (let i = 0; i < run.length; i++) places.push(index + i);
+    dense += run;
+  }
+  const found = dense.indexOf(wanted);
+  const [start, last] = [places[found], places[found + wanted.length - 1]];
+  return start === undefined || last === undefined ? null : { start, end: last + 1 };
+}
+
+/**
+ * `locateQuote` for whoever asks again and again: answers are kept until the chapter's text changes. The search belongs
+ * to one book.
+ */
+export function createQuoteSearch(): (chapter: number, text: string, quote: string) => QuotePosition | null {
+  const chapters = new Map<number, { text: string; positions: Map<string, QuotePosition | null> }>();
+  return (chapter, text, quote) => {
+    let known = chapters.get(chapter);
+    if (known?.text !== text) {
+      known = { text, positions: new Map() };
+      chapters.set(chapter, known);
+    }
+    let position = known.positions.get(quote);
+    if (position === undefined) {
+      position = locateQuote(text, quote);
+      known.positions.set(quote, position);
+    }
+    return position;
+  };
+}
+
+/** Issues whose quote the chapter doesn't hold were made up. */
+export function partitionByQuote(
+  issues: readonly ReviewIssue[],
+  text: string,
+): { kept: ReviewIssue[]; dropped: ReviewIssue[] } {
+  const kept: ReviewIssue[] = [];
+  const dropped: ReviewIssue[] = [];
+  for (const issue of issues) (!issue.quote.trim() || locateQuote(text, issue.quote) ? kept : dropped).push(issue);
+  return { kept, dropped };
+}

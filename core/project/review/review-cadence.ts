@@ -1,0 +1,26 @@
+/** When a chapter is due for a review: after so many chapters, and not again while nothing in it changed. */
+
+const REVIEW_FINGERPRINT_VERSION = 2;
+/** A full review also reads how the chapter before ended. */
+const PREVIOUS_TAIL_LENGTH = 2000;
+
+export type ReviewMode = "pacing" | "full";
+
+export function isAutoReviewDue(doneThrough: number | undefined, chapter: number, every: number): boolean {
+  if (!(Number.isFinite(every) && every > 0 && Number.isFinite(chapter) && chapter > 0)) return false;
+  const done = Number.isFinite(doneThrough) ? Math.max(0, Math.floor(doneThrough ?? 0)) : 0;
+  return chapter - done >= every;
+}
+
+export function reviewFingerprintKey(mode: ReviewMode, chapter: number): string {
+  return `v${REVIEW_FINGERPRINT_VERSION}:${mode}:${chapter}`;
+}
+
+/** Stored in "novel.json": the same texts must always give the same number. */
+export function reviewFingerprintHash(mode: ReviewMode, text: string, previousText: string): number {
+  let hash = 5381;
+  for (const part of [mode, text, mode === "full" ? previousText.slice(-PREVIOUS_TAIL_LENGTH) : ""]) {
+    for (let i = 0; i < part.length; i++) hash = (Math.imul(hash, 33) + part.charCodeAt(i)) | 0;
+  }
+  return hash;
+}

@@ -1,0 +1,106 @@
+/** "review.md", the issues that reviews and local rules found, chapter by chapter. */
+
+import { parseLabeledFields } from "../../text/field-lines.ts";
+import { detectLineEnding, lineSpans, normalizeNewlines, splitLines } from "../../text/lines.ts";
+import { headingSpans, splitSubsections } from "../../text/markdown-sections.ts";
+import { appendBlock } from "../../text/section-edits.ts";
+import { readHeadingChapterId, withHeadingChapterId } from "../outline/chapter-id.ts";
+import type { ReviewIssue, ReviewKind } from "./review-issues.ts";
+
+export interface ReviewChapter {
+  /** 0 when the heading gives no number. */
+  index: number;
+  title: string;
+  /** Chapter id, or "". */
+  id: string;
+  issues: ReviewIssue[];
+}
+
+const REVIEW_KIND_LABELS: Readonly<Record<ReviewKind, string>> = { pacing: "章节体检", consistency: "一致性体检" };
+
+/** In the order in which they are written. */
+const REVIEW_FIELD_LABELS = {
+  类型: "kind",
+  维度: "dimension",
+  严重度: "severity",
+  引文: "quote",
+  问题: "problem",
+  建议: "advice",
+} as const;
+
+export function reviewKindOf(text: string): ReviewKind {
+  return text.includes("一致性") ? "consistency" : "pacing";
+}
+
+export function parseReviewDoc(text: string): ReviewChapter[] {
+  return headingSpans(text).map(({ heading, headingEnd, end }) => {
+    const { id, body } = takeChapterId(text.slice(headingEnd, end));
+    return { ...parseReviewChapterHeading(heading), id, issues: parseIssueBlocks(body) };
+  });
+}
+
+export function parseReviewChapterHeading(heading: string): { index: number; title: string } {
+  const [, number, title = ""] = /^第\s*([0-9]+)\s*章(.*)$/s.exec(heading) ?? [];
+  return number === undefined ? { index: 0, title: heading } : { index: Number(number), title: title.trim() };
+}
+
+/** The id of the chapter stands on a line of its own below the heading. */
+export function takeChapterId(section: string): { id: string; body: string } {
+  for (const { start, end, next } of lineSpans(section)) {
+    const marker = readHeadingChapterId(section.slice(start, end).trim());
+    if (marker.id && !marker.text) return { id: marker.id, body: section.slice(0, start) + section.slice(next) };
+  }
+  return { id: "", body: section };
+}
+
+/** Reads the "### " blocks of a report or of a model's reply. */
+export function parseIssueBlocks(text: string): ReviewIssue[] {
+  return splitSubsections(splitLines(text)).map(({ title, lines }) => ({ ...parseReviewIssue(lines), title }));
+}
+
+export function parseReviewIssue(lines: readonly string[]): ReviewIssue {
+  const { fields, extra } = parseLabeledFields(lines, REVIEW_FIELD_LABELS);
+  const [kind = ""] = fields.kind.split("\n");
+  return { title: "", ...fields, kind: reviewKindOf(kind), extra };
+}
+
+/**
+ * The report as text. With `current`, the report as it stands, whatever stands before the first chapter and every
+ * chapter that says the same as before stay to the byte.
+ */
+export function serializeReviewDoc(chapters: readonly ReviewChapter[], current = ""): string {
+  const ending = detectLineEnding(current);
+  const sections = headingSpans(current);
+  const written = new Map<string, string[]>();
+  parseReviewDoc(current).forEach((chapter, i) => {
+    const key = JSON.stringify(chapter);
+    const block = current.slice(sections[i]?.start, sections[i]?.end);
+    written.set(key, [...(written.get(key) ?? []), block]);
+  });
+
+  let text = current.trim() ? current.slice(0, sections[0]?.start) : `# 体检报告${ending}`;
+  let asItStood = true;
+  for (const chapter of chapters) {
+    const block = written.get(JSON.stringify(chapter))?.shift();
+    if (block && asItStood && /[\r\n]$|^$/.test(text)) text += block;
+    else text = appendBlock(text, block ?? formatChapter(chapter).replaceAll("\n", ending), ending);
+    asItStood = block !== undefined;
+  }
+  return text;
+}
+
+export function formatReviewChapterHeading({ index, title, id }: Omit<ReviewChapter, "issues">): string {
+  const heading = index > 0 ? `## 第${index}章 ${title}` : `## ${title}`;
+  return id ? `${heading.trimEnd()}\n${withHeadingChapterId("", id).trim()}` : heading.trimEnd();
+}
+
+function formatChapter(chapter: ReviewChapter): string {
+  return [formatReviewChapterHeading(chapter), ...chapter.issues.map(formatIssue)].join("\n\n").concat("\n");
+}
+
+function formatIssue(issue: ReviewIssue): string {
+  const values = { ...issue, kind: REVIEW_KIND_LABELS[issue.kind] };
+  const fields = Object.entries(REVIEW_FIELD_LABELS).map(([label, field]) => ({ label, value: values[field] }));
+  const lines = [...fields, ...issue.extra].map(({ label, value }) => `- ${label}：${value}`);
+  return normalizeNewlines([`### ${issue.title}`, ...lines].join("\n"));
+}

@@ -1,0 +1,78 @@
+/**
+ * Records words as they are written. The statistics never stop a save: a recording that fails is skipped, and one that
+ * can't read the record leaves it alone.
+ */
+
+import {
+  readChapterByIndex,
+  type WriteChapterOptions,
+  writeChapterFile,
+} from "../../../src/platform/book/chapter-store.ts";
+import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
+import { updateTextFile } from "../../../src/platform/book/text-files.ts";
+import { readTextOrEmpty } from "../../../src/platform/file-store.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { META_DIR } from "../../../src/platform/project-layout.ts";
+import { joinPath } from "../../../src/platform/store-paths.ts";
+import { countWords } from "../../text/word-count.ts";
+import { stripChapterIdMarker } from "../outline/chapter-id.ts";
+import {
+  addWritingDelta,
+  parseWritingStats,
+  serializeWritingStats,
+  type WritingSource,
+  type WritingStats,
+} from "./writing-stats.ts";
+
+function statsPath(root: string): string {
+  return joinPath(root, META_DIR, "stats.json");
+}
+
+/** The open book's record; null when no book is open. */
+export async function readWritingStats(ctx: ProjectContext): Promise<WritingStats | null> {
+  const root = ctx.projectRoot;
+  return root ? parseWritingStats(await readTextOrEmpty(ctx.adapter.fs, statsPath(root))) : null;
+}
+
+/** Adds words, or takes them away, to the day's record of the book that is open now. */
+export function recordWritingDelta(ctx: ProjectContext, delta: number, source: WritingSource = "ai"): Promise<void> {
+  return recordDelta(ctx, ctx.projectRoot, delta, source);
+}
+
+async function recordDelta(
+  ctx: ProjectContext,
+  root: string | undefined,
+  delta: number,
+  source: WritingSource,
+): Promise<void> {
+  if (!root || delta === 0) return;
+  const add = (text: string) =>
+    serializeWritingStats(addWritingDelta(parseWritingStats(text), delta, Date.now(), source));
+  await updateTextFile(ctx.adapter.fs, statsPath(root), add).catch(() => {});
+}
+
+export function recordManualEditDelta(ctx: ProjectContext, before: string, after: string): Promise<void> {
+  return recordWritingDelta(ctx, chapterWords(after) - chapterWords(before), "manual");
+}
+
+/** Saves a chapter that the model wrote and records what it added; returns the path written. */
+export async function saveGeneratedChapter(
+  ctx: ProjectContext,
+  project: BookFolder & Pick<Project, "outline">,
+  index: number,
+  title: string,
+  text: string,
+  options: WriteChapterOptions = {},
+): Promise<string> {
+  const existing =
+    "existing" in options ? options.existing : await readChapterByIndex(project, index, { strict: true });
+  const reason = options.reason ?? "ai";
+  const path = await writeChapterFile(project, index, title, text, { ...options, existing, reason });
+  await recordDelta(ctx, project.root, chapterWords(text) - countWords(existing?.content ?? ""), "ai");
+  return path;
+}
+
+/** The line that carries a chapter's id is no text of the author's. */
+function chapterWords(text: string): number {
+  return countWords(stripChapterIdMarker(text));
+}
