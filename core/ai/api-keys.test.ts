@@ -1,0 +1,112 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type ScriptedProvider, startScriptedProvider } from "../../testing/scripted-provider.ts";
+import { createTestContext, type TestContextOptions } from "../../testing/test-context.ts";
+import { promptForApiKey, requireApiKey, switchProvider } from "./api-key-dialog.ts";
+import { getApiKey, maskApiKey, verifyApiKey } from "./api-keys.ts";
+import { llmOptionsFromConfig, modelWebSearchKind } from "./provider-options.ts";
+import { DEFAULT_SETTINGS, getSettings } from "./settings/settings-model.ts";
+
+let provider: ScriptedProvider;
+beforeEach(async () => {
+  provider = await startScriptedProvider();
+});
+afterEach(() => provider.dispose());
+
+const device = (options: TestContextOptions = {}) =>
+  createTestContext({ fetch, settings: { baseUrl: provider.baseUrl }, ...options });
+
+test("a key from before each provider had its own is found and moved, for that provider alone", async () => {
+  const secrets = { "novel.deepseekApiKey": " sk-old-key " };
+  const { context, secrets: stored } = await device({ secrets });
+  expect(await getApiKey(context)).toBe("sk-old-key");
+  expect(stored.get("novel.apiKey.deepseek")).toBe("sk-old-key");
+  await context.adapter.config.update({ provider: "qwen" });
+  expect(await getApiKey(context)).toBeUndefined();
+});
+
+test.each([
+  [" sk-1234567890 ", "sk-•••7890"],
+  ["1234567890", "•••7890"],
+  ["  ", ""],
+])("the masked form of %j", (key, masked) => expect(maskApiKey(key)).toBe(masked));
+
+test.each([
+  [200, "ok"],
+  [401, "invalid"],
+  [403, "invalid"],
+  [404, "unreachable"],
+  [500, "unreachable"],
+])("a key check answered with %i", async (status, verdict) => {
+  const { context } = await device();
+  provider.keyStatus = status;
+  expect(await verifyApiKey(context, "sk-1234567890")).toBe(verdict);
+  expect(provider.keyChecks[0]?.headers.authorization).toBe("Bearer sk-1234567890");
+});
+
+test("a key check that nobody answers ends", async () => {
+  vi.useFakeTimers();
+  try {
+    const { context } = await device({ fetch: () => new Promise(() => {}) });
+    const verdict = verifyApiKey(context, "sk-1234567890");
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(await verdict).toBe("unreachable");
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test("a key that is too short or refused is offered again and not stored", async () => {
+  const { context, author, notices, secrets } = await device();
+  author.expect("DeepSeek（当前）", "123456789", " 1234567890 ", undefined);
+  provider.keyStatus = 401;
+  expect(await promptForApiKey(context)).toBeUndefined();
+  expect(notices).toEqual([
+    { level: "warn", text: "API Key 看起来太短（不足 10 位），请检查后重新输入。" },
+    { level: "warn", text: "API Key 无效（服务器拒绝，HTTP 401/403），未保存。请检查后重新输入。" },
+  ]);
+  expect(provider.keyChecks).toHaveLength(1);
+  expect(author.questions.filter(({ kind }) => kind === "input").map(({ value }) => value)).toEqual([
+    "",
+    "123456789",
+    "1234567890",
+  ]);
+  expect(secrets.size).toBe(0);
+});
+
+test("a generation without a key leads to the dialog, and a key that cannot be checked may be kept", async () => {
+  const { context, author, notices, secrets } = await device();
+  provider.keyStatus = 502;
+  author.expect("现在配置", "月之暗面 Kimi", "保留现值", "sk-1234567890", "先保存，稍后再验证");
+  expect(await requireApiKey(context)).toBe("sk-1234567890");
+  expect(secrets.get("novel.apiKey.kimi")).toBe("sk-1234567890");
+  expect(notices).toEqual([{ level: "info", text: "API Key 已保存（未验证）。" }]);
+  expect(author.questions[0]?.text).toBe("尚未配置 DeepSeek API Key，无法生成内容。");
+});
+
+test("changing the provider offers its address and model, unless they are set already", async () => {
+  const { context, author } = await createTestContext({ answers: ["回填默认值"] });
+  await switchProvider(context, "deepseek");
+  await switchProvider(context, "qwen");
+  expect(getSettings(context)).toMatchObject({
+    provider: "qwen",
+    model: "qwen3.7-plus",
+    baseUrl: "https://dashscope.aliyuncs.com/compatible-mode/v1",
+  });
+  expect(author.questions).toHaveLength(1);
+  await context.adapter.config.update({ provider: "deepseek" });
+  await switchProvider(context, "qwen");
+  expect(author.questions).toHaveLength(1);
+});
+
+test.each([
+  ["deepseek", "thinking", undefined, undefined],
+  ["qwen", "enable_thinking", undefined, "enable-search-param"],
+  ["glm", "thinking", undefined, "glm-web-search"],
+  ["kimi", undefined, "1h", undefined],
+  ["doubao", "thinking", undefined, undefined],
+])("what a request to %s carries", (id, disableThinking, promptCacheTtl, webSearch) => {
+  const settings = { ...DEFAULT_SETTINGS, provider: id, fandomWebSearch: true };
+  expect(llmOptionsFromConfig(settings)).toMatchObject({ disableThinking, promptCacheTtl });
+  expect(modelWebSearchKind(settings)).toBe(webSearch);
+  expect(modelWebSearchKind({ ...settings, fandomWebSearch: false })).toBeUndefined();
+});

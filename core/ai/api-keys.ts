@@ -1,0 +1,75 @@
+/** The author's keys, one for each provider, kept in the secret store and read anew for every request. */
+import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
+import { withTimeout } from "./llm-retry.ts";
+import { DEFAULT_PROVIDER_ID, type ProviderPreset, providerPreset } from "./provider-presets.ts";
+import { getSettings } from "./settings/settings-model.ts";
+
+/** Where the only key lay before each provider had its own. It is read, never removed. */
+export const LEGACY_API_KEY_STORAGE_KEY = "novel.deepseekApiKey";
+
+/** What the keys of these providers commonly begin with. */
+const COMMON_KEY_PREFIX = "sk-";
+const VERIFY_TIMEOUT_MS = 15_000;
+
+export function apiKeyStorageKey(providerId: string): string {
+  return `novel.apiKey.${providerId}`;
+}
+
+export function currentProvider(ctx: ProjectContext): ProviderPreset {
+  return providerPreset(getSettings(ctx).provider);
+}
+
+export async function readProviderApiKey(ctx: ProjectContext, providerId: string): Promise<string | undefined> {
+  const { secrets } = ctx.adapter;
+  const own = (await secrets.get(apiKeyStorageKey(providerId)))?.trim();
+  if (own || providerId !== DEFAULT_PROVIDER_ID) return own || undefined;
+  const legacy = (await secrets.get(LEGACY_API_KEY_STORAGE_KEY))?.trim();
+  if (!legacy) return undefined;
+  await secrets.set(apiKeyStorageKey(providerId), legacy);
+  return legacy;
+}
+
+export function getApiKey(ctx: ProjectContext): Promise<string | undefined> {
+  return readProviderApiKey(ctx, currentProvider(ctx).id);
+}
+
+/** Enough of a key to recognise it by. */
+export function maskApiKey(key: string): string {
+  const trimmed = key.trim();
+  if (!trimmed) return "";
+  return `${trimmed.startsWith(COMMON_KEY_PREFIX) ? COMMON_KEY_PREFIX : ""}•••${trimmed.slice(-4)}`;
+}
+
+export interface ApiKeyStatus {
+  configured: boolean;
+  source: "secret" | "none";
+  masked: string;
+}
+
+export async function apiKeyStatus(ctx: ProjectContext): Promise<ApiKeyStatus> {
+  const key = await getApiKey(ctx);
+  return { configured: Boolean(key), source: key ? "secret" : "none", masked: maskApiKey(key ?? "") };
+}
+
+export async function saveApiKey(ctx: ProjectContext, key: string): Promise<void> {
+  await ctx.adapter.secrets.set(apiKeyStorageKey(currentProvider(ctx).id), key.trim());
+}
+
+/** Asks the provider whether it takes the key. "unreachable" says nothing about the key. */
+export async function verifyApiKey(ctx: ProjectContext, key: string): Promise<"ok" | "invalid" | "unreachable"> {
+  const attempt = new AbortController();
+  const send = async () =>
+    ctx.adapter.http.fetch(`${getSettings(ctx).baseUrl}/models`, {
+      headers: { Authorization: `Bearer ${key}` },
+      signal: attempt.signal,
+    });
+  try {
+    const { ok, status } = await withTimeout(send(), VERIFY_TIMEOUT_MS, "");
+    if (ok) return "ok";
+    return status === 401 || status === 403 ? "invalid" : "unreachable";
+  } catch {
+    return "unreachable";
+  } finally {
+    attempt.abort();
+  }
+}

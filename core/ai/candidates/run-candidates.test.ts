@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  type RecordedRequest,
+  type ScriptedProvider,
+  type ScriptedReply,
+  startScriptedProvider,
+} from "../../../testing/scripted-provider.ts";
+import { createTestContext, type TestContextOptions } from "../../../testing/test-context.ts";
+import type { CandidateChoice, CandidatePanel, CandidatesOptions } from "./candidates-protocol.ts";
+import { candidateTemperatures } from "./parallel-runs.ts";
+import { runCandidates } from "./run-candidates.ts";
+
+let provider: ScriptedProvider;
+beforeEach(async () => {
+  provider = await startScriptedProvider();
+});
+afterEach(() => provider.dispose());
+
+const options: CandidatesOptions = { label: "选区改写", original: "旧", system: "你是作者", user: "改写" };
+
+/** A panel that keeps what it is told, and whose author is the test. */
+class TestPanel implements CandidatePanel {
+  texts: (string | undefined)[] = [];
+  outcomes: string[] = [];
+  rerun: (which: number | "all") => void = () => {};
+  choose: (choice: CandidateChoice) => void = () => {};
+
+  startCandidate(index: number) {
+    this.texts[index] = "";
+  }
+  appendDelta(index: number, text: string) {
+    this.texts[index] += text;
+  }
+  finishCandidate(index: number, text: string, truncated: boolean) {
+    this.outcomes.push(`${index}: ${text}${truncated ? "…" : ""}`);
+  }
+  failCandidate(index: number, message: string) {
+    this.outcomes.push(`${index}! ${message}`);
+  }
+  waitForChoice(rerun: TestPanel["rerun"]) {
+    this.rerun = rerun;
+    return new Promise<CandidateChoice>((choose) => {
+      this.choose = choose;
+    });
+  }
+  dispose() {}
+}
+
+async function start(wanted: Partial<CandidatesOptions> = {}, { settings, ...desk }: TestContextOptions = {}) {
+  const { context, store } = await createTestContext({
+    projectRoot: "书",
+    fetch,
+    secrets: { "novel.apiKey.deepseek": "sk-1234567890" },
+    settings: { baseUrl: provider.baseUrl, ...settings },
+    ...desk,
+  });
+  const panel = new TestPanel();
+  const open = vi.fn(() => panel);
+  return { panel, open, store, result: runCandidates(context, open, { ...options, ...wanted }) };
+}
+
+const settled = (panel: TestPanel, count: number) => vi.waitFor(() => expect(panel.outcomes).toHaveLength(count));
+
+test("each candidate is a little warmer; adopting one stops the others and gives exactly its text", async () => {
+  const quick = ({ body }: RecordedRequest): ScriptedReply =>
+    body.temperature === 1.2 ? "甲。" : { text: "还在写", finishReason: null, ending: "silence" };
+  provider.answer(quick);
+  const { panel, open, result } = await start({ count: 9 }, { settings: { temperaturePolish: 1.2 } });
+  await settled(panel, 1);
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(5));
+  const temperatures = provider.requests.map(({ body }) => Number(body.temperature.toFixed(2)));
+  expect(temperatures.sort()).toEqual([1.2, 1.35, 1.5, 1.5, 1.5]);
+  expect(open).toHaveBeenCalledWith({ label: "选区改写", original: "旧", count: 5, guard: undefined });
+  panel.choose({ action: "adopt", text: "甲。", truncated: false });
+  expect(await result).toEqual({ text: "甲。", truncated: false });
+  await vi.waitFor(() => expect(provider.requests.filter(({ abandoned }) => abandoned)).toHaveLength(4));
+  expect(panel.outcomes).toEqual(["0: 甲。"]);
+});
+
+test("variants have messages of their own; one that fails leaves the others alone", async () => {
+  provider.answer(({ body }) => (body.messages[1].content === "二" ? { status: 401 } : body.messages[0].content));
+  const { panel, result } = await start({ variants: [{ system: "甲" }, { user: "二" }, {}] });
+  await settled(panel, 3);
+  expect(panel.outcomes.toSorted()).toEqual(["0: 甲", expect.stringMatching(/^1! .*API Key/), "2: 你是作者"]);
+  panel.choose({ action: "cancel" });
+  expect(await result).toBeUndefined();
+});
+
+test("what a superseded run still sends is not shown", async () => {
+  provider.answer((_, index) =>
+    index === 0 ? { text: "旧的旧的旧的旧的", cuts: [200, 300, 400], pauseMs: 50 } : "新的",
+  );
+  const { panel, result } = await start({ count: 1 });
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(1));
+  panel.rerun(0);
+  await settled(panel, 1);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(panel.texts).toEqual(["新的"]);
+  expect(panel.outcomes).toEqual(["0: 新的"]);
+  panel.choose({ action: "cancel" });
+  await result;
+});
+
+test.each([
+  ["goes on where it was cut off", ["前半", "后半。"], 3, "0: 前半后半。"],
+  ["stays as it is when going on fails", ["前半", { status: 400 }], 3, "0: 前半…"],
+  ["stays cut off when the author wants no more rounds", ["前半"], 0, "0: 前半…"],
+  ["an empty reply is a failure", [" \n"], 3, "0! 生成结果为空，请重试。"],
+])("a candidate: %s", async (_, replies, autoContinueMaxRounds, outcome) => {
+  provider.answer(
+    replies.map((reply, i) =>
+      typeof reply === "string" ? { text: reply, finishReason: i === 0 ? "length" : "stop" } : reply,
+    ),
+  );
+  const { panel, result } = await start({ count: 1 }, { settings: { autoContinueMaxRounds } });
+  await settled(panel, 1);
+  expect(panel.outcomes).toEqual([outcome]);
+  panel.choose({ action: "cancel" });
+  await result;
+});
+
+test("candidates that nobody adopts are paid for too", async () => {
+  provider.answer([{ text: "甲", usage: { prompt: 10, completion: 3 } }]);
+  const { panel, store, result } = await start({ count: 1 });
+  await settled(panel, 1);
+  expect(JSON.parse(store.text("书/.novel/usage.json") ?? "")).toMatchObject({ labels: { 选区改写: { calls: 1 } } });
+  panel.choose({ action: "cancel" });
+  await result;
+});
+
+test("without a key no panel opens", async () => {
+  const { open, result } = await start({}, { secrets: {}, answers: [undefined] });
+  expect(await result).toBeUndefined();
+  expect(open).not.toHaveBeenCalled();
+});
+
+test.each([
+  [0.5, 0, 0.15, [0.5]],
+  [0.5, 2.9, 0, [0.5, 0.65]],
+  [0.5, 2, Number.NaN, [0.5, 0.65]],
+])("temperatures from %d for %d candidates, step %d", (base, count, step, expected) => {
+  expect(candidateTemperatures(base, count, step)).toEqual(expected);
+});

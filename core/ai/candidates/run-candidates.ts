@@ -1,0 +1,98 @@
+/** Lets the author choose among parallel versions of one text, have any of them written again, and adopt one. */
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { requireApiKey } from "../api-key-dialog.ts";
+import { chatWithRetry } from "../chat-client.ts";
+import { continuationPrompt, runContinuationRounds } from "../generation/continuation.ts";
+import { isCutOff } from "../generation/reply-text.ts";
+import type { CandidatePanelFactory } from "../host-registry.ts";
+import { clampMaxTokens, maxTokensForWords, modelForTier } from "../model-limits.ts";
+import { providerConnection } from "../provider-options.ts";
+import { getSettings } from "../settings/settings-model.ts";
+import { usageCategoryForLabel } from "../usage/categories.ts";
+import { recordReplyUsage } from "../usage/ledger-file.ts";
+import type { CandidatesOptions } from "./candidates-protocol.ts";
+import { type CandidateText, candidateTemperatures, runCandidatesParallel } from "./parallel-runs.ts";
+
+const MAX_CANDIDATES = 5;
+
+/** The adopted text, or nothing when there is no API key or the author adopts none. */
+export async function runCandidates(
+  ctx: ProjectContext,
+  openPanel: CandidatePanelFactory,
+  options: CandidatesOptions,
+): Promise<CandidateText | undefined> {
+  const apiKey = await requireApiKey(ctx);
+  if (!apiKey) return undefined;
+
+  const { label, original, guard, variants } = options;
+  const settings = getSettings(ctx);
+  const wanted = Math.floor(variants?.length ?? options.count ?? settings.candidateCount);
+  const count = Math.min(MAX_CANDIDATES, Math.max(1, wanted));
+  const temperatures = candidateTemperatures(
+    options.baseTemperature ?? settings.temperaturePolish,
+    count,
+    settings.candidateTemperatureSpread,
+  );
+  const connection = providerConnection(ctx, apiKey);
+  const model = modelForTier(settings, options.tier ?? "cheap");
+  const maxTokens = clampMaxTokens(options.maxTokens ?? maxTokensForWords(settings.targetWordsPerChapter), settings);
+  const continuations = settings.autoContinueOnTruncate ? settings.autoContinueMaxRounds : 0;
+
+  const write = async (index: number, signal: AbortSignal, onDelta: (text: string) => void): Promise<CandidateText> => {
+    const { system = options.system, user = options.user } = variants?.[index] ?? {};
+    const ask = async (content: string): Promise<CandidateText> => {
+      const reply = await chatWithRetry({
+        ...connection,
+        messages: [
+          { role: "system", content: system },
+          { role: "user", content },
+        ],
+        model,
+        temperature: temperatures[index],
+        maxTokens,
+        signal,
+        onDelta,
+      });
+      await recordReplyUsage(ctx, model, reply, system, { category: usageCategoryForLabel(label) });
+      return { text: reply.text.trim(), truncated: isCutOff(reply) };
+    };
+
+    const first = await ask(user);
+    if (!first.text) throw new Error("生成结果为空，请重试。");
+    // A continuation that fails ends the text where it is: what was written and paid for stays, marked as cut off.
+    const goOn = (textSoFar: string) => ask(continuationPrompt(user, textSoFar)).catch(() => undefined);
+    const { text, truncated } = await runContinuationRounds(first, goOn, continuations);
+    return { text, truncated };
+  };
+
+  const panel = openPanel({ label, original, count, guard });
+  /** The run that each candidate's panel slot belongs to; whatever an earlier run still brings is dropped. */
+  const current: AbortController[] = [];
+  const start = (indices: readonly number[]) => {
+    const runs = indices.map((index) => {
+      current[index]?.abort();
+      const run = new AbortController();
+      current[index] = run;
+      panel.startCandidate(index);
+      return { index, run };
+    });
+    const runOf = new Map(runs.map(({ index, run }) => [index, run]));
+    void runCandidatesParallel(
+      runs,
+      ({ index, run }, onDelta) => write(index, run.signal, onDelta),
+      (event) => {
+        const run = runOf.get(event.index);
+        if (run !== current[event.index] || run?.signal.aborted) return;
+        if (event.type === "delta") panel.appendDelta(event.index, event.text);
+        else if (event.type === "done") panel.finishCandidate(event.index, event.text, event.truncated);
+        else panel.failCandidate(event.index, event.message);
+      },
+    );
+  };
+
+  const all = temperatures.map((_, index) => index);
+  start(all);
+  const choice = await panel.waitForChoice((which) => start(which === "all" ? all : [which]));
+  for (const run of current) run.abort();
+  return choice.action === "adopt" ? { text: choice.text, truncated: choice.truncated } : undefined;
+}

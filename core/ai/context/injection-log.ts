@@ -1,0 +1,182 @@
+/** Which setting cards went into each chapter's prompt, so that the author can see who was left out. */
+import type { FileStore } from "../../../src/platform/file-store.ts";
+import { META_DIR } from "../../../src/platform/project-layout.ts";
+import { joinPath } from "../../../src/platform/store-paths.ts";
+import type { EntityEntry } from "../../project/bible/entities.ts";
+
+/** What on-demand injection did with one chapter's character cards; each list holds card titles in card order. */
+export interface CanonInjectionRecord {
+  /** Always in the prompt. */
+  always: string[];
+  /** Named by the chapter and injected. */
+  hit: string[];
+  /** Named by the chapter but left out by the token cap. */
+  dropped: string[];
+}
+
+interface LoggedInjection extends CanonInjectionRecord {
+  /** ISO time. */
+  at: string;
+}
+
+export interface CanonInjectionLog {
+  v: 1;
+  /** By chapter number. */
+  chapters: Record<string, LoggedInjection>;
+}
+
+/** The log keeps the chapters with the highest numbers. */
+export const INJECTION_LOG_MAX_CHAPTERS = 500;
+const LISTED_CHAPTERS = 5;
+const DEFAULT_REPORT_LIMIT = 8;
+
+export function canonInjectionLogPath(root: string): string {
+  return joinPath(root, META_DIR, "canon-injection.json");
+}
+
+function isObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null;
+}
+
+function texts(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
+}
+
+/** A log that can't be read is empty. */
+export async function readCanonInjectionLog(fs: Pick<FileStore, "readFile">, root: string): Promise<CanonInjectionLog> {
+  let stored: unknown;
+  try {
+    stored = JSON.parse(await fs.readFile(canonInjectionLogPath(root)));
+  } catch {
+    // Missing or broken: the next chapter starts a new one.
+  }
+  const chapters = isObject(stored) && isObject(stored.chapters) ? Object.entries(stored.chapters) : [];
+  const entries = chapters.flatMap(([chapter, entry]) => {
+    if (!isObject(entry)) return [];
+    const { at, always, hit, dropped } = entry;
+    const time = typeof at === "string" ? at : "";
+    return [[chapter, { at: time, always: texts(always), hit: texts(hit), dropped: texts(dropped) }]];
+  });
+  return { v: 1, chapters: Object.fromEntries(entries) };
+}
+
+/** True when the chapter's record was written. It follows the writing of a chapter and never disturbs it. */
+export async function recordCanonInjection(
+  fs: Pick<FileStore, "readFile" | "writeFile">,
+  root: string,
+  chapter: number,
+  record: CanonInjectionRecord | undefined,
+  time = new Date(),
+): Promise<boolean> {
+  if (!record || !Number.isInteger(chapter) || chapter <= 0) return false;
+  const { always, hit, dropped } = record;
+  try {
+    const { v, chapters } = await readCanonInjectionLog(fs, root);
+    chapters[chapter] = { at: time.toISOString(), always, hit, dropped };
+    const kept = Object.entries(chapters)
+      .sort(([a], [b]) => Number(a) - Number(b))
+      .slice(-INJECTION_LOG_MAX_CHAPTERS);
+    await fs.writeFile(canonInjectionLogPath(root), JSON.stringify({ v, chapters: Object.fromEntries(kept) }));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+// Coverage
+
+/** A name to compare by: without white space and bracketed parts. */
+export function bareName(name: string): string {
+  return name.replace(/\s+/g, "").replace(/（[^）]*）|\([^)]*\)/g, "");
+}
+
+/** How often a person is mentioned, by chapter number. */
+export interface AppearanceEntry {
+  name: string;
+  perChapter: Readonly<Record<number, number>>;
+}
+
+export interface CanonCoverageInput {
+  enabled: boolean;
+  file: CanonInjectionLog;
+  appearances: readonly AppearanceEntry[];
+  entities: readonly Pick<EntityEntry, "title" | "aliases">[];
+  alwaysInclude: readonly string[];
+  limit?: number;
+}
+
+export interface CanonCoverageReport {
+  enabled: boolean;
+  hasRecord: boolean;
+  /** Logged chapters. */
+  checked: number;
+  /** People whom a chapter mentions though no card of theirs was in its prompt. */
+  items: { name: string; chapters: number[]; lastChapter: number }[];
+  total: number;
+  /** Cards that the token cap pushed out. */
+  overflow: { name: string; chapters: number[] }[];
+  alwaysIncludeCount: number;
+}
+
+const mostChaptersFirst = (a: { chapters: number[] }, b: { chapters: number[] }) =>
+  b.chapters.length - a.chapters.length;
+
+function bareNames(names: readonly string[]): string[] {
+  return names.map(bareName).filter(Boolean);
+}
+
+export function canonInjectionCoverage(input: CanonCoverageInput): CanonCoverageReport {
+  const { enabled, file, appearances, entities, alwaysInclude, limit = DEFAULT_REPORT_LIMIT } = input;
+  const logged = Object.entries(file.chapters)
+    .map(([chapter, record]) => ({ chapter: Number(chapter), ...record }))
+    .sort((a, b) => a.chapter - b.chapter);
+
+  /** Every name → all names of the entities that bear it, looked up once for all chapters. */
+  const namesByName = new Map<string, string[]>();
+  const namesByTitle = new Map<string, string[]>();
+  for (const { title, aliases } of entities) {
+    const names = bareNames([title, ...aliases]);
+    const [key] = bareNames([title]);
+    if (key && !namesByTitle.has(key)) namesByTitle.set(key, names);
+    for (const name of new Set(names)) namesByName.set(name, [...(namesByName.get(name) ?? []), ...names]);
+  }
+  const covered = logged.map(({ chapter, always, hit }) => {
+    const names = bareNames([...always, ...hit]);
+    return { chapter, names: new Set(names.flatMap((name) => [name, ...(namesByName.get(name) ?? [])])) };
+  });
+
+  const alwaysCovered = new Set(bareNames(alwaysInclude));
+  const missed = new Map<string, CanonCoverageReport["items"][number]>();
+  for (const { name, perChapter } of appearances) {
+    const key = bareName(name);
+    if (!key || alwaysCovered.has(key)) continue;
+    const forms = [key, ...(namesByTitle.get(key) ?? [])];
+    const chapters = covered
+      .filter(({ chapter, names }) => (perChapter[chapter] ?? 0) > 0 && !forms.some((form) => names.has(form)))
+      .map(({ chapter }) => chapter);
+    const lastChapter = chapters.at(-1);
+    if (lastChapter === undefined) continue;
+    missed.set(key, { name: name.trim(), chapters: chapters.slice(0, LISTED_CHAPTERS), lastChapter });
+  }
+
+  const overflow = new Map<string, { name: string; chapters: number[] }>();
+  for (const { chapter, dropped } of logged) {
+    for (const name of dropped) {
+      const key = bareName(name);
+      if (!key) continue;
+      const group = overflow.get(key) ?? { name, chapters: [] };
+      if (group.chapters.length < LISTED_CHAPTERS && group.chapters.at(-1) !== chapter) group.chapters.push(chapter);
+      overflow.set(key, group);
+    }
+  }
+
+  return {
+    enabled,
+    hasRecord: logged.length > 0,
+    checked: logged.length,
+    total: missed.size,
+    items: [...missed.values()].sort(mostChaptersFirst).slice(0, limit),
+    overflow: [...overflow.values()].sort(mostChaptersFirst).slice(0, limit),
+    alwaysIncludeCount: alwaysInclude.filter((name) => name.trim()).length,
+  };
+}

@@ -1,0 +1,32 @@
+/** Goes on by itself when a reply was cut off at the output limit, as often as the author allows. */
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { getSettings } from "../settings/settings-model.ts";
+import { buildContinuationRequest, runContinuationRounds } from "./continuation.ts";
+import type { GenerationRequest } from "./generation-types.ts";
+import { isCutOff, type ReplyText, readReply } from "./reply-text.ts";
+import { streamGeneration } from "./stream-generation.ts";
+
+export interface ContinuedText extends ReplyText {
+  rounds: number;
+  /** Every allowed round was used, and the text is still cut off. */
+  exhausted: boolean;
+}
+
+/** A round that fails ends it: the text so far stays, and stays marked as cut off. */
+export async function autoContinue(
+  ctx: ProjectContext,
+  request: GenerationRequest,
+  signal: AbortSignal | undefined,
+  withProgress: boolean,
+  start: ReplyText,
+): Promise<ContinuedText> {
+  const { autoContinueOnTruncate, autoContinueMaxRounds } = getSettings(ctx);
+  const maxRounds = autoContinueOnTruncate ? autoContinueMaxRounds : 0;
+  const nextPart = async (textSoFar: string): Promise<ReplyText | undefined> => {
+    const next = buildContinuationRequest(request, textSoFar);
+    const { result } = await streamGeneration(ctx, next, signal, withProgress);
+    return result && readReply(next, result.text, isCutOff(result));
+  };
+  const continued = await runContinuationRounds(start, nextPart, maxRounds);
+  return { ...continued, exhausted: continued.truncated && maxRounds > 0 && continued.rounds >= maxRounds };
+}

@@ -1,0 +1,103 @@
+/** A reply that was cut off goes on in a further request, which sees the end of what is there and must not repeat it. */
+import { cutToTail } from "../../text/word-count.ts";
+import type { GenerationRequest } from "./generation-types.ts";
+
+/** How much of the text so far a continuation sees; enough to keep the thread, little enough to pay for each round. */
+export const CONTINUATION_PROMPT_TAIL_CHARS = 3000;
+const MAX_LISTED_HEADINGS = 30;
+
+/** A heading, list item, quote or rule: what must begin on a line of its own. */
+const BLOCK_START_PATTERN = /^(?:#{1,6}\s|[-*+]\s|\d{1,3}[.、)]\s|>\s|-{3,}|={3,})/;
+
+/** Joins where the model broke off, even in the middle of a sentence. */
+export function joinContinuation(textSoFar: string, next: string): string {
+  if (!textSoFar || !next || textSoFar.endsWith("\n") || next.startsWith("\n")) return textSoFar + next;
+  return BLOCK_START_PATTERN.test(next) ? `${textSoFar}\n${next}` : textSoFar + next;
+}
+
+function writtenHeadings(text: string): string[] {
+  const titles = Array.from(text.matchAll(/^#{2,6}[ \t]+(.+)$/gm), ([, title = ""]) =>
+    title.replace(/[ \t#]+$/, "").trim(),
+  );
+  return [...new Set(titles)].filter(Boolean);
+}
+
+/** The distinct section titles of a text, in order. */
+export function listWrittenHeadings(text: string, limit = MAX_LISTED_HEADINGS): string[] {
+  return writtenHeadings(text).slice(0, limit);
+}
+
+export function countWrittenHeadings(text: string): number {
+  return writtenHeadings(text).length;
+}
+
+function repetitionRule(textSoFar: string): string {
+  const listed = listWrittenHeadings(textSoFar);
+  if (listed.length === 0) return "";
+  const more = countWrittenHeadings(textSoFar) > listed.length ? "（清单只列到这里，其后的小节同样已经写过）" : "";
+  return [
+    "## 防重复约束",
+    `以下小节已经写过：${listed.join("、")}${more}。`,
+    "已写完的小节严禁再次输出；若最后一个小节只写了一半，请接着补完它剩余的内容，再从下一个小节继续。",
+  ].join("\n");
+}
+
+/** The first request's text, the end of what came of it, and how to go on. */
+export function continuationPrompt(
+  user: string,
+  textSoFar: string,
+  tailChars = CONTINUATION_PROMPT_TAIL_CHARS,
+  hint?: string,
+): string {
+  const parts = [
+    user,
+    `## 已经写出的内容（请紧接着继续，不要重复）\n${cutToTail(textSoFar, tailChars)}`,
+    "请紧接着上面的内容继续写，直接输出后续正文，不要重复已有内容。",
+    hint ? `## 续写要求\n${hint}` : repetitionRule(textSoFar),
+  ];
+  return parts.filter(Boolean).join("\n\n");
+}
+
+/** The request that writes on from `textSoFar`, with that text as its baseline. */
+export function buildContinuationRequest(
+  request: GenerationRequest,
+  textSoFar: string,
+  tailChars = CONTINUATION_PROMPT_TAIL_CHARS,
+): GenerationRequest {
+  const { mirrorText = (text: string) => text } = request;
+  return {
+    ...request,
+    label: `${request.label}（接着写）`,
+    user: continuationPrompt(request.user, textSoFar, tailChars, request.continuationHint),
+    baseline: textSoFar,
+    merge: joinContinuation,
+    mirrorText: (text) => mirrorText(joinContinuation(textSoFar, text)),
+    continuationRound: true,
+    lengthControl: undefined,
+    // It would ask for the whole text again, and the merge would append that to the part that is there.
+    buildRetryPrompt: undefined,
+  };
+}
+
+interface PartialText {
+  text: string;
+  truncated: boolean;
+}
+
+/** Asks for part after part while the text is cut off. A round that brings nothing ends it. */
+export async function runContinuationRounds(
+  start: PartialText,
+  nextPart: (textSoFar: string, round: number) => Promise<PartialText | undefined>,
+  maxRounds: number,
+): Promise<PartialText & { rounds: number }> {
+  let { text, truncated } = start;
+  let rounds = 0;
+  while (truncated && rounds < maxRounds) {
+    const part = await nextPart(text, rounds + 1);
+    if (!part?.text) break;
+    text = joinContinuation(text, part.text);
+    truncated = part.truncated;
+    rounds += 1;
+  }
+  return { text, truncated, rounds };
+}

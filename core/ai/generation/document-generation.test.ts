@@ -1,0 +1,152 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { writePendingArchiveForDiff } from "../../../src/platform/book/ai-output-files.ts";
+import type { ScriptedAnswer } from "../../../testing/scripted-author.ts";
+import { type ScriptedProvider, startScriptedProvider } from "../../../testing/scripted-provider.ts";
+import { createTestContext } from "../../../testing/test-context.ts";
+import { withProject } from "../command-kit.ts";
+import { continueUntilComplete } from "./ask-to-continue.ts";
+import { runCheapTask } from "./cheap-task.ts";
+import { type ExtractionFlowOptions, runExtractionFlow } from "./document-generation.ts";
+import type { GenerationRequest } from "./generation-types.ts";
+
+let provider: ScriptedProvider;
+beforeEach(async () => {
+  provider = await startScriptedProvider();
+});
+afterEach(() => provider.dispose());
+
+async function desk(...answers: ScriptedAnswer[]) {
+  const device = await createTestContext({
+    files: { "书/novel.json": "{}", "书/world.md": "旧世界" },
+    projectRoot: "书",
+    fetch,
+    answers,
+    secrets: { "novel.apiKey.deepseek": "sk-1234567890" },
+    settings: { baseUrl: provider.baseUrl, modelPlanning: "planner", modelCheap: "cheap" },
+  });
+  const rawFile = () =>
+    Object.entries(device.store.snapshot()).find(([path]) => path.endsWith(".raw.md") && !path.includes("pending-"));
+  return { ...device, rawFile };
+}
+
+const world: ExtractionFlowOptions = {
+  kind: "world",
+  label: "生成世界观",
+  current: "旧世界",
+  buildPrompt: () => ({ system: "你是编辑", user: "写世界观" }),
+  normalize: (text) => `# 世界观设定\n\n${text}`,
+  confirmOverwrite: "要覆盖吗？",
+  gate: {
+    validate: (text) => (text.includes("灯") ? [] : ["没有灯"]),
+    isEmpty: () => false,
+    emptyReason: "空的",
+    message: (problem, path) => `${problem}：${path}`,
+    rawOriginal: true,
+  },
+  rawName: "world",
+  successMessage: "世界观已更新。",
+};
+
+test("an accepted document that passes its gate is written", async () => {
+  const { context, store, notices } = await desk("继续覆盖", "accept");
+  provider.answer(["灯火不夜"]);
+  await withProject(context, async (project) => {
+    expect(await runExtractionFlow(context, project, world)).toBe(true);
+    expect(project.world).toBe("# 世界观设定\n\n灯火不夜");
+  });
+  expect(store.text("书/world.md")).toBe("# 世界观设定\n\n灯火不夜");
+  expect(provider.requests[0]?.body).toMatchObject({ model: "planner", temperature: 0.3 });
+  expect(notices).toEqual([{ level: "info", text: "世界观已更新。" }]);
+});
+
+test("a reply that the gate refuses goes to a file of its own", async () => {
+  const { context, store, notices, rawFile } = await desk("继续覆盖", "accept");
+  provider.answer(["黑夜"]);
+  const written = await withProject(context, (project) => runExtractionFlow(context, project, world));
+  expect(written).toBe(false);
+  expect(store.text("书/world.md")).toBe("旧世界");
+  const [path, text] = rawFile() ?? [];
+  expect(text).toBe("黑夜");
+  expect(notices).toEqual([{ level: "warn", text: `没有灯：${path}` }]);
+});
+
+test("an accepted document survives a disk that refuses it", async () => {
+  const { context, author, store } = await desk("继续覆盖");
+  author.expect(async ({ diff }) => {
+    // The copy that the diff keeps while it is open.
+    if (diff) await writePendingArchiveForDiff(context, diff);
+    expect(diff?.holdArchiveOnAccept).toBe(true);
+    store.beforeCall = ({ operation, path }) => {
+      if (operation === "writeFile" && path === "书/world.md") throw new Error("磁盘已满");
+    };
+    return "accept";
+  });
+  provider.answer(["灯火不夜"]);
+  const outcome = withProject(context, (project) => runExtractionFlow(context, project, world));
+  await expect(outcome).rejects.toThrow("磁盘已满");
+  expect(store.text("书/pending-生成世界观.raw.md")).toBe("# 世界观设定\n\n灯火不夜");
+});
+
+test("an author who does not want to overwrite pays nothing", async () => {
+  const { context } = await desk("取消");
+  expect(await withProject(context, (project) => runExtractionFlow(context, project, world))).toBe(false);
+  expect(provider.requests).toHaveLength(0);
+});
+
+test("a light task that does not fit is asked once more with all the room there is", async () => {
+  const { context, store } = await desk();
+  const prompt = { system: "你是编辑", user: "摘要" };
+  provider.answer([
+    { text: "半", finishReason: "length", usage: { prompt: 5, completion: 1 } },
+    "整",
+    { text: "半", finishReason: "length" },
+  ]);
+  expect(await runCheapTask(context, prompt, 1000, { retryOnTruncate: true, category: "成章与续写" })).toMatchObject({
+    text: "整",
+  });
+  expect(await runCheapTask(context, prompt, 8192, { retryOnTruncate: true })).toMatchObject({ text: "半" });
+  expect(provider.requests.map(({ body }) => [body.model, body.max_tokens])).toEqual([
+    ["cheap", 1000],
+    ["cheap", 8192],
+    ["cheap", 8192],
+  ]);
+  expect(store.text("书/.novel/usage.json")).toContain("成章与续写");
+});
+
+const request: GenerationRequest = {
+  label: "拆书",
+  system: "你是编辑",
+  user: "拆",
+  temperature: 0.3,
+  baseline: "",
+  merge: (_, text) => text,
+};
+
+test.each([
+  ["the author agrees", ["接着写", "接着写"], "甲乙丙", undefined, undefined],
+  ["the author has enough", ["接着写", "就这样"], undefined, "甲乙", "停在"],
+  ["a round fails", ["接着写", "接着写"], undefined, "甲乙", "请求被拒绝（400），请检查设置页的 baseUrl 与模型名："],
+])("a long reply is continued while %s", async (_, answers, text, kept, message) => {
+  const { context, notices, rawFile } = await desk(...answers);
+  provider.answer((_request, index) => {
+    if (index === 0) return { text: "乙", finishReason: "length" };
+    return text ? "丙" : { status: 400 };
+  });
+  const result = await withProject(context, (project) =>
+    continueUntilComplete(
+      context,
+      project,
+      request,
+      { text: "甲", truncated: true },
+      {
+        rawName: "teardown",
+        abortMessage: (path) => `停在${path}`,
+        failureMessage: (path, reason) => `${reason}：${path}`,
+      },
+    ),
+  );
+  expect(result).toBe(text);
+  const [path, saved] = rawFile() ?? [];
+  expect(saved).toBe(kept);
+  expect(notices.map((notice) => notice.text)).toEqual(message ? [`${message}${path}`] : []);
+});

@@ -1,0 +1,89 @@
+/** What a feature hands to the generation runner, and what it gets back. */
+import type { Prompt } from "../../craft/prompt.ts";
+import type { LlmUsage } from "../chat-types.ts";
+import type { LlmError } from "../llm-errors.ts";
+import type { ModelTier } from "../model-limits.ts";
+
+export interface OutputInfo {
+  /** The text continues an earlier reply. */
+  continuation: boolean;
+  /** The provider reports that the reply was cut at the output limit. */
+  truncated: boolean;
+  /** Set by the transformation when it saw the reply's closing part: the text is complete all the same. */
+  shellSeen?: boolean;
+}
+
+export interface LengthControl {
+  targetWords: number;
+  tolerancePercent: number;
+  buildCondenseRequest(text: string): GenerationRequest;
+}
+
+export interface GenerationRequest extends Prompt {
+  /** Names the task in the progress title, the preview, the diff and the usage category. */
+  label: string;
+  temperature: number;
+  tier?: ModelTier;
+  maxTokens?: number;
+  /** The document text before this task. */
+  baseline: string;
+  /** The new document text, from the old one and what the model wrote. */
+  merge(baseline: string, text: string): string;
+  /** Names the crash mirror of this generation. */
+  pendingSlot?: string;
+  /** What the crash mirror keeps for the text streamed so far; the text itself unless it continues another. */
+  mirrorText?: (streamed: string) => string;
+  /**
+   * The copy that the diff keeps of the proposed text outlives "accept": the caller deletes it, by the request's label,
+   * once the text is saved. A pending slot implies this.
+   */
+  holdArchiveOnAccept?: boolean;
+  transformOutput?: (text: string, info: OutputInfo) => string;
+  lengthControl?: LengthControl;
+  /** Names that the diff marks as risks when they change. */
+  risk?: { names: readonly string[] };
+  /** Asked before each regeneration for a revised prompt. */
+  buildRetryPrompt?:
+    | ((retry: { attempt: number; lastText: string }) => Prompt | undefined | Promise<Prompt | undefined>)
+    | undefined;
+  retryTemperatureStep?: number;
+  /** One-shot generation only: continue by itself when the reply was cut. */
+  autoContinue?: boolean;
+  webSearch?: boolean;
+  /** Searches that the caller made itself for this request. */
+  hostSearchCalls?: number;
+  /** Usage category; without one the label decides. */
+  category?: string;
+  costNote?: string;
+  /** What a continuation should do, in place of the list of sections already written. */
+  continuationHint?: string;
+  continuationRound?: boolean;
+}
+
+interface Generated {
+  /** What the model wrote, after transformation and length handling. */
+  text: string;
+  merged: string;
+  /** The reply was still cut at the output limit after every automatic continuation. */
+  truncated: boolean;
+  /** Token counts of the main request. */
+  usage?: LlmUsage;
+}
+
+export interface GenerationSuccess extends Generated {
+  ok: true;
+  autoContinueRounds: number;
+  autoContinueExhausted: boolean;
+}
+
+export interface GenerationFailure extends Generated {
+  ok: false;
+  reason: "rejected" | "cancelled" | "failed";
+  error?: LlmError;
+}
+
+export type GenerationResult = GenerationSuccess | GenerationFailure;
+
+export type OneShotResult =
+  | { ok: true; text: string; truncated: boolean; error?: undefined }
+  | { ok: false; text: string; truncated: boolean; error: LlmError };

@@ -1,0 +1,34 @@
+/** Text from a model without a diff: for drafts that the caller shows or works on itself. */
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { emptyReplyError } from "../llm-errors.ts";
+import { autoContinue } from "./auto-continue.ts";
+import type { GenerationRequest, OneShotResult } from "./generation-types.ts";
+import { isCutOff } from "./reply-text.ts";
+import { streamGeneration } from "./stream-generation.ts";
+
+export async function generateWithoutConfirm(
+  ctx: ProjectContext,
+  request: GenerationRequest,
+  signal?: AbortSignal,
+  withProgress = true,
+): Promise<OneShotResult> {
+  const { result, error } = await streamGeneration(ctx, request, signal, withProgress);
+  if (error) return { ok: false, text: "", truncated: false, error };
+  const reply = { text: result.text.trim(), truncated: isCutOff(result) };
+  if (!reply.text) return { ok: false, text: "", truncated: false, error: emptyReplyError() };
+  const { text, truncated } = request.autoContinue
+    ? await autoContinue(ctx, request, signal, withProgress, reply)
+    : reply;
+  return { ok: true, text, truncated };
+}
+
+/** The same for a request that stands by itself, with no document behind it. */
+export function generateOnlyOneShot(
+  ctx: ProjectContext,
+  request: Omit<GenerationRequest, "baseline" | "merge">,
+  signal?: AbortSignal,
+  withProgress = true,
+): Promise<OneShotResult> {
+  const standalone = { ...request, baseline: "", merge: (_baseline: string, text: string) => text };
+  return generateWithoutConfirm(ctx, standalone, signal, withProgress);
+}

@@ -1,0 +1,289 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  type ScriptedProvider,
+  type ScriptedReply,
+  startScriptedProvider,
+} from "../../../testing/scripted-provider.ts";
+import { createTestContext, type TestContextOptions } from "../../../testing/test-context.ts";
+import type { GenerationRequest } from "./generation-types.ts";
+import { generateWithoutConfirm } from "./one-shot.ts";
+import { runGeneration, runGenerationAuto } from "./run-generation.ts";
+
+const MIRROR = "书/pending-chapter-1.raw.md";
+
+let provider: ScriptedProvider;
+beforeEach(async () => {
+  provider = await startScriptedProvider();
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await provider.dispose();
+});
+
+function desk({ settings, ...options }: TestContextOptions = {}) {
+  return createTestContext({
+    projectRoot: "书",
+    fetch,
+    secrets: { "novel.apiKey.deepseek": "sk-1234567890" },
+    settings: { baseUrl: provider.baseUrl, ...settings },
+    ...options,
+  });
+}
+
+const chapter: GenerationRequest = {
+  label: "第1章 雨夜",
+  system: "你是作者",
+  user: "写第一章",
+  temperature: 0.9,
+  tier: "creative",
+  baseline: "旧稿",
+  merge: (_, text) => text,
+  pendingSlot: "chapter-1",
+};
+
+const inBand: GenerationRequest = {
+  ...chapter,
+  lengthControl: {
+    targetWords: 3000,
+    tolerancePercent: 30,
+    buildCondenseRequest: (text) => ({ ...chapter, pendingSlot: undefined, label: "精简", user: `精简：${text}` }),
+  },
+};
+
+const words = (count: number) => "字".repeat(count);
+const cut = (text: string): ScriptedReply => ({ text, finishReason: "length" });
+const broken = (text: string): ScriptedReply => ({ text, finishReason: null });
+const notes = (notices: { text: string }[]) => notices.map(({ text }) => text);
+
+test("the author sees the reply as a diff, and what it took is booked", async () => {
+  const { context, author, store } = await desk({ answers: ["accept"] });
+  provider.answer([{ text: " 雨夜。\n", usage: { prompt: 10, completion: 3 } }]);
+  const result = await runGeneration(context, { ...chapter, costNote: "约 ¥0.01", category: "成章与续写" });
+  expect(result).toMatchObject({ ok: true, text: "雨夜。", merged: "雨夜。", truncated: false, autoContinueRounds: 0 });
+  expect(author.questions[0]?.diff).toMatchObject({ baseline: "旧稿", modified: "雨夜。", holdArchiveOnAccept: true });
+  expect(author.progress[0]).toBe("正在生成：第1章 雨夜 · 约 ¥0.01");
+  expect(provider.requests[0]?.body).toMatchObject({ model: "deepseek-flash", max_tokens: 5400, temperature: 0.9 });
+  expect(JSON.parse(store.text("书/.novel/usage.json") ?? "")).toMatchObject({
+    labels: { 成章与续写: { promptTokens: 10, calls: 1 } },
+  });
+  expect(store.text(MIRROR)).toBeUndefined();
+});
+
+test("without a key nothing is asked of the provider", async () => {
+  const { context } = await desk({ secrets: {}, answers: [undefined] });
+  const result = await runGeneration(context, chapter);
+  expect(result).toMatchObject({ ok: false, reason: "failed", error: { kind: "auth", message: "未配置 API Key" } });
+  expect(provider.requests).toHaveLength(0);
+});
+
+test("another version is a little warmer each time and may have another prompt", async () => {
+  const { context } = await desk({ answers: [...Array(4).fill("regenerate"), "reject"] });
+  provider.answer(() => "一版");
+  const buildRetryPrompt = vi.fn(({ attempt }) => (attempt === 2 ? { system: "改", user: "加动作戏" } : undefined));
+  const result = await runGeneration(context, { ...chapter, retryTemperatureStep: 0.1, buildRetryPrompt });
+  expect(result).toMatchObject({ ok: false, reason: "rejected", text: "一版" });
+  const sent = provider.requests.map(({ body }) => [body.temperature.toFixed(1), body.messages[1].content]);
+  expect(sent).toEqual([
+    ["0.9", "写第一章"],
+    ["1.0", "写第一章"],
+    ["1.1", "加动作戏"],
+    ["1.2", "加动作戏"],
+    ["1.2", "加动作戏"],
+  ]);
+});
+
+test("a reply that stays cut off is continued as often as allowed", async () => {
+  const { context, author } = await desk({ answers: ["accept"] });
+  provider.answer([cut("甲"), cut("乙"), cut("丙"), cut("丁")]);
+  const result = await runGeneration(context, chapter);
+  expect(result).toMatchObject({
+    text: "甲乙丙丁",
+    truncated: true,
+    autoContinueRounds: 3,
+    autoContinueExhausted: true,
+  });
+  expect(author.questions).toHaveLength(1);
+});
+
+test("a reply whose closing part was seen is whole, whatever the provider says", async () => {
+  const { context } = await desk({ answers: ["accept"] });
+  provider.answer([cut("正文【完】")]);
+  const transformOutput: GenerationRequest["transformOutput"] = (text, info) => {
+    info.shellSeen = text.endsWith("【完】");
+    return text.replace("【完】", "");
+  };
+  expect(await runGeneration(context, { ...chapter, transformOutput })).toMatchObject({
+    text: "正文",
+    truncated: false,
+  });
+});
+
+test("text that had arrived before a failure is returned and kept in the book's folder", async () => {
+  const { context, store } = await desk();
+  provider.answer([broken("写到一半的")]);
+  const result = await runGeneration(context, chapter);
+  expect(result).toMatchObject({ ok: false, reason: "failed", text: "写到一半的", merged: "写到一半的" });
+  expect(store.text(MIRROR)).toBe("写到一半的");
+});
+
+test.each<[string, ScriptedReply[]]>([
+  ["an empty reply", [" \n "]],
+  ["a reply of which nothing is left", ["【壳】"]],
+])("%s is a failure and leaves nothing behind", async (_, script) => {
+  const { context, store } = await desk();
+  provider.answer(script);
+  const result = await runGeneration(context, { ...chapter, transformOutput: (text) => text.replace("【壳】", "") });
+  expect(result).toMatchObject({
+    ok: false,
+    reason: "failed",
+    merged: "旧稿",
+    error: { message: "模型没有返回任何内容" },
+  });
+  expect(store.text(MIRROR)).toBeUndefined();
+});
+
+test("cancelling from the progress card leaves the document as it was", async () => {
+  const { context, author, store } = await desk();
+  provider.answer([{ text: "写到一半的", finishReason: null, ending: "silence" }]);
+  const outcome = runGeneration(context, chapter);
+  await vi.waitFor(() => expect(author.previews[0]?.text).toBe("写到一半的"));
+  author.cancel();
+  expect(await outcome).toMatchObject({ ok: false, reason: "cancelled", text: "", merged: "旧稿" });
+  expect(store.text(MIRROR)).toBeUndefined();
+});
+
+// Length
+
+const OVER = "本章 3950 字超出红线 3900 字，正自动精简一轮（多一次请求）；可在设置把「交互超长处置」改回「询问」。";
+
+test("a chapter that is too long is condensed into its band", async () => {
+  const { context, notices } = await desk({ answers: ["accept"] });
+  provider.answer([words(3950), words(3800)]);
+  expect(await runGeneration(context, inBand)).toMatchObject({ ok: true, text: words(3800) });
+  expect(notes(notices)).toEqual([OVER, "已自动精简 3950 → 3800 字，回到目标区间（目标 3000 字、红线 3900 字）。"]);
+});
+
+test.each<[string, ScriptedReply, string]>([
+  ["a summary", words(400), "精简稿只有 400 字"],
+  ["half a text", cut(words(3000)), "精简稿不完整"],
+  ["a refusal", { status: 402 }, "账户余额不足（402），请充值后重试，请到设置页检查 API Key"],
+])("%s does not take the place of a chapter that was too long", async (_, condensed, reason) => {
+  const { context, author } = await desk({ answers: ["保留原样", "accept"] });
+  provider.answer([words(3950), condensed]);
+  expect(await runGeneration(context, inBand)).toMatchObject({ ok: true, text: words(3950) });
+  expect(author.questions[0]?.text).toBe(
+    `自动精简未完成（${reason}）。本次生成 3950 字，超出红线 3900 字（目标 3000 字、容差 30%）。`,
+  );
+});
+
+test("a condensed text that is still too long is the author's choice", async () => {
+  const { context, author } = await desk({ answers: ["采用精简稿", "accept"] });
+  provider.answer([words(3950), words(3920)]);
+  expect(await runGeneration(context, inBand)).toMatchObject({ text: words(3920) });
+  expect(author.questions[0]).toMatchObject({
+    text: "自动精简后仍 3920 字，超过红线 3900 字（原稿 3950 字、目标 3000 字、容差 30%）。",
+    choices: ["采用精简稿", "重新生成", "保留原样"],
+  });
+});
+
+test("the author may be asked first, and another version then is no retry", async () => {
+  const { context, author } = await desk({
+    settings: { interactiveOverLength: "ask" },
+    answers: ["重新生成", "AI 精简", "accept"],
+  });
+  provider.answer([words(3950), words(4000), words(3000)]);
+  const buildRetryPrompt = vi.fn();
+  const result = await runGeneration(context, { ...inBand, retryTemperatureStep: 0.1, buildRetryPrompt });
+  expect(result).toMatchObject({ text: words(3000) });
+  expect(author.questions[0]?.text).toBe("本次生成 3950 字，超出红线 3900 字（目标 3000 字、容差 30%）。");
+  expect(provider.requests.map(({ body }) => body.temperature)).toEqual([0.9, 0.9, 0.9]);
+  expect(buildRetryPrompt).not.toHaveBeenCalled();
+});
+
+test("a chapter that is too short is filled in when the author wants that, else he is told", async () => {
+  const fill = await desk({ settings: { interactiveShortLength: "autoContinue" }, answers: ["accept"] });
+  provider.answer([words(1500), words(700), words(900)]);
+  const filled = await runGeneration(fill.context, inBand);
+  expect(filled.text).toBe(`${words(1500)}\n\n${words(700)}`);
+  expect(notes(fill.notices)).toEqual([
+    "本章 1500 字低于下限 2100 字，正自动补写一轮（多一次请求）；可在设置把「交互偏短处置」改回「只提示」。",
+    "已自动补写至 2200 字（目标 3000 字、下限 2100 字）。",
+  ]);
+  const tell = await desk({ answers: ["accept"] });
+  provider.answer([words(1500)]);
+  await runGeneration(tell.context, inBand);
+  expect(notes(tell.notices)).toEqual([
+    "本次生成 1500 字，低于目标下限 2100 字（目标 3000 字、容差 30%）；可「接着写」补足，或接受后自行续写。",
+  ]);
+});
+
+// Acceptance without a diff
+
+test("stopping a run during a continuation never passes half a text for a whole one", async () => {
+  const { context, store } = await desk();
+  const stop = new AbortController();
+  provider.answer([cut("前半"), { text: "后", finishReason: null, ending: "silence" }]);
+  const outcome = runGenerationAuto(context, chapter, stop.signal);
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(2));
+  stop.abort();
+  expect(await outcome).toMatchObject({ ok: false, reason: "cancelled", text: "前半", truncated: true });
+  expect(store.text(MIRROR)).toBeUndefined();
+});
+
+test("a continuation that fails leaves a text marked as cut off", async () => {
+  const { context } = await desk();
+  provider.answer([cut("前半"), { status: 400 }, { status: 400 }]);
+  expect(await runGenerationAuto(context, chapter)).toMatchObject({
+    ok: true,
+    text: "前半",
+    truncated: true,
+    autoContinueExhausted: false,
+  });
+});
+
+test("a long continuation is kept against a crash together with what came before, and then cleared away", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const { context, author, store } = await desk();
+  const stop = new AbortController();
+  provider.answer([cut("前半"), { text: "后半", finishReason: null, ending: "silence" }]);
+  const outcome = runGenerationAuto(context, chapter, stop.signal);
+  await vi.waitFor(() => expect(author.previews[1]?.text).toBe("后半"));
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(store.text(MIRROR)).toBe("前半后半");
+  stop.abort();
+  await outcome;
+  expect(store.text(MIRROR)).toBeUndefined();
+});
+
+test("a mirror that is still being written when the text is done does not come back", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const { context, author, store } = await desk();
+  let release = () => {};
+  store.beforeCall = ({ operation, path }) => {
+    if (operation !== "writeFile" || path !== MIRROR) return;
+    store.beforeCall = undefined;
+    return new Promise((resolve) => {
+      release = resolve;
+    });
+  };
+  const stop = new AbortController();
+  provider.answer([{ text: "雨夜", finishReason: null, ending: "silence" }]);
+  const outcome = runGenerationAuto(context, chapter, stop.signal);
+  await vi.waitFor(() => expect(author.previews[0]?.text).toBe("雨夜"));
+  await vi.advanceTimersByTimeAsync(5000);
+  stop.abort();
+  setTimeout(() => release(), 50);
+  await outcome;
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(store.text(MIRROR)).toBeUndefined();
+});
+
+test("a one-shot text is continued only on request", async () => {
+  const { context } = await desk();
+  provider.answer([cut("甲"), cut("乙"), "丙"]);
+  expect(await generateWithoutConfirm(context, chapter)).toMatchObject({ ok: true, text: "甲", truncated: true });
+  expect(await generateWithoutConfirm(context, { ...chapter, autoContinue: true })).toMatchObject({
+    text: "乙丙",
+    truncated: false,
+  });
+});

@@ -1,0 +1,148 @@
+/**
+ * One streamed request: the author watches the text arrive, can stop it, and finds it again if the page dies.
+ */
+import { writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import type { PreviewBuffer } from "../../../src/platform/interaction.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { countWords } from "../../text/word-count.ts";
+import { mergeSignals } from "../abort-signals.ts";
+import { requireApiKey } from "../api-key-dialog.ts";
+import { chatWithRetry } from "../chat-client.ts";
+import type { ChatResult } from "../chat-types.ts";
+import { errorMessage, LlmError, toLlmError } from "../llm-errors.ts";
+import { clampMaxTokens, maxTokensForWords, modelForTier } from "../model-limits.ts";
+import { modelWebSearchKind, providerConnection } from "../provider-options.ts";
+import { getSettings } from "../settings/settings-model.ts";
+import { usageCategoryForLabel } from "../usage/categories.ts";
+import { recordReplyUsage } from "../usage/ledger-file.ts";
+import type { GenerationRequest } from "./generation-types.ts";
+
+const PROGRESS_TICK_MS = 1000;
+const MIRROR_INTERVAL_MS = 5000;
+
+/** A reply, or what had arrived of it before the failure. */
+export type StreamOutcome =
+  { result: ChatResult; error?: undefined } | { result?: undefined; error: LlmError; partialText: string };
+
+/** Keeps a copy of the streamed text in the book's folder, so that a page that dies loses seconds, not a chapter. */
+class CrashMirror {
+  readonly #save: () => Promise<void>;
+  #timer: ReturnType<typeof setInterval> | undefined;
+  #saving: Promise<void> | undefined;
+
+  constructor(save: () => Promise<void>) {
+    this.#save = save;
+  }
+
+  start(): void {
+    this.#timer ??= setInterval(() => {
+      this.#saving ??= this.#save().finally(() => {
+        this.#saving = undefined;
+      });
+    }, MIRROR_INTERVAL_MS);
+  }
+
+  /** Writes the last state. Nothing is under way afterwards: a late write would bring back a mirror that was deleted. */
+  async finish(): Promise<void> {
+    if (this.#timer === undefined) return;
+    clearInterval(this.#timer);
+    await this.#saving;
+    await this.#save();
+  }
+}
+
+function createMirror(
+  ctx: ProjectContext,
+  request: GenerationRequest,
+  preview: PreviewBuffer,
+): CrashMirror | undefined {
+  const { pendingSlot, mirrorText = (text: string) => text } = request;
+  return pendingSlot
+    ? new CrashMirror(() => writePendingArchive(ctx, pendingSlot, mirrorText(preview.text())))
+    : undefined;
+}
+
+function progressTitle({ label, costNote }: GenerationRequest, searching: boolean): string {
+  const title = `正在生成：${label}${searching ? "（联网检索中，首字较慢）" : ""}`;
+  return costNote ? `${title} · ${costNote}` : title;
+}
+
+/** Sends the request and records what it cost. A failure is an outcome, never thrown: an earlier reply may be at stake. */
+export async function streamGeneration(
+  ctx: ProjectContext,
+  request: GenerationRequest,
+  signal: AbortSignal | undefined,
+  withProgress: boolean,
+): Promise<StreamOutcome> {
+  let apiKey: string | undefined;
+  try {
+    apiKey = await requireApiKey(ctx);
+  } catch (error) {
+    return { error: new LlmError(errorMessage(error), "auth"), partialText: "" };
+  }
+  if (!apiKey) return { error: new LlmError("未配置 API Key", "auth"), partialText: "" };
+  const connection = providerConnection(ctx, apiKey);
+
+  const { interaction } = ctx.adapter;
+  const settings = getSettings(ctx);
+  const model = request.tier ? modelForTier(settings, request.tier) : settings.model;
+  const webSearch = request.webSearch ? modelWebSearchKind(settings) : undefined;
+  const preview = interaction.createPreview(request.label);
+  const mirror = createMirror(ctx, request, preview);
+  let words = 0;
+
+  const send = async (cancelled?: AbortSignal): Promise<ChatResult> => {
+    const merged = mergeSignals(signal, cancelled);
+    try {
+      return await chatWithRetry({
+        ...connection,
+        messages: [
+          { role: "system", content: request.system },
+          { role: "user", content: request.user },
+        ],
+        model,
+        temperature: request.temperature,
+        maxTokens: clampMaxTokens(request.maxTokens ?? maxTokensForWords(settings.targetWordsPerChapter), settings),
+        webSearch,
+        signal: merged.signal,
+        onDelta: (piece) => {
+          words += countWords(piece);
+          preview.append(piece);
+          mirror?.start();
+        },
+      });
+    } finally {
+      merged.dispose();
+    }
+  };
+
+  const sendWithProgress = () =>
+    interaction.withProgress(
+      { title: progressTitle(request, webSearch !== undefined), cancellable: true },
+      async (progress, cancelled) => {
+        const opened = Date.now();
+        const ticks = setInterval(() => {
+          const seconds = Math.floor((Date.now() - opened) / 1000);
+          progress.report(words > 0 ? `已生成 ${words} 字` : `已等待 ${seconds} 秒`);
+        }, PROGRESS_TICK_MS);
+        try {
+          return await send(cancelled);
+        } finally {
+          clearInterval(ticks);
+        }
+      },
+    );
+
+  try {
+    const result = await (withProgress ? sendWithProgress() : send());
+    const category = request.category ?? usageCategoryForLabel(request.label);
+    await recordReplyUsage(ctx, model, result, request.system, { category, webSearchCalls: request.hostSearchCalls });
+    return { result };
+  } catch (error) {
+    return { error: toLlmError(error), partialText: preview.text() };
+  } finally {
+    await mirror?.finish();
+    preview.close();
+    preview.dispose();
+  }
+}

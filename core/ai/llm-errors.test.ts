@@ -1,0 +1,45 @@
+import { expect, test } from "vitest";
+import { extractServerMessage, formatLlmError, LlmError } from "./llm-errors.ts";
+import { abortableSleep, backoffDelay, withTimeout } from "./llm-retry.ts";
+
+test.each([
+  ['{"error":{"message":" quota "}}', "quota"],
+  ['{"error":{"code":1},"message":"no quota"}', "no quota"],
+  ['{"error":{"message":" "},"message":"","error_msg":1}', '{"error":{"message":" "},"message":"","error_msg":1}'],
+  ['{"error":"closed"}', "closed"],
+  ["<html>\n\n  <b>Bad   gateway</b>", "<html> <b>Bad gateway</b>"],
+  ["长".repeat(1000), "长".repeat(300)],
+  ["  ", ""],
+])("the server's message in %j", (body, message) => expect(extractServerMessage(body)).toBe(message));
+
+test.each([
+  [new LlmError("余额不足，请充值后重试。", "auth"), "余额不足，请充值后重试，请到设置页检查 API Key"],
+  [new LlmError("未配置 API Key", "auth"), "未配置 API Key，请到设置页检查 API Key"],
+  [new LlmError("已取消", "aborted"), "已取消"],
+  [new Error("磁盘已满。"), "磁盘已满。"],
+  ["坏了", "坏了"],
+])("for the author: %s", (error, text) => expect(formatLlmError(error)).toBe(text));
+
+test("a retry waits at least half of its full delay, which doubles up to the cap", () => {
+  for (const [attempt, full] of [
+    [1, 2000],
+    [2, 4000],
+    [5, 30_000],
+    [9, 30_000],
+  ] as const) {
+    const delay = backoffDelay(attempt, 2000, 30_000);
+    expect(delay).toBeGreaterThanOrEqual(full / 2);
+    expect(delay).toBeLessThan(full);
+  }
+});
+
+test("a limit that is no positive number is no limit", async () => {
+  for (const ms of [0, -5, Number.POSITIVE_INFINITY, Number.NaN]) {
+    const slow = new Promise((resolve) => setTimeout(resolve, 10, "好"));
+    expect(await withTimeout(slow, ms, "超时")).toBe("好");
+  }
+});
+
+test("a cancelled wait does not begin", async () => {
+  await expect(abortableSleep(60_000, AbortSignal.abort())).rejects.toMatchObject({ kind: "aborted" });
+});

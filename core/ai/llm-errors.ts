@@ -1,0 +1,105 @@
+/** What can go wrong with a model request, told so that a caller knows what to do and the author what to change. */
+
+import { cutToLength } from "../text/word-count.ts";
+
+export type LlmErrorKind = "auth" | "rate_limit" | "network" | "server" | "bad_request" | "aborted";
+
+/** The one failure that AI calls raise. Its message is a complete sentence for the author. */
+export class LlmError extends Error {
+  override readonly name = "LlmError";
+  readonly kind: LlmErrorKind;
+  /** The HTTP status, when the failure came with a response. */
+  readonly status: number | undefined;
+
+  constructor(message: string, kind: LlmErrorKind, status?: number) {
+    super(message);
+    this.kind = kind;
+    this.status = status;
+  }
+}
+
+/** Longest server message that is shown, in characters. */
+export const SERVER_MESSAGE_MAX = 300;
+
+/** What the author can do about a failure, appended to its message. */
+export const LLM_ERROR_HINTS: Readonly<Record<Exclude<LlmErrorKind, "aborted">, string>> = {
+  auth: "，请到设置页检查 API Key",
+  rate_limit: "，请求太频繁或额度不足，请稍后再试",
+  network: "，请检查网络连接后重试",
+  server: "，服务端暂时不可用，请稍后重试",
+  bad_request: "，请检查设置页的 baseUrl 与模型名",
+};
+
+export function cancelledError(): LlmError {
+  return new LlmError("已取消", "aborted");
+}
+
+export function emptyReplyError(): LlmError {
+  return new LlmError("模型没有返回任何内容", "bad_request");
+}
+
+/** The message of anything that was thrown. */
+export function errorMessage(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/** An `LlmError` unchanged; anything else counts as a failure of the network. */
+export function toLlmError(error: unknown): LlmError {
+  return error instanceof LlmError ? error : new LlmError(errorMessage(error), "network");
+}
+
+/** The text for the author of any failure of an AI task. */
+export function formatLlmError(error: unknown): string {
+  if (!(error instanceof LlmError) || error.kind === "aborted") return errorMessage(error);
+  // The hint goes on with a comma, so the sentence must not have ended.
+  return error.message.replace(/。$/, "") + LLM_ERROR_HINTS[error.kind];
+}
+
+export function errorKindForStatus(status: number): LlmErrorKind {
+  if (status === 401 || status === 402 || status === 403) return "auth";
+  if (status === 429) return "rate_limit";
+  if (status === 408) return "network";
+  return status >= 500 ? "server" : "bad_request";
+}
+
+/** The server's own words from the body of an error response: a known field of its JSON, or else the whole text. */
+export function extractServerMessage(body: string): string {
+  const trimmed = body.trim();
+  const candidates = messageFields(trimmed);
+  const message = candidates.find((value): value is string => typeof value === "string" && value.trim() !== "");
+  return cutToLength(message?.trim() ?? trimmed.replace(/\s+/g, " "), SERVER_MESSAGE_MAX);
+}
+
+function messageFields(body: string): unknown[] {
+  try {
+    const reply: unknown = JSON.parse(body);
+    if (typeof reply !== "object" || reply === null) return [];
+    const { error, message } = reply as { error?: unknown; message?: unknown };
+    const inner = typeof error === "object" && error !== null ? (error as { message?: unknown }).message : undefined;
+    return [inner, message, error];
+  } catch {
+    return [];
+  }
+}
+
+export function describeHttpError(status: number, body: string): string {
+  const server = extractServerMessage(body);
+  return httpErrorText(status) + (server && ` 服务端信息：${server}`);
+}
+
+function httpErrorText(status: number): string {
+  switch (errorKindForStatus(status)) {
+    case "auth":
+      return status === 402
+        ? "账户余额不足（402），请充值后重试。"
+        : `API Key 无效或无权限（${status}），请检查密钥设置。`;
+    case "rate_limit":
+      return "请求过于频繁，已被限流（429）。";
+    case "network":
+      return "网关等待超时（408），上游响应过慢，请稍后重试。";
+    case "server":
+      return `供应商服务端错误（${status}）。`;
+    default:
+      return `请求被拒绝（${status}）。`;
+  }
+}

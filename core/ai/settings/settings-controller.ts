@@ -1,0 +1,166 @@
+/** The host's side of the settings screen: answers its questions and writes what the author changes, key by key. */
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { offerProviderDefaults, promptForApiKey } from "../api-key-dialog.ts";
+import { type ApiKeyStatus, apiKeyStatus, currentProvider } from "../api-keys.ts";
+import { DEFAULT_PROVIDER_ID } from "../provider-presets.ts";
+import { testMirror } from "./mirror-probe.ts";
+import { PLATFORM_PROFILES, type PlatformProfile, platformProfileHint } from "./platform-profiles.ts";
+import { SETTINGS_GROUPS, settingLabel } from "./settings-groups.ts";
+import { DEFAULT_SETTINGS, getSettings, isSettingKey, type SettingKey } from "./settings-model.ts";
+import type { SettingsAnswer, SettingsPayload, SettingsRequest, SettingValue } from "./settings-protocol.ts";
+import { SETTINGS_SCHEMA, type SettingsSchemaEntry } from "./settings-schema.ts";
+
+/** The value in the kind that the setting declares, or undefined when it can't be one. Ranges are not judged here. */
+export function coerceSettingValue(
+  entry: Pick<SettingsSchemaEntry, "type"> | undefined,
+  value: unknown,
+): SettingValue | undefined {
+  if (entry?.type === "boolean") return value === true;
+  if (entry?.type === "number") {
+    const number = typeof value === "string" ? Number(value) : value;
+    return typeof number === "number" && Number.isFinite(number) ? number : undefined;
+  }
+  return String(value ?? "").trim();
+}
+
+/** Also shown for a key that can't be read: the author can enter it again, and every setting stays within reach. */
+const NO_KEY: ApiKeyStatus = { configured: false, source: "none", masked: "" };
+
+export async function buildSettingsPayload(ctx: ProjectContext): Promise<SettingsPayload> {
+  // The key first, since it has to be waited for: the settings are then as they stand when the message leaves.
+  let provider = currentProvider(ctx);
+  let apiKey = await apiKeyStatus(ctx).catch(() => NO_KEY);
+  while (provider !== currentProvider(ctx)) {
+    provider = currentProvider(ctx);
+    apiKey = await apiKeyStatus(ctx).catch(() => NO_KEY);
+  }
+  const settings = getSettings(ctx);
+  return {
+    groups: SETTINGS_GROUPS.map((group) => ({
+      ...group,
+      items: group.items.map(({ key, label }) => {
+        const profileHint = platformProfileHint(key);
+        return {
+          key,
+          label,
+          ...SETTINGS_SCHEMA[key],
+          value: settings[key],
+          ...(profileHint !== undefined && { profileHint }),
+          modified: ctx.adapter.config.isModified(key),
+        };
+      }),
+    })),
+    profiles: PLATFORM_PROFILES.map(({ entries, ...profile }) => ({
+      ...profile,
+      entries: entries.map(({ key, value, note }) => ({ key, label: settingLabel(key), targetValue: value, note })),
+    })),
+    apiKey: { ...apiKey, providerLabel: provider.label },
+  };
+}
+
+export class SettingsController {
+  readonly #ctx: ProjectContext;
+  readonly #post: (answer: SettingsAnswer) => void;
+
+  constructor(ctx: ProjectContext, post: (answer: SettingsAnswer) => void) {
+    this.#ctx = ctx;
+    this.#post = post;
+  }
+
+  /** One message of the page; whatever is malformed is ignored. */
+  async handleMessage(message: unknown): Promise<void> {
+    if (typeof message !== "object" || message === null) return;
+    const { type, key, value, profileId, keys } = message as Record<string, unknown>;
+    switch (type as SettingsRequest["type"]) {
+      case "ready":
+        return this.pushInit();
+      case "update":
+        if (isSettingKey(key)) await this.#update(key, value);
+        return;
+      case "reset":
+        if (isSettingKey(key)) await this.#reset(key);
+        return;
+      case "testMirror": {
+        const result = await testMirror(this.#ctx, key);
+        this.#post({ type: "mirrorTest", key: typeof key === "string" ? key : "", ...result });
+        return;
+      }
+      case "applyProfile": {
+        const profile = PLATFORM_PROFILES.find(({ id }) => id === profileId);
+        if (profile && Array.isArray(keys)) await this.#applyProfile(profile, keys);
+        return;
+      }
+      case "setApiKey":
+        await promptForApiKey(this.#ctx);
+        return this.pushValues();
+    }
+  }
+
+  pushInit(): Promise<void> {
+    return this.#push("init");
+  }
+
+  pushValues(): Promise<void> {
+    return this.#push("values");
+  }
+
+  async #push(type: "init" | "values"): Promise<void> {
+    this.#post({ type, payload: await buildSettingsPayload(this.#ctx) });
+  }
+
+  async #update(key: SettingKey, value: unknown): Promise<void> {
+    const stored = coerceSettingValue(SETTINGS_SCHEMA[key], value);
+    if (stored !== undefined) {
+      if (!(await this.#report(key, () => this.#store(key, stored)))) return;
+      if (key === "provider") await offerProviderDefaults(this.#ctx, getSettings(this.#ctx).provider);
+    }
+    await this.pushValues();
+  }
+
+  async #reset(key: SettingKey): Promise<void> {
+    if (await this.#report(key, () => this.#ctx.adapter.config.reset(key))) await this.pushValues();
+  }
+
+  async #report(key: SettingKey, write: () => Promise<void>): Promise<boolean> {
+    const saved = await succeeds(write);
+    this.#post({ type: saved ? "saved" : "saveFailed", key });
+    return saved;
+  }
+
+  #store(key: SettingKey, value: SettingValue): Promise<void> {
+    return this.#ctx.adapter.config.update({ [key]: value });
+  }
+
+  async #applyProfile(profile: PlatformProfile, requested: readonly unknown[]): Promise<void> {
+    const failed: SettingKey[] = [];
+    const skipped: SettingKey[] = [];
+    let applied = 0;
+    // The models that the tuned profiles name exist with one provider only.
+    const foreignModels = !profile.reset && currentProvider(this.#ctx).id !== DEFAULT_PROVIDER_ID;
+    for (const key of requested) {
+      const entry = profile.entries.find((candidate) => candidate.key === key);
+      if (!entry) continue;
+      if (foreignModels && entry.key.startsWith("model")) {
+        skipped.push(entry.key);
+        continue;
+      }
+      const isDefault = profile.reset || entry.value === DEFAULT_SETTINGS[entry.key];
+      const done = await succeeds(() =>
+        isDefault ? this.#ctx.adapter.config.reset(entry.key) : this.#store(entry.key, entry.value),
+      );
+      if (done) applied++;
+      else failed.push(entry.key);
+    }
+    this.#post({ type: "profileApplied", profileId: profile.id, applied, failed, skipped });
+    await this.pushValues();
+  }
+}
+
+async function succeeds(write: () => Promise<void>): Promise<boolean> {
+  try {
+    await write();
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,72 @@
+/** What the settings page and its controller say to each other. */
+import type { ApiKeyStatus } from "../api-keys.ts";
+import type { SettingKey } from "./settings-model.ts";
+
+export type SettingValue = string | number | boolean;
+
+export interface SettingsItem {
+  key: SettingKey;
+  label: string;
+  type: "string" | "number" | "boolean";
+  value: SettingValue;
+  default: SettingValue;
+  minimum?: number;
+  maximum?: number;
+  /** The allowed values, in display order. */
+  enum?: readonly string[];
+  /** One text per allowed value: its label, and after a "：" what it means. */
+  enumDescriptions?: readonly string[];
+  description?: string;
+  /** What the platform profiles recommend for this key. */
+  profileHint?: string;
+  /** The author has set this key, be it to the default. */
+  modified: boolean;
+}
+
+export interface SettingsGroupView {
+  id: string;
+  title: string;
+  hint?: string;
+  items: SettingsItem[];
+}
+
+export interface SettingsProfileView {
+  id: string;
+  name: string;
+  description: string;
+  /** Applying it takes back overrides instead of setting values. */
+  reset: boolean;
+  entries: { key: SettingKey; label: string; targetValue: SettingValue; note: string }[];
+}
+
+export interface SettingsPayload {
+  groups: SettingsGroupView[];
+  profiles: SettingsProfileView[];
+  /** Never the key itself, only its masked form. */
+  apiKey: ApiKeyStatus & { providerLabel: string };
+}
+
+/** From the page. The host checks each field, whatever the type says. */
+export type SettingsRequest =
+  | { type: "ready" }
+  | { type: "update"; key: SettingKey; value: string | boolean }
+  | { type: "reset"; key: SettingKey }
+  | { type: "testMirror"; key: SettingKey }
+  | { type: "applyProfile"; profileId: string; keys: SettingKey[] }
+  | { type: "setApiKey" };
+
+/** From the host. */
+export type SettingsAnswer =
+  | { type: "init" | "values"; payload: SettingsPayload }
+  | { type: "saved" | "saveFailed"; key: SettingKey }
+  | { type: "mirrorTest"; key: string; ok: boolean; message: string }
+  | { type: "profileApplied"; profileId: string; applied: number; failed: SettingKey[]; skipped: SettingKey[] };
+
+/** A choice as it is offered: its description up to the first "：", or the bare value when there is none. */
+export function optionLabel(
+  choice: { readonly enum?: readonly string[]; readonly enumDescriptions?: readonly string[] },
+  value: unknown,
+): string {
+  const position = choice.enum?.indexOf(String(value)) ?? -1;
+  return choice.enumDescriptions?.[position]?.split("：", 1)[0] ?? String(value);
+}

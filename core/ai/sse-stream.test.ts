@@ -1,0 +1,101 @@
+import { expect, test } from "vitest";
+import { parseSseChunk, readSseStream, toTokenCount } from "./sse-stream.ts";
+
+const delta = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}`;
+const END = 'data: {"choices":[{"delta":{},"finish_reason":"stop"}]}';
+
+function streamOf(text: string, chunkBytes = Number.POSITIVE_INFINITY): ReadableStream<Uint8Array> {
+  const bytes = new TextEncoder().encode(text);
+  let start = 0;
+  return new ReadableStream({
+    pull(controller) {
+      if (start >= bytes.length) controller.close();
+      else controller.enqueue(bytes.subarray(start, Math.min(bytes.length, start + chunkBytes)));
+      start += chunkBytes;
+    },
+  });
+}
+
+test.each([
+  ["ends with its reason and no end frame", [delta("夜"), delta("雨"), END], "夜雨", "stop"],
+  ["ends with an end frame and no reason", [delta("夜"), "data: [DONE]"], "夜", undefined],
+  ["says nothing that counts after the end frame", [delta("夜"), "data: [DONE]", delta("雨")], "夜", undefined],
+  [
+    "has CR LF, comments, event names and broken payloads between",
+    [`: ping\r\nevent: message\r\n${delta("夜")}\r`, "data: {oops", "data:[]", END],
+    "夜",
+    "stop",
+  ],
+  ["has no blank after the colon", [delta("夜").replace("data: ", "data:"), END], "夜", "stop"],
+  ["thinks aloud first", ['data: {"choices":[{"delta":{"reasoning_content":"想"}}]}', delta("夜"), END], "夜", "stop"],
+])("a stream that %s", async (_, lines, text, finishReason) => {
+  const pieces: string[] = [];
+  const result = await readSseStream(streamOf(lines.join("\n")), (piece) => pieces.push(piece));
+  expect(result).toMatchObject({ text, finishReason });
+  expect(pieces.join("")).toBe(text);
+});
+
+test("characters and lines survive being cut at any byte", async () => {
+  const text = `${delta("𠮷野家，")}\r\n\r\n${delta("夜雨。")}\n\n${END}`;
+  for (const size of [1, 2, 3, 5, 7]) {
+    expect((await readSseStream(streamOf(text, size))).text).toBe("𠮷野家，夜雨。");
+  }
+});
+
+test("a connection that closes early is a failure, also where every piece carries an empty reason", async () => {
+  const piece = 'data: {"choices":[{"delta":{"content":"半句"},"finish_reason":""}]}\n';
+  await expect(readSseStream(streamOf(piece))).rejects.toMatchObject({
+    kind: "network",
+    message: "响应中断：连接在生成结束前关闭（未收到结束帧），已接收 2 字",
+  });
+});
+
+test("a reply that the server gives up is no whole reply, and the author hears why", async () => {
+  const refusal = 'data: {"error":{"code":"data_inspection_failed","message":"内容不合规"}}';
+  const lines = [delta("半句"), refusal, "data: [DONE]"];
+  await expect(readSseStream(streamOf(lines.join("\n")))).rejects.toMatchObject({
+    kind: "network",
+    message: "响应中断：服务端中止了生成，已接收 2 字。 服务端信息：内容不合规",
+  });
+  const harmless = `${delta("夜").replace("{", '{"error":null,')}\n${END}`;
+  expect((await readSseStream(streamOf(harmless))).text).toBe("夜");
+});
+
+test("silence ends the reading and closes the connection", async () => {
+  let closed = false;
+  const body = new ReadableStream<Uint8Array>({
+    cancel() {
+      closed = true;
+    },
+  });
+  await expect(readSseStream(body, undefined, 20)).rejects.toMatchObject({
+    kind: "network",
+    message: "响应中断：0 秒内没有收到新数据",
+  });
+  expect(closed).toBe(true);
+});
+
+test.each([
+  ["a final piece without choices", { prompt_tokens: 10, completion_tokens: 5 }, [10, 5, 15, 0]],
+  ["fractions and negative counts", { prompt_tokens: 10.9, completion_tokens: -1, total_tokens: 11 }, [10, 0, 11, 0]],
+  [
+    "cached tokens",
+    { prompt_tokens: 10, total_tokens: 10, prompt_tokens_details: { cached_tokens: 8 } },
+    [10, 0, 10, 8],
+  ],
+])("usage with %s", (_, usage, [promptTokens, completionTokens, totalTokens, cachedTokens]) => {
+  const chunk = parseSseChunk(JSON.stringify({ choices: [], usage }));
+  expect(chunk?.usage).toEqual({ promptTokens, completionTokens, totalTokens, cachedTokens, reasoningTokens: 0 });
+});
+
+test("only a number of at least 0 is a token count", () => {
+  expect([-1, Number.NaN, "12", undefined, null, 12.7].map(toTokenCount)).toEqual([...Array(5).fill(undefined), 12]);
+});
+
+test("a whole reply in one chunk of 2 MB is read in well under a second", async () => {
+  const line = `${delta("雨夜来客，灯下无人。")}\n\n`;
+  const text = line.repeat(Math.ceil(2_000_000 / new TextEncoder().encode(line).length)) + END;
+  const started = performance.now();
+  await readSseStream(streamOf(text));
+  expect(performance.now() - started).toBeLessThan(500);
+});

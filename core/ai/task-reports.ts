@@ -1,0 +1,48 @@
+/** How the outcome of an AI task is told to the author: the same words for the same thing, wherever it happened. */
+import { writeRawOutputFile } from "../../src/platform/book/ai-output-files.ts";
+import type { BookFolder } from "../../src/platform/book/project.ts";
+import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
+import type { GenerationFailure, GenerationSuccess, OneShotResult } from "./generation/generation-types.ts";
+import { formatLlmError } from "./llm-errors.ts";
+
+const MAY_BE_INCOMPLETE = "本次生成达到了输出上限，自动续写补全后内容仍可能不完整。可以再执行一次续写接着写。";
+
+export function reportFailure(ctx: ProjectContext, result: Pick<GenerationFailure, "reason" | "error">): void {
+  const { notify } = ctx.adapter;
+  if (result.reason === "cancelled") notify.info("已取消生成。");
+  else if (result.reason === "rejected") notify.info("已放弃本次生成。");
+  else notify.error(`生成失败：${result.error ? formatLlmError(result.error) : "未知错误"}`);
+}
+
+export function reportGenerateOnlyFailure(ctx: ProjectContext, result: Extract<OneShotResult, { ok: false }>): void {
+  reportFailure(ctx, { reason: result.error.kind === "aborted" ? "cancelled" : "failed", error: result.error });
+}
+
+/** Says so when an accepted text may end in the middle of a sentence. */
+export function reportTruncated(
+  ctx: ProjectContext,
+  result: Pick<GenerationSuccess, "truncated"> & Partial<GenerationSuccess>,
+): void {
+  if (!result.truncated) return;
+  ctx.adapter.notify.warn(
+    result.autoContinueExhausted
+      ? `本次生成达到了输出上限，自动续写已跑满 ${result.autoContinueRounds ?? 0} 轮仍未写完（正文可能断在半句）。可以把设置里的「自动续写最大轮数」调高，或再执行一次「续写本章」接着写。`
+      : MAY_BE_INCOMPLETE,
+  );
+}
+
+export function reportAdoptedTruncated(ctx: ProjectContext, truncated: boolean): void {
+  reportTruncated(ctx, { truncated });
+}
+
+/** Keeps a reply that was of no use as a file of its own, and tells the author where. */
+export async function rejectToRawFile(
+  ctx: ProjectContext,
+  project: BookFolder,
+  prefix: string,
+  text: string,
+  messageFor: (path: string) => string,
+): Promise<void> {
+  const path = await writeRawOutputFile(project, prefix, text);
+  ctx.adapter.notify.warn(messageFor(path));
+}
