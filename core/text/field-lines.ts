@@ -3,12 +3,7 @@
 import { splitLines } from "./lines.ts";
 import { sectionTitle } from "./markdown-sections.ts";
 
-/**
- * A bullet without indentation, a label of at most 12 characters and the first colon of the line; the groups are the
- * trimmed label (nothing when it is blank) and the value with the white space around it. Each alternative knows where a
- * run of blanks ends, so that a line of thousands of them costs no more than any other.
- */
-export const FIELD_LINE_RE = /^[-*](?:\s+|\s*(?=\S)([^：:]{1,12}?)\s*)[：:](.*)$/s;
+const LABEL_MAX_LENGTH = 12;
 
 /** A leading "1." or "-", removed by callers that want the bare item. */
 export const LIST_MARKER_RE = /^(?:\d+\s*[.、)]|[-*])\s*/;
@@ -34,9 +29,15 @@ export interface EntryHandlers<Entry> {
   finalize(entry: Entry, contentValue: string, freeLines: string[]): void;
 }
 
+/**
+ * A bullet without indentation, a label and the first colon of the line, of either width. What looks for the colon first
+ * costs the same for every line; models sometimes send thousands of blanks.
+ */
 export function fieldLine(line: string): ExtraField | null {
-  const match = FIELD_LINE_RE.exec(line);
-  return match && { label: match[1] ?? "", value: (match[2] ?? "").trim() };
+  const colon = line.search(/[：:]/);
+  if (colon < 2 || !/^[-*]/.test(line)) return null;
+  const label = line.slice(1, colon).trim();
+  return label.length <= LABEL_MAX_LENGTH ? { label, value: line.slice(colon + 1).trim() } : null;
 }
 
 /** Reads fields whose values may go on over the following lines. What stands before the first field is left out. */

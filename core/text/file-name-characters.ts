@@ -2,10 +2,6 @@
 
 export const FORBIDDEN_FILE_NAME_CHARACTERS = '\\/:*?"<>|';
 
-export function hasForbiddenCharacter(name: string): boolean {
-  return /[\\/:*?"<>|]/.test(name);
-}
-
 export function replaceForbiddenCharacters(name: string, replacement: string): string {
   return name.replace(/[\\/:*?"<>|]/g, () => replacement);
 }

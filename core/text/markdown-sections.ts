@@ -7,10 +7,6 @@
 
 import { lineSpans, splitLines } from "./lines.ts";
 
-/** A section heading; the group is the title with the white space around it, possibly nothing else. */
-export const SECTION_HEADING_RE = /^##(\s.*)$/s;
-export const SUBSECTION_HEADING_RE = /^###(\s.*)$/s;
-
 export interface Sections {
   /** What stands before the first heading, trimmed. */
   head: string;
@@ -40,12 +36,12 @@ export interface Subsection {
 
 /** The title when the line is a "## " heading ("" when it has none), else null. */
 export function sectionTitle(line: string): string | null {
-  return SECTION_HEADING_RE.exec(line)?.[1]?.trim() ?? null;
+  return /^##\s/.test(line) ? line.slice(2).trim() : null;
 }
 
 /** The title when the line is a "### " heading ("" when it has none), else null. */
 export function subsectionTitle(line: string): string | null {
-  return SUBSECTION_HEADING_RE.exec(line)?.[1]?.trim() ?? null;
+  return /^###\s/.test(line) ? line.slice(3).trim() : null;
 }
 
 /** The titles of a document's sections, or null when it has none. */

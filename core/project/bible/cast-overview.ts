@@ -54,7 +54,7 @@ function singleLine(text: string): string {
 }
 
 /** Equal for two entries that say the same. */
-export function castEntryKey({ name, blurb, tier }: CastEntry): string {
+function castEntryKey({ name, blurb, tier }: CastEntry): string {
   return [name, blurb, tier].join("\0");
 }
 

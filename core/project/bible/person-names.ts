@@ -58,7 +58,7 @@ export function splitCastName(name: string): { base: string; aliases: string[] }
 }
 
 /** Every dot that a name may be written with becomes the one in the middle of the line, U+00B7. */
-export function normalizeNameDots(name: string): string {
+function normalizeNameDots(name: string): string {
   return name.replace(/[\u2022\u2027\uff65\u30fb]/g, "\u00b7");
 }
 

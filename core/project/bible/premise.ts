@@ -62,7 +62,7 @@ export const PREMISE_HOOK_ALIASES: readonly string[] = [
   "核心设定",
 ];
 
-export const PLANNED_CHAPTERS_HEADING = "计划章数";
+const PLANNED_CHAPTERS_HEADING = "计划章数";
 /** The heading may carry the number itself: "## 计划章数：120". */
 const PLANNED_CHAPTERS_INLINE_RE = /^计划章数\s*[：:](.*)$/s;
 const DEFAULT_PLANNED_CHAPTERS = "60";
@@ -142,13 +142,9 @@ export function cleanPlannedCount(line: string): string {
   return [...bare].slice(kept.indexOf(true), kept.lastIndexOf(true) + 1).join("");
 }
 
-export function isPremisePlaceholder(text: string): boolean {
-  return PLACEHOLDER_TEXTS.has(text);
-}
-
 export function isPremiseFieldFilled(value: string): boolean {
   const trimmed = value.trim();
-  return trimmed !== "" && !isPremisePlaceholder(trimmed);
+  return trimmed !== "" && !PLACEHOLDER_TEXTS.has(trimmed);
 }
 
 /** Everything that is generated starts from the one-line summary: without it no generation runs. */

@@ -45,7 +45,7 @@ export function splitBoldLabelBlocks(text: string): { preamble: string; blocks: 
 }
 
 /** Labels that differ only in blanks, letter case or the width of the colon mean the same block. */
-export function normalizeBlockLabel(label: string): string {
+function normalizeBlockLabel(label: string): string {
   return label.replace(/\s+/g, "").replaceAll("：", ":").toLowerCase();
 }
 

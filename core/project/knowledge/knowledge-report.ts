@@ -7,11 +7,10 @@ import type { Project } from "../../../src/platform/book/project.ts";
 import { type EntityEntry, entityAliasMap } from "../bible/entities.ts";
 import {
   type ChapterText,
-  findChapterLeaks,
+  findKnowledgeLeaks,
   gatherOpenFacts,
   type KnowledgeLeak,
   type OpenFacts,
-  sortLeaks,
 } from "./leak-check.ts";
 import { type KnowledgeChapter, type KnowledgeLedger, listKnowledgeChapters } from "./ledger.ts";
 
@@ -47,7 +46,7 @@ export async function knowledgeCheckReport(
   const leaks = notes.length > 0 ? await checkChapters(project, chapters, notes) : [];
   const dismissed = new Set(project.meta.ignoredIssues);
   return {
-    issues: sortLeaks(leaks.filter(({ id }) => !dismissed.has(id))),
+    issues: leaks.filter(({ id }) => !dismissed.has(id)).sort(byPlace),
     ignored: [...dismissed]
       .filter((id) => id.startsWith("knowledge:"))
       .map((id) => ({ id, label: knowledgeIssueLabel(id) })),
@@ -55,6 +54,10 @@ export async function knowledgeCheckReport(
     knownCount: notes.reduce((count, { known }) => count + known.length, 0),
     unknownCount: notes.reduce((count, { unknown }) => count + unknown.length, 0),
   };
+}
+
+function byPlace({ occurrences: [a] }: KnowledgeLeak, { occurrences: [b] }: KnowledgeLeak): number {
+  return a.chapter - b.chapter || a.line - b.line || a.character - b.character;
 }
 
 async function checkChapters(
@@ -72,7 +75,7 @@ async function checkChapters(
         await new Promise((resolve) => setTimeout(resolve));
         since = performance.now();
       }
-      checked = { content: chapter.content, leaks: findChapterLeaks(chapter, book.people) };
+      checked = { content: chapter.content, leaks: findKnowledgeLeaks(chapter, book.people) };
       book.chapters.set(chapter.index, checked);
     }
     leaks.push(...checked.leaks);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { computeUnknownFactSpans, findKnowledgeLeaks } from "./leak-check.ts";
+import { computeUnknownFactSpans, findKnowledgeLeaks, gatherOpenFacts } from "./leak-check.ts";
 import { type KnowledgeChapter, parseKnowledgeNote } from "./ledger.ts";
 
 const noted = (chapter: number, note: string): KnowledgeChapter => ({ chapter, ...parseKnowledgeNote(note) });
@@ -7,11 +7,8 @@ const notes = [noted(3, "- 未知：林青｜密信"), noted(8, "- 已知：阿�
 const aliases = new Map(["林青", "阿青"].map((name) => [name, ["林青", "阿青"]]));
 
 function leaks(content: string, chapters = [2, 3, 4, 5, 6, 7, 8, 9]) {
-  return findKnowledgeLeaks(
-    chapters.map((index) => ({ index, content })),
-    notes,
-    { aliases },
-  );
+  const people = gatherOpenFacts(notes, aliases);
+  return chapters.flatMap((index) => findKnowledgeLeaks({ index, content }, people));
 }
 
 test("a person leaks a fact from the chapter of its note to that in which he learns it", () => {

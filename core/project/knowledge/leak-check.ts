@@ -42,7 +42,7 @@ const QUOTE_MAX_LENGTH = 120;
 const HEDGES = /不知道|不知情|以为|听说|据说|传闻|假装|装作|难道|是否|会不会/;
 const QUESTION_END_RE = /[？?][\s”’」』）)]*$/;
 
-export function isHedgedSentence(sentence: string): boolean {
+function isHedgedSentence(sentence: string): boolean {
   const written = sentence.trim();
   return written === "" || HEDGES.test(written) || QUESTION_END_RE.test(written);
 }
@@ -102,22 +102,8 @@ export function gatherOpenFacts(notes: readonly KnowledgeChapter[], aliases: Ali
   return [...people.values()];
 }
 
-export function findKnowledgeLeaks(
-  chapters: readonly ChapterText[],
-  notes: readonly KnowledgeChapter[],
-  { aliases }: { aliases: AliasMap },
-): KnowledgeLeak[] {
-  const people = gatherOpenFacts(notes, aliases);
-  return sortLeaks(chapters.flatMap((chapter) => findChapterLeaks(chapter, people)));
-}
-
-export function sortLeaks(leaks: readonly KnowledgeLeak[]): KnowledgeLeak[] {
-  return leaks.toSorted(({ occurrences: [a] }, { occurrences: [b] }) => {
-    return a.chapter - b.chapter || a.line - b.line || a.character - b.character;
-  });
-}
-
-export function findChapterLeaks({ index, content }: ChapterText, people: readonly OpenFacts[]): KnowledgeLeak[] {
+/** At most one leak of each fact in a chapter. `people` is what `gatherOpenFacts` found for the book. */
+export function findKnowledgeLeaks({ index, content }: ChapterText, people: readonly OpenFacts[]): KnowledgeLeak[] {
   const leaks = new Map<string, KnowledgeLeak>();
   const mayHold = createWordFilter(content);
   let sentences: (SentenceSpan & { text: string })[] | undefined;

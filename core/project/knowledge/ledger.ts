@@ -49,7 +49,7 @@ export function parseKnowledgeNote(text: string): KnowledgeNote {
   return { known: withoutRepeats(note.known), unknown: withoutRepeats(note.unknown) };
 }
 
-export function splitKnowledgeKeywords(text: string): string[] {
+function splitKnowledgeKeywords(text: string): string[] {
   const words = text.split(/[、,，;；/|｜]/).map((word) => word.trim());
   return [...new Set(words)].filter((word) => word.length >= MIN_KEYWORD_LENGTH).slice(0, KNOWLEDGE_KEYWORDS_MAX);
 }

@@ -102,11 +102,10 @@ export function renderKnowledgeBoundary(options: KnowledgeBoundaryOptions): stri
   }));
   const render = () => [INSTRUCTION, ...shown.map(formatPerson)].join("\n");
   while (shown.length > 0 && estimateTokens(render()) > maxTokens) {
-    const [first] = shown;
-    if (shown.length > 1) shown.pop();
-    else if (first && first.known.length + first.unknown.length > 1)
-      (first.known.length > 0 ? first.known : first.unknown).shift();
-    else shown.pop();
+    const alone = shown.length === 1 ? shown[0] : undefined;
+    const facts = alone && [alone.known, alone.unknown].find((list) => list.length > 0);
+    facts?.shift();
+    if (!alone || alone.known.length + alone.unknown.length === 0) shown.pop();
   }
   return shown.length > 0 ? render() : "";
 }
@@ -127,7 +126,7 @@ function peopleOfChapter({
   }
   const [name = ""] = protagonist.split(/[：:]/, 1);
   const hero = canonicalPerson(name.trim(), aliases);
-  return people.filter(({ person }) => person === hero || person === name.trim()).slice(0, 1);
+  return people.filter(({ person }) => person === hero);
 }
 
 /** Where the text first calls the person, by whatever name; -1 when it doesn't. An empty text is about everybody. */

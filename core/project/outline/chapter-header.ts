@@ -49,7 +49,7 @@ export function normalizeMetaLine(line: string, leadIn: RegExp = /^本章\s*/): 
     .replaceAll("**", "")
     .replace(/__(.+?)__/g, "$1")
     .replace(/^`+/, "")
-    .replace(/(?<!`)`+$/, "")
+    .replace(/`+$/, "")
     .trim()
     .replace(/^[-*+]\s*/, "")
     .replace(/^\d+\s*[.、)]\s*/, "")

@@ -79,6 +79,11 @@ test("two merged cards have one planning header, and no line of theirs is lost",
   expect(blocks.volumes[0]?.chapters[0]?.body).toEqual(body);
 });
 
+test("the only chapter stays: without one the volumes would be read as chapters", () => {
+  const blocks = parseOutlineBlocks("# 书\n## 第一卷\n### 甲 <!-- cid:aaaaaaaa -->");
+  expect(() => applyOutlineOp(blocks, { kind: "remove", id: "aaaaaaaa" })).toThrow("这是全书唯一的一章");
+});
+
 test("a flat outline is refused", () => {
   const blocks = parseOutlineBlocks("# 书\n## 甲\n## 乙");
   expect(() => applyOutlineOp(blocks, { kind: "addVolume", title: "尾卷" })).toThrow("大纲缺少三级章节结构");

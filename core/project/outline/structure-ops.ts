@@ -81,6 +81,10 @@ export function applyOutlineOp(
     }
     case "remove": {
       const { volume, indexInVolume } = locateChapterBlock(blocks, op.id);
+      // Without any chapter heading left, the volumes themselves would be read as chapters.
+      if (chapterIdsInOrder(blocks).length === 1) {
+        throw new Error("这是全书唯一的一章，删掉后大纲就只剩卷标题了；请先新增一章，再删除它。");
+      }
       volume.chapters.splice(indexInVolume, 1);
       return { removedId: op.id };
     }

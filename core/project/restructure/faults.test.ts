@@ -20,13 +20,14 @@ const FILES = bookFiles({
   "chapters/trash/003-翻墙.md": "更早的正文",
 });
 
-const OPS: StructureOp[] = [
+const OPS: (StructureOp & { unwritten?: boolean })[] = [
   { kind: "insert", volumeIndex: 0, beforeId: "aaaaaaaa", title: "夜" },
   { kind: "move", id: "cccccccc", volumeIndex: 0, beforeId: "aaaaaaaa" },
   { kind: "remove", id: "aaaaaaaa" },
   { kind: "rename", id: "bbbbbbbb", title: "夜探" },
   { kind: "split", id: "aaaaaaaa", title: "夜" },
   { kind: "merge", id: "aaaaaaaa" },
+  { kind: "merge", id: "aaaaaaaa", unwritten: true },
   { kind: "addVolume", title: "尾卷" },
   { kind: "ensureIds" },
 ];
@@ -44,14 +45,16 @@ function bookIn(store: MemoryFileStore): Record<string, string> {
 }
 
 test.each(OPS)("$kind: whichever call fails, the book is changed as a whole or not at all", async (op) => {
-  const { store } = await openTestBook(FILES);
+  const { [`${ROOT}/chapters/001-夜.md`]: first, ...others } = FILES;
+  const files = first && !op.unwritten ? FILES : others;
+  const { store } = await openTestBook(files);
   const before = bookIn(store);
   await run(store, op);
   const after = bookIn(store);
   expect(after).not.toEqual(before);
 
   await runWithFaults(
-    FILES,
+    files,
     (failing) => run(failing, op),
     async ({ store: left, result, fault }) => {
       // A program that died comes back when the book is opened again.
@@ -59,6 +62,34 @@ test.each(OPS)("$kind: whichever call fails, the book is changed as a whole or n
       expect(bookIn(left)).toEqual(result.ok ? after : before);
     },
   );
+});
+
+test("a program that dies while it puts files back finishes that when the book is opened again", async () => {
+  const files = bookFiles({
+    "outline.md": BOOK["outline.md"].replace(/开端|追兵|翻墙/g, "夜"),
+    "chapters/001-开端.md": undefined,
+    "chapters/002-追兵.md": undefined,
+    "chapters/003-翻墙.md": undefined,
+    "chapters/001-夜.md": BOOK["chapters/001-开端.md"],
+    "chapters/002-夜.md": BOOK["chapters/002-追兵.md"],
+    "chapters/003-夜.md": BOOK["chapters/003-翻墙.md"],
+  });
+  const before = bookIn((await openTestBook(files)).store);
+  for (let survived = 0, died = true; died; survived++) {
+    const { store } = await openTestBook(files);
+    let callsLeft = Number.POSITIVE_INFINITY;
+    died = false;
+    store.beforeCall = ({ operation, path }) => {
+      if (operation === "move" && path.includes("sid-tmp-2") && callsLeft > survived) callsLeft = survived;
+      else if (--callsLeft >= 0) return;
+      else died = true;
+      throw new Error("文件被占用");
+    };
+    await expect(run(store, OPS[0] as StructureOp)).rejects.toThrow("文件改名失败");
+    store.beforeCall = undefined;
+    await settleInterruptedRestructure({ fs: store, root: ROOT });
+    expect(bookIn(store), `${survived} calls after the failure`).toEqual(before);
+  }
 });
 
 const INSERT: StructureOp = { kind: "insert", volumeIndex: 0, beforeId: "aaaaaaaa", title: "楔子" };

@@ -69,28 +69,41 @@ async function moveFile(book: BookFolder, { from, to }: FileMove): Promise<void>
   await book.fs.move(bookPath(book, from), bookPath(book, to));
 }
 
-/** Puts everything back that the record names and returns how many files are still not as they were. */
+/**
+ * Puts everything back that the record names and returns how many files are still not as they were. Those stay in the
+ * record, for another try.
+ */
 export async function undoRestructure(book: BookFolder, record: UnfinishedRestructure): Promise<number> {
-  let failures = 0;
-  const undoAll = async <Step>(steps: readonly Step[], undo: (book: BookFolder, step: Step) => Promise<void>) => {
-    for (const step of steps.toReversed()) {
-      await undo(book, step).catch(() => {
-        failures += 1;
-      });
-    }
-  };
-  await undoAll(record.chapters, restoreText);
+  record.chapters = await undoSteps(book, record.chapters, restoreText);
   if (record.isPlacing) {
-    await undoAll(record.placing, undoMove);
-    // Should the program end here, the temporary names must not be looked for once more.
-    record.isPlacing = false;
+    record.placing = await undoSteps(book, record.placing, undoMove);
+    // Should the program end after this, the files put back must not be taken for moved ones.
     await recordRestructure(book, record).catch(() => {});
   }
-  await undoAll(record.clearing, undoMove);
-  await undoAll(record.documents, restoreText);
-  await undoAll([record.cursors], restoreCursors);
-  if (!failures) await forgetRestructure(book).catch(() => {});
-  return failures;
+  record.clearing = await undoSteps(book, record.clearing, undoMove);
+  record.documents = await undoSteps(book, record.documents, restoreText);
+  const cursors = await undoSteps(book, [record.cursors], restoreCursors);
+  const placing = record.isPlacing ? record.placing : [];
+  const left = [record.chapters, placing, record.clearing, record.documents, cursors].flat().length;
+  await (left ? recordRestructure(book, record) : forgetRestructure(book)).catch(() => {});
+  return left;
+}
+
+/** Goes on after a failed step; the result are the steps that failed. */
+async function undoSteps<Step>(
+  book: BookFolder,
+  steps: readonly Step[],
+  undo: (book: BookFolder, step: Step) => Promise<void>,
+): Promise<Step[]> {
+  const failed: Step[] = [];
+  for (const step of [...steps].reverse()) {
+    try {
+      await undo(book, step);
+    } catch {
+      failed.unshift(step);
+    }
+  }
+  return failed;
 }
 
 async function restoreText(book: BookFolder, { path, hash, saved }: ReplacedText): Promise<void> {
@@ -131,7 +144,7 @@ async function undoMove(book: BookFolder, move: FileMove): Promise<void> {
 
 /**
  * Undoes a change of structure that was cut off. To be called when a book is opened, before anything of it is read.
- * True when it found something to put back.
+ * True when it found something to put back. Never fails: what can't be put back now is tried again the next time.
  */
 export async function settleInterruptedRestructure(book: BookFolder): Promise<boolean> {
   const record = parseRecord(await readTextOrEmpty(book.fs, bookPath(book, RECORD_FILE)));
@@ -161,15 +174,19 @@ async function putStrandedChaptersBack(book: BookFolder): Promise<boolean> {
   const oldNames = await findTemporaryNames(book);
   const taken = new Set(names.map(nameKey));
   const trashed = new Set((await namesIn(trash)).map(nameKey));
-  await book.fs.mkdir(trash);
   for (const name of stranded) {
     const oldName = oldNames.get(name);
     const isFree = oldName !== undefined && !taken.has(nameKey(oldName));
     const target = isFree
       ? childPath(chapters, oldName)
       : childPath(trash, freeTrashName(trashed, oldName ?? "未命名.md", "待认领"));
-    await book.fs.move(childPath(chapters, name), target);
-    if (isFree) taken.add(nameKey(oldName));
+    try {
+      if (!isFree) await book.fs.mkdir(trash);
+      await book.fs.move(childPath(chapters, name), target);
+      if (isFree) taken.add(nameKey(oldName));
+    } catch {
+      // Perhaps held open just now. The next change of structure tries again and never writes over it.
+    }
   }
   return true;
 }

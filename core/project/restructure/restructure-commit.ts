@@ -59,6 +59,7 @@ const KNOWLEDGE_FILE = knowledgeLedgerPath("");
 /** A document of the book that gets a new text; the path is book-relative. */
 interface DocumentChange {
   path: string;
+  old: string;
   text: string;
 }
 
@@ -72,8 +73,8 @@ export async function commitRestructure(
   const { notify } = context.adapter;
   const documents = changedDocuments(snapshot, plan);
   const moved = plan.renames.length + plan.trash.length > 0;
-  const cursors = planCursors(plan);
-  const isAsked = moved || plan.writes.length > 0 || !sameCursors(cursors.old, cursors.now) || documents.some(isLedger);
+  const { old, now } = planCursors(plan);
+  const isAsked = moved || plan.writes.length > 0 || !sameCursors(old, now) || documents.some(isLedger);
   if (isAsked && !(await confirmRestructure(context, plan))) return false;
 
   const ledger = documents.find(({ path }) => path === FORESHADOWING_FILE);
@@ -125,7 +126,7 @@ function changedDocuments(snapshot: StructureSnapshot, plan: RestructurePlan): D
     const text = JSON.stringify(renumberKnowledge(knowledge, renumbering));
     documents.push([KNOWLEDGE_FILE, snapshot.knowledgeRaw, text]);
   }
-  return documents.flatMap(([path, old, text]) => (text === undefined || text === old ? [] : [{ path, text }]));
+  return documents.flatMap(([path, old, text]) => (text === undefined || text === old ? [] : [{ path, old, text }]));
 }
 
 async function carryOut(
@@ -134,42 +135,16 @@ async function carryOut(
   plan: RestructurePlan,
   documents: readonly DocumentChange[],
 ): Promise<void> {
-  const moves = [...plan.renames, ...plan.trash].map(({ from }) => chapterPath(from));
-  const oldPaths = new Map(plan.renames.map(({ from, to }) => [to, from]));
-  const sources = plan.writes.map(({ fileName }) => oldPaths.get(fileName) ?? fileName);
-  const rewritten = sources.filter((name) => snapshot.chapterPaths.has(name)).map(chapterPath);
-  const saved = new Set([...ALWAYS_SAVED, ...documents.map(({ path }) => path), ...moves, ...rewritten]);
-  const backup = await createStructureBackup(project, saved, plan);
+  const { backup, record } = await prepareUndo(project, snapshot, plan, documents);
   const backupPath = joinPath(project.root, backup);
-  const cursors = planCursors(plan);
-
-  const replaced = (path: string, text: string, source: string): ReplacedText => ({
-    path,
-    hash: fnv1a32(text),
-    ...(saved.has(source) && { saved: joinPath(backup, backupName(source)) }),
-  });
-  const record: UnfinishedRestructure = {
-    ...planMoves(plan),
-    isPlacing: false,
-    chapters: plan.writes.map(({ fileName, content }, at) =>
-      replaced(chapterPath(fileName), content, chapterPath(sources[at] ?? fileName)),
-    ),
-    documents: documents.map(({ path, text }) => replaced(path, text, path)),
-    cursors,
-  };
-  try {
-    await recordRestructure(project, record);
-  } catch (error) {
-    await deleteBackup(project, backup);
-    throw error;
-  }
-
+  const { cursors } = record;
   const undo = async () => {
     const left = await undoRestructure(project, record);
     project.meta = { ...project.meta, ...cursors.old };
     clearChapterCache(project);
     return left && `但有 ${left} 个文件未能还原。备份保留在 ${backupPath}`;
   };
+
   try {
     if (plan.trash.length) await project.fs.mkdir(bookPath(project, chapterPath(TRASH_DIR)));
     await moveChapterFiles(project, record);
@@ -186,13 +161,50 @@ async function carryOut(
     await forgetRestructure(project);
   } catch (error) {
     const left = await undo();
-    throw new Error(
-      left
-        ? `写入联动文件失败（${reasonOf(error)}），${left}`
-        : `写入联动文件失败，已回滚到调整前状态：${reasonOf(error)}。备份保留在 ${backupPath}`,
-      { cause: error },
-    );
+    const reason = left
+      ? `写入联动文件失败（${reasonOf(error)}），${left}`
+      : `写入联动文件失败，已回滚到调整前状态：${reasonOf(error)}。备份保留在 ${backupPath}`;
+    throw new Error(reason, { cause: error });
   }
+}
+
+/** Saves the old texts and writes down what is about to happen. */
+async function prepareUndo(
+  project: Project,
+  snapshot: StructureSnapshot,
+  plan: RestructurePlan,
+  documents: readonly DocumentChange[],
+): Promise<{ backup: string; record: UnfinishedRestructure }> {
+  const moved = [...plan.renames, ...plan.trash].map(({ from }) => from);
+  const oldNames = new Map(plan.renames.map(({ from, to }) => [to, from]));
+  const writes = plan.writes.map((write) => ({ ...write, source: oldNames.get(write.fileName) ?? write.fileName }));
+  const rewritten = writes.map(({ source }) => source).filter((name) => snapshot.chapterPaths.has(name));
+  const saved = new Set([
+    ...ALWAYS_SAVED,
+    ...documents.map(({ path }) => path),
+    ...[...moved, ...rewritten].map(chapterPath),
+  ]);
+  const backup = await createStructureBackup(project, saved, plan);
+
+  const replaced = (path: string, text: string, source: string): ReplacedText => ({
+    path,
+    hash: fnv1a32(text),
+    ...(saved.has(source) && { saved: joinPath(backup, backupName(source)) }),
+  });
+  const record: UnfinishedRestructure = {
+    ...planMoves(plan),
+    isPlacing: false,
+    chapters: writes.map((write) => replaced(chapterPath(write.fileName), write.content, chapterPath(write.source))),
+    documents: documents.map(({ path, old, text }) => replaced(path, text, old && path)),
+    cursors: planCursors(plan),
+  };
+  try {
+    await recordRestructure(project, record);
+  } catch (error) {
+    await deleteBackup(project, backup);
+    throw error;
+  }
+  return { backup, record };
 }
 
 function reasonOf(error: unknown): string {

@@ -39,7 +39,7 @@ export interface RestructureInput {
   foreshadowRaw: string;
   entitiesRaw: string;
   timelineRaw?: string;
-  meta: ProjectMeta;
+  meta: Pick<ProjectMeta, "canonSyncedThrough" | "driftCheckedThrough">;
   merges?: readonly ChapterMerge[];
   /** For a whole new outline: files of chapters that it no longer has stay where they are. */
   keepDroppedFiles?: boolean;
@@ -83,7 +83,6 @@ export interface RestructurePlan {
   foreshadowRaw?: string;
   entitiesRaw?: string;
   timelineRaw?: string;
-  meta: ProjectMeta;
   /** What will happen, line by line. */
   impact: string[];
   /** What the author should look at. */
@@ -145,7 +144,6 @@ export function planRestructure(input: RestructureInput): RestructurePlan {
     ...(foreshadow.text !== undefined && { foreshadowRaw: foreshadow.text }),
     ...(entities.text !== undefined && { entitiesRaw: entities.text }),
     ...(timeline.text !== undefined && { timelineRaw: timeline.text }),
-    meta: { ...meta, canonSyncedThrough: cursor.to, driftCheckedThrough: driftCursor.to },
     impact: [
       ...(renames.length ? [`重命名 ${renames.length} 个章节文件（按新序位与标题对齐）。`] : []),
       ...trash.map((move) => trashImpact(move, oldById.get(move.id))),

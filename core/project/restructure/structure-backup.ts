@@ -3,7 +3,7 @@ import type { BookFolder } from "../../../src/platform/book/project.ts";
 import { bookPath } from "../../../src/platform/book/text-files.ts";
 import { isMissingFileError } from "../../../src/platform/file-store.ts";
 import { META_DIR } from "../../../src/platform/project-layout.ts";
-import { joinPath } from "../../../src/platform/store-paths.ts";
+import { baseName, joinPath } from "../../../src/platform/store-paths.ts";
 import { compactTimestamp } from "../../text/dates.ts";
 import type { FileRename, RestructurePlan, TrashMove } from "./restructure-plan.ts";
 
@@ -97,7 +97,10 @@ export async function findTemporaryNames(book: BookFolder): Promise<Map<string, 
     try {
       const text = await book.fs.readFile(bookPath(book, joinPath(folder, JOURNAL_FILE)));
       const { renames } = JSON.parse(text) as StructureJournal;
-      for (const { from, tmp } of renames) if (tmp && !names.has(tmp)) names.set(tmp, from);
+      for (const { from, tmp } of renames) {
+        // The journal may have come with an imported book: only a plain file name may become a path.
+        if (tmp && !names.has(tmp) && from === baseName(from)) names.set(tmp, from);
+      }
     } catch {
       // An older journal may still know.
     }

@@ -18,7 +18,7 @@ export function locateQuote(text: string, quote: string): QuotePosition | null {
   return { line: lineAtOffset(text, start), character: columnAtOffset(text, start), length: end - start };
 }
 
-export function findLooseQuote(text: string, quote: string): { start: number; end: number } | null {
+function findLooseQuote(text: string, quote: string): { start: number; end: number } | null {
   const wanted = quote.replace(/[ \t\r\n\u3000]+/g, "");
   if (!wanted) return null;
   const places: number[] = [];

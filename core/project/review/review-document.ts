@@ -28,7 +28,7 @@ const REVIEW_FIELD_LABELS = {
   建议: "advice",
 } as const;
 
-export function reviewKindOf(text: string): ReviewKind {
+function reviewKindOf(text: string): ReviewKind {
   return text.includes("一致性") ? "consistency" : "pacing";
 }
 
@@ -58,7 +58,7 @@ export function parseIssueBlocks(text: string): ReviewIssue[] {
   return splitSubsections(splitLines(text)).map(({ title, lines }) => ({ ...parseReviewIssue(lines), title }));
 }
 
-export function parseReviewIssue(lines: readonly string[]): ReviewIssue {
+function parseReviewIssue(lines: readonly string[]): ReviewIssue {
   const { fields, extra } = parseLabeledFields(lines, REVIEW_FIELD_LABELS);
   const [kind = ""] = fields.kind.split("\n");
   return { title: "", ...fields, kind: reviewKindOf(kind), extra };
@@ -73,17 +73,17 @@ export function serializeReviewDoc(chapters: readonly ReviewChapter[], current =
   const sections = headingSpans(current);
   const written = new Map<string, string[]>();
   parseReviewDoc(current).forEach((chapter, i) => {
-    const key = JSON.stringify(chapter);
+    const key = formatChapter(chapter);
     const block = current.slice(sections[i]?.start, sections[i]?.end);
     written.set(key, [...(written.get(key) ?? []), block]);
   });
 
   let text = current.trim() ? current.slice(0, sections[0]?.start) : `# 体检报告${ending}`;
   let asItStood = true;
-  for (const chapter of chapters) {
-    const block = written.get(JSON.stringify(chapter))?.shift();
+  for (const chapter of chapters.map(formatChapter)) {
+    const block = written.get(chapter)?.shift();
     if (block && asItStood && /[\r\n]$|^$/.test(text)) text += block;
-    else text = appendBlock(text, block ?? formatChapter(chapter).replaceAll("\n", ending), ending);
+    else text = appendBlock(text, block ?? chapter.replaceAll("\n", ending), ending);
     asItStood = block !== undefined;
   }
   return text;
