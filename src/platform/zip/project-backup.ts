@@ -5,14 +5,14 @@ import { joinPath } from "../store-paths.ts";
 import { type Bytes, createZipWriter } from "./zip-writer.ts";
 
 /** Files or folders handled side by side. */
-export const ZIP_IO_BATCH = 8;
+const ZIP_IO_BATCH = 8;
 
 export function* inGroups<Item>(items: readonly Item[], size = ZIP_IO_BATCH): Generator<Item[]> {
   for (let start = 0; start < items.length; start += size) yield items.slice(start, start + size);
 }
 
 /** Every file below the folder, relative to it. */
-export async function listTreeFiles(fs: FileStore, folder: string): Promise<string[]> {
+async function listTreeFiles(fs: FileStore, folder: string): Promise<string[]> {
   const files: string[] = [];
   const walk = async (inside: string): Promise<void> => {
     const subfolders: string[] = [];

@@ -96,6 +96,7 @@ test.each([
 test("names are made fit for every device, and no two files end on one", async () => {
   const long = `${"长".repeat(100)}.md`;
   const names = [
+    "Novel.json",
     "materials/是谁?.md",
     "materials/是谁.md",
     "materials/是谁*.md",
@@ -107,11 +108,12 @@ test("names are made fit for every device, and no two files end on one", async (
     "???/丢.md",
     long,
   ];
-  const { result, files } = await importFiles(buildZip([META, ...names.map((name) => ({ name, data: name }))]));
+  const { result, files } = await importFiles(buildZip([...names.map((name) => ({ name, data: name })), META]));
   const [short = ""] = Object.keys(files).filter((path) => path.includes("长"));
   expect(utf8Length(short)).toBeLessThan(250);
   expect(files).toEqual({
     "新/novel.json": "{}",
+    "新/Novel-2.json": "Novel.json",
     "新/materials/是谁.md": "materials/是谁.md",
     "新/materials/是谁-2.md": "materials/是谁?.md",
     "新/materials/是谁-3.md": "materials/是谁*.md",
@@ -123,7 +125,7 @@ test("names are made fit for every device, and no two files end on one", async (
     [short]: long,
   });
   expect(result).toMatchObject({
-    files: 10,
+    files: 11,
     notes: expect.arrayContaining([
       "是谁?.md → 是谁-2.md（重名）",
       "CON.md → _CON.md（Windows 保留名）",

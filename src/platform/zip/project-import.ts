@@ -127,8 +127,10 @@ function withoutCollisions(files: readonly ImportedFile[], notes: Set<string>): 
   const placeOf = (path: string) => path.toLowerCase();
   const nextNumber = new Map<string, number>();
   const placed = new Map<ImportedFile, string>();
-  const unchangedFirst = [...files].sort((a, b) => Number(a.path !== a.name) - Number(b.path !== b.name));
-  for (const file of unchangedFirst) {
+  // Without its novel.json a folder is no book, so that name goes to nobody else.
+  const claim = ({ name, path }: ImportedFile) => (name === PROJECT_META_FILE ? 0 : path === name ? 1 : 2);
+  const byClaim = [...files].sort((a, b) => claim(a) - claim(b));
+  for (const file of byClaim) {
     const { stem, extension } = splitExtension(file.path);
     let path = file.path;
     while (nextNumber.has(placeOf(path))) {
