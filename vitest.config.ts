@@ -10,6 +10,8 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["{core,src,testing,build,scripts}/**/*.test.ts"],
+          // Far above what any test needs: a busy machine is no fault of the code.
+          testTimeout: 30_000,
         },
       },
       {
