@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { parseExpectations } from "../../project/ledgers/expectations.ts";
-import { buildExpectationSeedPrompt, EXPECTATION_SEED_ROLE } from "./ledger-seeds.ts";
+import { buildExpectationSeedPrompt, buildForeshadowSeedPrompt, EXPECTATION_SEED_ROLE } from "./ledger-seeds.ts";
 
 test("the table that the role shows reads back with every cell in its column", () => {
   expect(parseExpectations(EXPECTATION_SEED_ROLE).entries).toEqual([
@@ -46,4 +46,18 @@ test("without turning points the story line itself goes along, and an unknown le
     "（主线未列出具体转折，请只依据主线梗概中明确的悬念提炼）\n\n## 故事主线 · 主线梗概\n林远查族谱。",
   );
   expect(user).not.toContain("全书规模");
+});
+
+test("the first clues come from the turning points, else from the story line", () => {
+  expect(buildForeshadowSeedPrompt("## 主线梗概\n\n林远查族谱。\n\n## 关键转折与伏笔\n\n族谱被换").user).toBe(
+    `请把下面故事主线里的关键转折与伏笔，展开成伏笔与悬念台账。
+
+## 故事主线 · 关键转折与伏笔
+族谱被换
+
+请按约定格式输出完整台账。`,
+  );
+  expect(buildForeshadowSeedPrompt("## 主线梗概\n\n林远查族谱。").user).toContain(
+    "（主线未列出具体伏笔，请只依据主线梗概中明确的转折提炼）\n\n## 故事主线 · 主线梗概\n林远查族谱。",
+  );
 });

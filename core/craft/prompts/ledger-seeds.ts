@@ -1,4 +1,4 @@
-/** The first ledger of a new book, drawn from its story line before a chapter is written. */
+/** The first ledgers of a new book, drawn from its story line before a chapter is written. */
 import { parseSynopsis } from "../../project/bible/storyline.ts";
 import {
   EXPECTATION_COLUMNS,
@@ -6,18 +6,57 @@ import {
   EXPECTATION_LEDGER_NAME,
   type VolumeHookBrief,
 } from "../../project/ledgers/expectations.ts";
+import { FORESHADOW_FIELD_LABELS, FORESHADOW_LEDGER_TITLE } from "../../project/ledgers/foreshadow-ledger.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import type { Prompt } from "../prompt.ts";
+import { CLUE_TITLE_RULE } from "./ledger-formats.ts";
 
 const VOLUME_BRIEF_CHARS = 200;
 const VOLUME_HOOK_CHARS = 160;
+
+const { status, plantedAt, lastMentionAt, resolvedAt, related, content } = FORESHADOW_FIELD_LABELS;
+
+export const FORESHADOW_SEED_ROLE = [
+  "你是资深网文主编，把故事主线里的关键转折与伏笔展开成伏笔与悬念台账。",
+  "",
+  "台账的样子：",
+  "",
+  FORESHADOW_LEDGER_TITLE,
+  "",
+  "## 伏笔：标题",
+  `- ${status}：埋设`,
+  `- ${plantedAt}：`,
+  `- ${lastMentionAt}：`,
+  `- ${resolvedAt}：`,
+  `- ${related}：`,
+  `- ${content}：`,
+  "",
+  "输出要求：",
+  `- 一条一节，六行都要有；悬念的标题行写「## 悬念：标题」。${CLUE_TITLE_RULE}。「伏笔一」这种标题不行。`,
+  `- 「${plantedAt}」是计划埋下的那一章，「${resolvedAt}」是计划兑现或揭开的那一章。只写数字，如 12；定不下来就留空。`,
+  `- 「${status}」一律写埋设，「${lastMentionAt}」一律留空。「${related}」写牵涉到的主要人物，可以留空。`,
+  `- 「${content}」用一句话说清谜面是什么，将来怎么兑现。`,
+  "- 条目跟着主线列出的转折和伏笔走，通常 3~10 条，别凭空添。",
+  "- 只输出整份台账，不要解释。",
+].join("\n");
+
+export function buildForeshadowSeedPrompt(synopsis: string): Prompt {
+  const user = [
+    "请把下面故事主线里的关键转折与伏笔，展开成伏笔与悬念台账。",
+    "",
+    ...storylineSections(synopsis, "（主线未列出具体伏笔，请只依据主线梗概中明确的转折提炼）"),
+    "",
+    "请按约定格式输出完整台账。",
+  ];
+  return { system: FORESHADOW_SEED_ROLE, user: user.join("\n") };
+}
 
 function tableRow(cells: readonly string[]): string {
   return `| ${cells.join(" | ")} |`;
 }
 
 export const EXPECTATION_SEED_ROLE = [
-  "你是资深网文主编，要把故事主线和各卷的卷末钩子整理成一份期待线台账。台账记的是读者在等什么，不是伏笔埋在哪里。",
+  "你是资深网文主编，把故事主线和各卷的卷末钩子整理成一份期待线台账。台账只记读者在等什么，伏笔埋在哪里另有台账管。",
   "",
   "输出格式（严格遵守，表格列数对齐）：",
   "",
@@ -27,11 +66,11 @@ export const EXPECTATION_SEED_ROLE = [
   `|${"---|".repeat(EXPECTATION_COLUMNS.length)}`,
   tableRow(["1", "父亲当年为什么认罪", "悬念", "3", "真相", "3", "15", "开", ""]),
   "",
-  "表里这一行只示范写法，不要抄进台账。各列这样填：",
+  "表里这一行只示范写法，别抄进台账。各列这样填：",
   "- #：从 1 开始的序号",
-  "- 期待：用一句具体的话写读者在等什么，不写「后续发展」这类空话",
+  "- 期待：用一句具体的话写读者在等什么，「后续发展」这类空话不行",
   `- 类型：从${EXPECTATION_KINDS.join("、")}里选一个`,
-  "- 开于：读者从第几章开始等，只写整数，按各卷走向和主线进度估算",
+  "- 开于：读者从第几章开始等，只写整数，按各卷走向和主线进度估",
   "- 承诺：读者等的是哪种兑现，例如真相、践诺、复仇、和解、得到、身份揭晓",
   "- 强度：3 贯穿全书，2 撑起一卷，1 是支线",
   "- 最迟还：最晚到第几章必须兑现，只写整数，过了就算逾期",
@@ -39,10 +78,10 @@ export const EXPECTATION_SEED_ROLE = [
   "- 还于：留空",
   "",
   "硬性要求：",
-  "- 条数和主线列出的转折、伏笔大致相当，通常 5~10 条，不凭空编造",
-  "- 每条都要有章号范围：「开于」和「最迟还」宁可粗估，也不要留空",
-  "- 至少有一条全书级的期待（强度 3），并且跨过卷末还没有还",
-  "- 单元格里不要出现竖线",
+  "- 条数和主线列出的转折、伏笔大致相当，通常 5~10 条，别凭空编",
+  "- 「开于」和「最迟还」宁可粗估，别留空",
+  "- 至少有一条全书级的期待（强度 3），「最迟还」要排到开它的那一卷之后",
+  "- 单元格里别出现竖线",
   "- 只输出整份台账，不要解释",
 ].join("\n");
 
@@ -52,19 +91,23 @@ export function buildExpectationSeedPrompt(
   volumes: readonly VolumeHookBrief[] = [],
   plannedTotal = 0,
 ): Prompt {
-  const { turningPoints, mainline } = parseSynopsis(synopsis);
   const user = [
     "请把下面故事主线里的关键转折与各卷卷末钩子，整理成一份期待线台账。",
     "",
-    "## 故事主线 · 关键转折与伏笔",
-    turningPoints || "（主线未列出具体转折，请只依据主线梗概中明确的悬念提炼）",
+    ...storylineSections(synopsis, "（主线未列出具体转折，请只依据主线梗概中明确的悬念提炼）"),
   ];
-  // Without it the model would have nothing to go by, and invent.
-  if (!turningPoints && mainline) user.push("", "## 故事主线 · 主线梗概", mainline);
   if (volumes.length > 0) user.push("", "## 各卷走向与卷末钩子（读者被留在哪）", ...volumes.flatMap(volumeLines));
   if (plannedTotal > 0) user.push("", "## 全书规模", `全书计划约 ${plannedTotal} 章，「最迟还」按这个上限估。`);
   user.push("", "请按约定格式输出完整台账。");
   return { system: EXPECTATION_SEED_ROLE, user: user.join("\n") };
+}
+
+/** Without turning points the story line itself goes along: with nothing to go by, the model would invent. */
+function storylineSections(synopsis: string, withoutTurningPoints: string): string[] {
+  const { turningPoints, mainline } = parseSynopsis(synopsis);
+  const lines = ["## 故事主线 · 关键转折与伏笔", turningPoints || withoutTurningPoints];
+  if (!turningPoints && mainline) lines.push("", "## 故事主线 · 主线梗概", mainline);
+  return lines;
 }
 
 function volumeLines({ no, title, brief, lastHook }: VolumeHookBrief): string[] {

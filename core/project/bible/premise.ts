@@ -65,7 +65,8 @@ export const PREMISE_HOOK_ALIASES: readonly string[] = [
 const PLANNED_CHAPTERS_HEADING = "计划章数";
 /** The heading may carry the number itself: "## 计划章数：120". */
 const PLANNED_CHAPTERS_INLINE_RE = /^计划章数\s*[：:](.*)$/s;
-const DEFAULT_PLANNED_CHAPTERS = "60";
+/** Planned chapters of a book whose premise gives no number. */
+export const DEFAULT_PLANNED_TOTAL = 60;
 
 /** What a new premise asks for in an empty section. Such a line counts as empty wherever the premise is read. */
 export const PREMISE_PLACEHOLDERS: Readonly<Record<PremiseField, string>> = {
@@ -161,7 +162,7 @@ export function premiseTemplate(
   for (const [title, field] of PREMISE_SECTION_KEYS) {
     lines.push(`## ${titles[field]?.trim() || title}`, "", values[field]?.trim() || PREMISE_PLACEHOLDERS[field], "");
   }
-  lines.push(`## ${PLANNED_CHAPTERS_HEADING}`, "", DEFAULT_PLANNED_CHAPTERS, "");
+  lines.push(`## ${PLANNED_CHAPTERS_HEADING}`, "", `${DEFAULT_PLANNED_TOTAL}`, "");
   return lines.join("\n");
 }
 

@@ -1,0 +1,13 @@
+import { describe, expect, test } from "vitest";
+import { REPLY_SAMPLES } from "../../../testing/reply-samples.ts";
+
+/** A prompt and the reader of its reply are two halves of one contract: where they differ, a paid reply is thrown away. */
+describe.each(REPLY_SAMPLES)("$name", ({ prompt, fixedWords, reply, read, record }) => {
+  test("asks for the words that its reader looks for", () => {
+    expect(fixedWords.filter((word) => !prompt.includes(word))).toEqual([]);
+  });
+
+  test("gets a reply that reads without loss", () => {
+    expect(read(reply)).toEqual(record);
+  });
+});
