@@ -48,7 +48,11 @@ export interface PlatformAdapter {
   secrets: SecretStore;
   config: ConfigStore;
   kv: KeyValueStore;
-  http: { fetch: HttpFetch };
+  http: {
+    fetch: HttpFetch;
+    /** How long an answer may take to begin, where the device needs more than callers usually allow. */
+    headersTimeoutMs?: number;
+  };
   notify: Notices;
   interaction: InteractionService;
 }

@@ -1,4 +1,12 @@
-/** What the program asks of the phone around its web view. */
+/**
+ * What the program asks of the phone around its web view. The phone's shell builds a `Device` and puts it on the page as
+ * `quilleryDevice` before any script of the page runs; its presence is what makes this the phone build. The shell also
+ * keeps the sizes of the system bars in the page's variables `--safe-area-inset-top`, `-right`, `-bottom` and `-left`.
+ *
+ * A call that can't be done rejects with an `Error`. The program reads two things from its message: "not exist",
+ * "not found" or "no such" say that nothing is at the path; "EACCES" or "Permission denied" that the system refuses
+ * access. Confusing the two makes a book look deleted that is only locked.
+ */
 
 export interface DeviceFileTarget {
   /** The phone's public documents folder, which survives the removal of the app. */
@@ -21,10 +29,12 @@ export interface DeviceFileSystem {
   writeFile(target: DeviceFileTarget & { data: string; encoding?: "utf8"; recursive?: boolean }): Promise<void>;
   appendFile(target: DeviceFileTarget & { data: string; encoding?: "utf8" }): Promise<void>;
   deleteFile(target: DeviceFileTarget): Promise<void>;
+  /** May fail for a folder that is there already. */
   mkdir(target: DeviceFileTarget & { recursive?: boolean }): Promise<void>;
   rmdir(target: DeviceFileTarget & { recursive?: boolean }): Promise<void>;
   readdir(target: DeviceFileTarget): Promise<{ files: DeviceDirEntry[] }>;
   stat(target: DeviceFileTarget): Promise<{ type: "file" | "directory"; mtime: number }>;
+  /** Puts a file in the place of another in one step; a device that can't do that refuses and changes nothing. */
   rename(request: { directory: "documents"; from: string; to: string }): Promise<void>;
 }
 
@@ -37,7 +47,7 @@ export interface DirectoryLister {
 }
 
 export interface BatchTextReader {
-  /** One text per path; `missing` names the positions of paths that don't exist. */
+  /** One text per path, null for what can't be read; `missing` names the positions of paths that don't exist. */
   readTexts(request: { paths: string[] }): Promise<{ texts: (string | null)[]; missing: number[] }>;
 }
 
@@ -54,6 +64,8 @@ export interface NativeHttpRequest {
   headers: Record<string, string>;
   data?: string;
   responseType: "text";
+  /** How long the device waits for the server, from the request to the end of the reply. */
+  timeoutMs: number;
 }
 
 export interface NativeHttpResponse {
@@ -76,7 +88,10 @@ export interface DeviceListener {
 }
 
 export interface DeviceApp {
-  /** `active` is true when the app returns to the foreground. */
+  /**
+   * `active` is true when the app returns to the foreground. The listener hears every change from the moment of this
+   * call, whenever the promise settles.
+   */
   onStateChange(listener: (state: { active: boolean }) => void): Promise<DeviceListener>;
   /** The hardware back button. */
   onBackButton(listener: () => void): Promise<DeviceListener>;

@@ -1,0 +1,59 @@
+/** The finished build as the phone's web view runs it: on a simulated phone, in a real Chromium. */
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, inject, test } from "vitest";
+import { openApp, type PhoneEvent, remoteDevice } from "../testing/phone-bridge.ts";
+import { SimulatedPhone } from "../testing/simulated-device.ts";
+import { launchChromium, PHONE } from "./browser.ts";
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchChromium();
+});
+afterAll(() => browser.close());
+
+async function open(phone: SimulatedPhone): Promise<Page> {
+  const page = await (await browser.newContext(PHONE)).newPage();
+  const send = (event: PhoneEvent) => void page.evaluate(`receiveFromPhone(${JSON.stringify(event)})`);
+  await page.exposeFunction("callPhone", openApp(phone, send));
+  await page.addInitScript(
+    `({ device: window.quilleryDevice, receive: window.receiveFromPhone } = (${remoteDevice})(callPhone));`,
+  );
+  await page.goto(inject("appUrl"));
+  return page;
+}
+
+test("old books are back after a new installation, and stay whole when the permission is lost again", async () => {
+  const phone = new SimulatedPhone();
+  phone.copyIn("quillery/.owner-token", "another installation");
+  phone.copyIn("quillery/雪夜/novel.json", '{ "title": "雪夜" }');
+  phone.copyIn("quillery/雪夜/outline.md", "旧大纲");
+  phone.inSettings = () => {
+    phone.access = "all files";
+  };
+  const page = await open(phone);
+  const grant = page.getByRole("button", { name: "去授权" });
+  await grant.click();
+  await page.getByRole("button", { name: "雪夜", exact: true }).waitFor();
+
+  // A new book of the same name must not take the place of the one that can't be seen now.
+  phone.access = "nothing";
+  await page.getByRole("button", { name: "新建项目" }).first().click();
+  await page.getByPlaceholder("请输入书名").fill("雪夜");
+  await page.getByRole("button", { name: "确定" }).click();
+  await grant.click();
+  await page.getByText("从空白开始").click();
+  await expect.poll(() => phone.snapshot()["quillery/雪夜-2/novel.json"]).toContain("雪夜");
+  expect(phone.snapshot()).toMatchObject({ "quillery/雪夜/outline.md": "旧大纲" });
+});
+
+test("the phone's back button closes what is open, then the app", async () => {
+  const phone = new SimulatedPhone();
+  const page = await open(phone);
+  await page.getByRole("button", { name: "新建项目" }).first().click();
+  const title = page.getByPlaceholder("请输入书名");
+  await title.waitFor();
+  phone.pressBack();
+  await title.waitFor({ state: "detached" });
+  phone.pressBack();
+  await phone.ended;
+});

@@ -1,0 +1,316 @@
+/**
+ * Books as ordinary files in the phone's documents folder, where they outlive the app. The system may end the app
+ * between any two calls of the device, or withdraw its permission: neither may cost a text.
+ */
+import { compareChinese } from "../../../core/text/collation.ts";
+import { type DirEntry, type FileStore, isPermissionError } from "../file-store.ts";
+import { connectedDevice } from "./connected-device.ts";
+import type { Device, DeviceDirEntry, DeviceFileTarget } from "./device.ts";
+import { isSameOrInside, PathTurns } from "./path-turns.ts";
+
+/** Holds everything, directly inside the documents folder. */
+export const NATIVE_ROOT_PREFIX = "quillery";
+
+/** Beside the file: a text on its way to the device. The app may have ended in the middle of it. */
+const DRAFT_SUFFIX = "~tmp";
+/** Beside the file: a whole text whose file was being cleared away for it. When the file is missing, this is the file. */
+const READY_SUFFIX = "~new";
+
+const FILES_PER_BATCH = 64;
+const BATCHES_AT_ONCE = 4;
+const READS_AT_ONCE = 8;
+
+type EntryType = DeviceDirEntry["type"];
+
+function climbs(path: string): boolean {
+  return path.split("/").includes("..");
+}
+
+function devicePath(path: string): string {
+  if (climbs(path)) throw new Error(`非法路径：${path}`);
+  return [NATIVE_ROOT_PREFIX, ...path.split("/").filter((segment) => segment !== "")].join("/");
+}
+
+function on(path: string): DeviceFileTarget {
+  return { directory: "documents", path };
+}
+
+/** Nothing is there, as far as the device's message tells. */
+function isAbsence(error: unknown): boolean {
+  const message = error instanceof Error ? error.message : String(error);
+  return !isPermissionError(error) && /not exist|not found|no such/i.test(message);
+}
+
+/** Without what writes leave beside their files; a text that still waits for its place stands in its file's stead. */
+function visibleEntries<Entry extends { name: string; type?: EntryType }>(entries: readonly Entry[]): Entry[] {
+  const names = new Set(entries.map(({ name }) => name));
+  return entries
+    .flatMap((entry) => {
+      if (entry.type === "directory") return [entry];
+      if (entry.name.endsWith(DRAFT_SUFFIX)) return [];
+      if (!entry.name.endsWith(READY_SUFFIX)) return [entry];
+      const name = entry.name.slice(0, -READY_SUFFIX.length);
+      return names.has(name) ? [] : [{ ...entry, name }];
+    })
+    .sort((a, b) => compareChinese(a.name, b.name));
+}
+
+function visibleNames(names: readonly string[]): string[] {
+  return visibleEntries(names.map((name) => ({ name }))).map(({ name }) => name);
+}
+
+/** Results in the order of the items, at most `limit` under way. */
+async function mapSideBySide<Item, Result>(
+  items: readonly Item[],
+  limit: number,
+  task: (item: Item) => Promise<Result>,
+): Promise<Result[]> {
+  const results: Result[] = [];
+  const left = items.entries();
+  const worker = async () => {
+    for (const [at, item] of left) results[at] = await task(item);
+  };
+  await Promise.all(Array.from({ length: limit }, worker));
+  return results;
+}
+
+export class NativeFileStore implements FileStore {
+  readonly #device: Pick<Device, "files" | "directories" | "texts">;
+  readonly #turns = new PathTurns();
+
+  constructor(device: Pick<Device, "files" | "directories" | "texts"> = connectedDevice()) {
+    this.#device = device;
+  }
+
+  async readFile(path: string): Promise<string> {
+    const target = devicePath(path);
+    const text = await this.#turns.read([target], () => this.#read(target));
+    if (text === undefined) throw new Error(`文件不存在：${path}`);
+    return text;
+  }
+
+  async readTextMany(paths: readonly string[]): Promise<(string | undefined)[]> {
+    const readable = paths.filter((path) => !climbs(path));
+    const batches = Array.from({ length: Math.ceil(readable.length / FILES_PER_BATCH) }, (_, number) =>
+      readable.slice(number * FILES_PER_BATCH, (number + 1) * FILES_PER_BATCH).map(devicePath),
+    );
+    const texts = await mapSideBySide(batches, BATCHES_AT_ONCE, (targets) =>
+      this.#turns.read(targets, () => this.#readBatch(targets)),
+    );
+    const textOf = new Map(texts.flat().map((text, at) => [readable[at], text]));
+    return paths.map((path) => textOf.get(path));
+  }
+
+  async writeFile(path: string, text: string): Promise<void> {
+    const target = devicePath(path);
+    if (target === NATIVE_ROOT_PREFIX) throw new Error(`非法路径：${path}`);
+    await this.#turns.change([target], () => this.#write(target, text));
+  }
+
+  async readDir(path: string): Promise<DirEntry[]> {
+    if (climbs(path)) throw new Error(`目录不存在：${path}`);
+    const target = devicePath(path);
+    return this.#turns.read([target], async () => {
+      if (target !== NATIVE_ROOT_PREFIX && (await this.#typeOf(target)) !== "directory") {
+        throw new Error(`目录不存在：${path}`);
+      }
+      const { files } = await this.#device.files.readdir(on(target)).catch((error: unknown) => {
+        if (target === NATIVE_ROOT_PREFIX && isAbsence(error)) return { files: [] };
+        throw error;
+      });
+      return visibleEntries(files).map(({ name, type, mtime }) => ({ name, isDirectory: type === "directory", mtime }));
+    });
+  }
+
+  async listNames(path: string): Promise<string[]> {
+    const target = devicePath(path);
+    const { files } = await this.#turns.read([target], () => this.#device.directories.list({ path: target }));
+    return visibleNames(files);
+  }
+
+  async listTree(path: string): Promise<Map<string, string[]>> {
+    const target = devicePath(path);
+    const { tree = {} } = await this.#turns.read([target], () => this.#device.directories.listTree({ path: target }));
+    return new Map(Object.entries(tree).map(([folder, names]) => [folder, visibleNames(names)]));
+  }
+
+  async exists(path: string): Promise<boolean> {
+    if (climbs(path)) return false;
+    const target = devicePath(path);
+    return (await this.#turns.read([target], () => this.#typeOf(target))) !== undefined;
+  }
+
+  async mkdir(path: string): Promise<void> {
+    const target = devicePath(path);
+    await this.#turns.change([target], () => this.#makeFolder(target));
+  }
+
+  async delete(path: string): Promise<void> {
+    if (climbs(path)) return;
+    const target = devicePath(path);
+    await this.#turns.change([target], () => this.#delete(target));
+  }
+
+  /** A folder takes the place of whatever is at the target. */
+  async move(from: string, to: string): Promise<void> {
+    if (climbs(from)) throw new Error(`路径不存在：${from}`);
+    const [source, target] = [devicePath(from), devicePath(to)];
+    if (source === NATIVE_ROOT_PREFIX || source === target) return;
+    await this.#turns.change([source, target], async () => {
+      const type = await this.#typeOf(source);
+      if (!type) throw new Error(`路径不存在：${from}`);
+      // Making room at the target would delete the source, or the other way round.
+      if (isSameOrInside(source, target)) throw new Error(`非法路径：${to}`);
+      if (type === "file") {
+        const text = await this.#read(source);
+        if (text === undefined) throw new Error(`路径不存在：${from}`);
+        await this.#write(target, text);
+        await this.#delete(source);
+      } else {
+        await this.#makeFolder(target.slice(0, target.lastIndexOf("/")));
+        await this.#delete(target);
+        await this.#rename(source, target);
+      }
+    });
+  }
+
+  // Below, paths are the device's, and the caller has taken the turn.
+
+  /** Undefined when nothing is there. A withdrawn permission is thrown: a locked book must not look like a free place. */
+  async #typeOf(target: string): Promise<EntryType | undefined> {
+    return (await this.#askType(target)) ?? ((await this.#finishWrite(target)) ? "file" : undefined);
+  }
+
+  async #askType(target: string): Promise<EntryType | undefined> {
+    try {
+      return (await this.#device.files.stat(on(target))).type;
+    } catch (error) {
+      if (isPermissionError(error)) throw error;
+      return undefined;
+    }
+  }
+
+  /** For a missing file. True when the app had ended just before its new text took its place; now it has. */
+  async #finishWrite(target: string): Promise<boolean> {
+    if ((await this.#askType(target + READY_SUFFIX)) !== "file") return false;
+    try {
+      await this.#rename(target + READY_SUFFIX, target);
+    } catch (error) {
+      // Another read may have been faster.
+      if (!(await this.#askType(target))) throw error;
+    }
+    return true;
+  }
+
+  async #read(target: string): Promise<string | undefined> {
+    const text = await this.#readAsIs(target);
+    return text === undefined && (await this.#finishWrite(target)) ? this.#readAsIs(target) : text;
+  }
+
+  async #readAsIs(target: string): Promise<string | undefined> {
+    try {
+      const { data } = await this.#device.files.readFile({ ...on(target), encoding: "utf8" });
+      if (typeof data === "string") return data;
+      return new TextDecoder("utf-8", { ignoreBOM: true }).decode(await data.arrayBuffer());
+    } catch (error) {
+      if (isAbsence(error)) return undefined;
+      throw error;
+    }
+  }
+
+  async #readBatch(targets: readonly string[]): Promise<(string | undefined)[]> {
+    const texts = await this.#askTexts(targets);
+    if (!texts) return mapSideBySide(targets, READS_AT_ONCE, (target) => this.#read(target).catch(() => undefined));
+    const absent = [...targets.keys()].filter((at) => texts[at] === undefined);
+    if (absent.length === 0) return texts;
+    const ready = await this.#askTexts(absent.map((at) => targets[at] + READY_SUFFIX));
+    for (const [order, at] of absent.entries()) texts[at] = ready?.[order];
+    return texts;
+  }
+
+  /** Undefined when the device's answer doesn't fit the question. */
+  async #askTexts(targets: readonly string[]): Promise<(string | undefined)[] | undefined> {
+    try {
+      const { texts, missing } = await this.#device.texts.readTexts({ paths: [...targets] });
+      if (!Array.isArray(texts) || texts.length !== targets.length) return undefined;
+      const absent = new Set(missing);
+      return texts.map((text, at) => (typeof text === "string" && !absent.has(at) ? text : undefined));
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** The file holds its old text or its new one, whole, wherever the app ends. */
+  async #write(target: string, text: string): Promise<void> {
+    const draft = target + DRAFT_SUFFIX;
+    await this.#writeDraft(draft, text);
+    try {
+      await this.#rename(draft, target);
+    } catch (refusal) {
+      // The whole write is repeated once the permission is back.
+      if (isPermissionError(refusal)) throw refusal;
+      if (await this.#clearWayFor(draft, target)) return;
+      // Storage that renames nothing: the text gets to its file, but saving isn't safe here and the author is told.
+      const direct = this.#device.files.writeFile({ ...on(target), data: text, encoding: "utf8" });
+      await direct.then(() => this.#discardLeftovers(target)).catch(() => {});
+      throw refusal;
+    }
+  }
+
+  async #writeDraft(draft: string, text: string): Promise<void> {
+    const request = { ...on(draft), data: text, encoding: "utf8", recursive: true } as const;
+    try {
+      await this.#device.files.writeFile(request);
+    } catch (error) {
+      if (isPermissionError(error)) throw error;
+      await this.#makeFolder(draft.slice(0, draft.lastIndexOf("/")));
+      await this.#device.files.writeFile(request);
+    }
+  }
+
+  /** Some devices never rename over a file. The old text goes once the new one stands whole under a name that says so. */
+  async #clearWayFor(draft: string, target: string): Promise<boolean> {
+    const ready = target + READY_SUFFIX;
+    try {
+      await this.#discard(ready);
+      await this.#rename(draft, ready);
+      await this.#discard(target);
+      await this.#rename(ready, target);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  async #makeFolder(target: string): Promise<void> {
+    try {
+      await this.#device.files.mkdir({ ...on(target), recursive: true });
+    } catch (error) {
+      if ((await this.#typeOf(target)) !== "directory") throw error;
+    }
+  }
+
+  async #delete(target: string): Promise<void> {
+    const type = await this.#typeOf(target);
+    if (type === "directory") await this.#device.files.rmdir({ ...on(target), recursive: true });
+    if (type === "file") {
+      // They go first, or they would stand for the deleted file.
+      await this.#discardLeftovers(target);
+      await this.#device.files.deleteFile(on(target));
+    }
+    if (target === NATIVE_ROOT_PREFIX) await this.#makeFolder(target);
+  }
+
+  async #discardLeftovers(target: string): Promise<void> {
+    await Promise.all([DRAFT_SUFFIX, READY_SUFFIX].map((suffix) => this.#discard(target + suffix)));
+  }
+
+  /** Best effort: the file may not exist. */
+  async #discard(target: string): Promise<void> {
+    await this.#device.files.deleteFile(on(target)).catch(() => {});
+  }
+
+  async #rename(from: string, to: string): Promise<void> {
+    await this.#device.files.rename({ directory: "documents", from, to });
+  }
+}

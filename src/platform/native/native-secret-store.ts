@@ -1,0 +1,30 @@
+/** API keys in the phone's secure storage. Its own keys can become invalid, and what they sealed is lost then. */
+import type { SecretStore } from "../platform-adapter.ts";
+import { connectedDevice } from "./connected-device.ts";
+import type { SecureStorage } from "./device.ts";
+
+export class NativeSecretStore implements SecretStore {
+  readonly #storage: SecureStorage;
+
+  constructor(storage: SecureStorage = connectedDevice().secureStorage) {
+    this.#storage = storage;
+  }
+
+  async get(name: string): Promise<string | undefined> {
+    try {
+      return (await this.#storage.get(name)) ?? undefined;
+    } catch {
+      console.warn(`[secrets] 读取 ${name} 失败（Keystore 密钥可能已失效），按未存储处理`);
+      await this.#storage.remove(name).catch(() => {});
+      return undefined;
+    }
+  }
+
+  set(name: string, value: string): Promise<void> {
+    return this.#storage.set(name, value);
+  }
+
+  delete(name: string): Promise<void> {
+    return this.#storage.remove(name);
+  }
+}
