@@ -29,6 +29,16 @@ export function testFileStoreContract(createEmpty: () => Promise<FileStore>): vo
     expect(there).toEqual([true, true, true, true, false, false]);
   });
 
+  test("names asked for by their beginnings are there, whatever else comes along", async () => {
+    const store = await createEmpty();
+    for (const name of ["007-甲.md", "0007-乙.md", "1007-丙.md", "7-丁/里.md", "8.md"])
+      await store.writeFile(`书/${name}`, "文");
+    const found = await store.readDir("书", ["0", "7-"]);
+    expect(found.map(({ name }) => name)).toEqual(expect.arrayContaining(["0007-乙.md", "007-甲.md", "7-丁"]));
+    expect(new Set(found.map(({ name }) => name)).size).toBe(found.length);
+    await expect(store.readDir("本", ["0"])).rejects.toThrow("目录不存在：本");
+  });
+
   test("what is not there is named as the caller named it", async () => {
     const store = await createEmpty();
     await store.writeFile("a.md", "文");

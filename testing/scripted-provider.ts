@@ -5,6 +5,7 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 
 export interface ScriptedUsage {
@@ -141,8 +142,9 @@ export async function startScriptedProvider(script: Script = []): Promise<Script
       response.writeHead(204, CORS).end();
       return;
     }
-    let body = "";
-    for await (const chunk of incoming.setEncoding("utf8")) body += chunk;
+    const body = await text(incoming).catch(() => undefined);
+    // The client left before it had said everything.
+    if (body === undefined) return;
     const request: RecordedRequest = {
       method: incoming.method ?? "",
       path: incoming.url ?? "",

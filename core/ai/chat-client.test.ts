@@ -107,15 +107,16 @@ test.each<[string, ScriptedReply, object, number]>([
   expect(provider.requests).toHaveLength(attempts);
 });
 
-test.each<[string, ScriptedReply]>([
-  ["the connection breaks", { text: "写到一半的句子", finishReason: null, ending: "break" }],
-  ["the stream just ends", { text: "写到一半的句子", finishReason: null }],
-  ["the stream falls silent", { text: "写到一半的句子", finishReason: null, ending: "silence" }],
-])("text that was paid for is kept and not asked for again when %s", async (_, reply) => {
+test.each<[string, ScriptedReply, string]>([
+  ["the connection breaks", { text: "写到一半的句子", finishReason: null, ending: "break" }, "network"],
+  ["the stream just ends", { text: "写到一半的句子", finishReason: null }, "network"],
+  ["the stream falls silent", { text: "写到一半的句子", finishReason: null, ending: "silence" }, "network"],
+  ["the provider gives up", { text: "写到一半的句子", finishReason: "insufficient_system_resource" }, "server"],
+])("text that was paid for is kept and not asked for again when %s", async (_, reply, kind) => {
   provider.answer(() => reply);
   const pieces: string[] = [];
   const outcome = ask({ readTimeoutMs: 300, onDelta: (piece) => pieces.push(piece) });
-  await expect(outcome).rejects.toMatchObject({ kind: "network" });
+  await expect(outcome).rejects.toMatchObject({ kind });
   expect(pieces.join("")).toBe("写到一半的句子");
   expect(provider.requests).toHaveLength(1);
 });

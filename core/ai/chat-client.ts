@@ -166,9 +166,8 @@ export async function chatWithRetry(request: ChatRequest): Promise<ChatResult> {
         continue;
       }
       const { limit, base, cap } = retryPlan(error, current);
-      const worthRetrying =
-        error.kind === "rate_limit" || error.kind === "server" || (error.kind === "network" && !streamed);
-      if (!worthRetrying || retries >= limit) throw error;
+      const mayPass = error.kind === "rate_limit" || error.kind === "server" || error.kind === "network";
+      if (!mayPass || streamed || retries >= limit) throw error;
       retries += 1;
       await abortableSleep(backoffDelay(retries, base, cap), current.signal);
     }

@@ -1,12 +1,11 @@
 /** The records of one call to a chat-completions service. */
+import type { HttpFetch } from "../../src/platform/platform-adapter.ts";
 import type { ModelWebSearchKind, ThinkingField } from "./provider-presets.ts";
 
 export interface ChatMessage {
   role: "system" | "user" | "assistant";
   content: string;
 }
-
-export type FetchImpl = (url: string, init?: RequestInit) => Promise<Response>;
 
 export interface ChatRequest {
   apiKey: string;
@@ -18,7 +17,7 @@ export interface ChatRequest {
   signal?: AbortSignal;
   /** Each piece of the reply's text, in order of arrival. */
   onDelta?: (piece: string) => void;
-  fetchImpl?: FetchImpl;
+  fetchImpl?: HttpFetch;
   /** Longest wait for the response headers in ms; a value that is no finite number above 0 means no limit. */
   headersTimeoutMs?: number;
   /** Longest gap between two reads of the reply in ms; likewise. */

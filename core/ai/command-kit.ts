@@ -3,13 +3,14 @@ import type { Project } from "../../src/platform/book/project.ts";
 import { loadProjectCached } from "../../src/platform/book/project-loader.ts";
 import type { DiffChoice } from "../../src/platform/interaction.ts";
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
-import type { Premise } from "../project/bible/premise.ts";
+import { DEFAULT_PLANNED_TOTAL, type Premise } from "../project/bible/premise.ts";
 import { splitLines } from "../text/lines.ts";
 import { estimateTokens } from "../text/token-budget.ts";
 import { cutToLength } from "../text/word-count.ts";
 import { INSPIRATION_MAX } from "./author-text.ts";
 
 export { PREMISE_FILE } from "../../src/platform/project-layout.ts";
+export { DEFAULT_PLANNED_TOTAL } from "../project/bible/premise.ts";
 export { INSPIRATION_MAX, INSTRUCTION_MAX } from "./author-text.ts";
 export { runEscapeHatch, withCommandLock } from "./command-lock.ts";
 export { generateOnlyOneShot } from "./generation/one-shot.ts";
@@ -39,8 +40,6 @@ export {
   reportTruncated,
 } from "./task-reports.ts";
 
-/** Planned chapters of a book whose premise gives no number. */
-export const DEFAULT_PLANNED_TOTAL = 60;
 /** The least room for a revision, which returns the whole document. */
 export const REVISE_MAX_TOKENS = 16_384;
 const REVISION_HEADROOM_TOKENS = 2048;

@@ -1,5 +1,5 @@
 /** What can go wrong with a model request, told so that a caller knows what to do and the author what to change. */
-
+import { isRecord, parseJsonRecord } from "../text/json-record.ts";
 import { cutToLength } from "../text/word-count.ts";
 
 export type LlmErrorKind = "auth" | "rate_limit" | "network" | "server" | "bad_request" | "aborted";
@@ -71,15 +71,8 @@ export function extractServerMessage(body: string): string {
 }
 
 function messageFields(body: string): unknown[] {
-  try {
-    const reply: unknown = JSON.parse(body);
-    if (typeof reply !== "object" || reply === null) return [];
-    const { error, message } = reply as { error?: unknown; message?: unknown };
-    const inner = typeof error === "object" && error !== null ? (error as { message?: unknown }).message : undefined;
-    return [inner, message, error];
-  } catch {
-    return [];
-  }
+  const { error, message } = parseJsonRecord(body) ?? {};
+  return [isRecord(error) ? error.message : undefined, message, error];
 }
 
 export function describeHttpError(status: number, body: string): string {

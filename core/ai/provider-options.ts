@@ -1,6 +1,6 @@
 /** What the provider in use wants to see in a request, from the author's settings. */
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
-import type { ChatRequest, FetchImpl } from "./chat-types.ts";
+import type { ChatRequest } from "./chat-types.ts";
 import { type ModelWebSearchKind, providerPreset, type WebSearchKind } from "./provider-presets.ts";
 import { getSettings, type Settings } from "./settings/settings-model.ts";
 
@@ -20,7 +20,7 @@ export function providerConnection(
   ctx: ProjectContext,
   apiKey: string,
 ): Pick<ChatRequest, "apiKey" | "baseUrl" | "disableThinking" | "promptCacheTtl" | "fetchImpl" | "headersTimeoutMs"> {
-  const http: { fetch: FetchImpl; headersTimeoutMs?: number } = ctx.adapter.http;
+  const { http } = ctx.adapter;
   return {
     apiKey,
     ...llmOptionsFromConfig(getSettings(ctx)),

@@ -50,13 +50,17 @@ test("a connection that closes early is a failure, also where every piece carrie
   });
 });
 
-test("a reply that the server gives up is no whole reply, and the author hears why", async () => {
-  const refusal = 'data: {"error":{"code":"data_inspection_failed","message":"内容不合规"}}';
-  const lines = [delta("半句"), refusal, "data: [DONE]"];
-  await expect(readSseStream(streamOf(lines.join("\n")))).rejects.toMatchObject({
-    kind: "network",
-    message: "响应中断：服务端中止了生成，已接收 2 字。 服务端信息：内容不合规",
+test.each([
+  ["in words", 'data: {"error":{"code":"data_inspection_failed","message":"内容不合规"}}\ndata: [DONE]', "内容不合规"],
+  ["by its reason", 'data: {"choices":[{"delta":{},"finish_reason":"content_filter"}]}', "content_filter"],
+])("a reply that the server gives up %s is no whole reply, and the author hears why", async (_, ending, words) => {
+  await expect(readSseStream(streamOf(`${delta("半句")}\n${ending}`))).rejects.toMatchObject({
+    kind: "server",
+    message: `响应中断：服务端中止了生成，已接收 2 字。 服务端信息：${words}`,
   });
+});
+
+test("an error that is none harms nothing", async () => {
   const harmless = `${delta("夜").replace("{", '{"error":null,')}\n${END}`;
   expect((await readSseStream(streamOf(harmless))).text).toBe("夜");
 });

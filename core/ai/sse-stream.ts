@@ -1,7 +1,11 @@
 /** Reads the event stream of a chat completion. */
+import { isRecord, parseJsonRecord } from "../text/json-record.ts";
 import type { LlmUsage, StreamResult } from "./chat-types.ts";
 import { errorMessage, extractServerMessage, LlmError } from "./llm-errors.ts";
 import { IDLE_TIMEOUT_MS, withTimeout } from "./llm-retry.ts";
+
+/** Finish reasons of a reply that the provider gave up: its rules forbid the text, or its machines had no more room. */
+const GIVEN_UP_REASONS = ["content_filter", "sensitive", "insufficient_system_resource", "network_error"];
 
 /** A reported count as a whole number; anything that is no count gives nothing. */
 export function toTokenCount(value: unknown): number | undefined {
@@ -16,10 +20,8 @@ interface SseChunk {
   failure?: string;
 }
 
-type Fields = Record<string, unknown>;
-
-function fields(value: unknown): Fields {
-  return typeof value === "object" && value !== null ? (value as Fields) : {};
+function fields(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
 }
 
 function parseUsage(value: unknown): LlmUsage | undefined {
@@ -39,12 +41,8 @@ function parseUsage(value: unknown): LlmUsage | undefined {
 
 /** One payload of the stream; nothing when it is not JSON or says nothing of the reply. */
 export function parseSseChunk(payload: string): SseChunk | undefined {
-  let data: Fields;
-  try {
-    data = fields(JSON.parse(payload));
-  } catch {
-    return undefined;
-  }
+  const data = parseJsonRecord(payload);
+  if (!data) return undefined;
   if (data.error) return { failure: extractServerMessage(payload) };
   const choice: unknown = Array.isArray(data.choices) ? data.choices[0] : undefined;
   const usage = parseUsage(data.usage);
@@ -88,11 +86,20 @@ class StreamReader {
   finish(): StreamResult {
     if (!this.#done) this.#takeLine(this.#partialLine);
     const text = this.#pieces.join("");
-    if (!this.#done && this.#finishReason === undefined) {
+    const finishReason = this.#finishReason;
+    if (!this.#done && finishReason === undefined) {
       const message = `响应中断：连接在生成结束前关闭（未收到结束帧），已接收 ${text.length} 字`;
       throw new LlmError(message, "network");
     }
-    return { text, finishReason: this.#finishReason, usage: this.#usage };
+    // Half a chapter must not pass for a whole one.
+    if (text && finishReason && GIVEN_UP_REASONS.includes(finishReason)) throw this.#givenUp(finishReason);
+    return { text, finishReason, usage: this.#usage };
+  }
+
+  #givenUp(serverMessage: string): LlmError {
+    const received = this.#pieces.join("").length;
+    const message = `响应中断：服务端中止了生成，已接收 ${received} 字。 服务端信息：${serverMessage}`;
+    return new LlmError(message, "server");
   }
 
   #takeLine(raw: string): void {
@@ -104,11 +111,7 @@ class StreamReader {
       return;
     }
     const chunk = parseSseChunk(payload);
-    if (chunk?.failure) {
-      const received = this.#pieces.join("").length;
-      const message = `响应中断：服务端中止了生成，已接收 ${received} 字。 服务端信息：${chunk.failure}`;
-      throw new LlmError(message, "network");
-    }
+    if (chunk?.failure) throw this.#givenUp(chunk.failure);
     this.#finishReason = chunk?.finishReason ?? this.#finishReason;
     this.#usage = chunk?.usage ?? this.#usage;
     if (chunk?.content) {

@@ -26,7 +26,19 @@ test.each([
 test.each([
   [
     "no-cp",
-    ["无 CP", "没有CP", "不设cp", "非言情", "不谈恋爱", "不写感情线", "不要感情线", "无感情线", "无女主", "独狼"],
+    [
+      "无 CP",
+      "没有CP",
+      "不设cp",
+      "非言情",
+      "不谈恋爱",
+      "不写感情线",
+      "别写感情线",
+      "不要感情线",
+      "无感情线",
+      "无女主",
+      "独狼",
+    ],
   ],
   ["cp", ["有CP", "言情", "双CP", "慢热恋爱"]],
   [undefined, ["待定"]],
@@ -37,9 +49,9 @@ test.each([
 });
 
 test.each([
-  ["dark", ["偏暗", "黑深残", "压抑"]],
+  ["dark", ["偏暗", "黑深残", "压抑", "特别压抑"]],
   ["bright", ["偏亮", "轻松，不要太压抑", "温暖，不黑暗"]],
-  [undefined, ["不要太压抑", "不太暗"]],
+  [undefined, ["不要太压抑", "不太暗", "别太暗"]],
 ])("the tone is %s for %j", (tone, values) => {
   expect(values.map((value) => parseDirectives(`明暗：${value}`).tone)).toEqual(values.map(() => tone));
 });

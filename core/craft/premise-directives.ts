@@ -23,8 +23,8 @@ const DIRECTIVE_KEYS: ReadonlyMap<string, keyof Directives> = new Map([
 ]);
 
 /** 「没有CP」 contains 「有CP」: the refusal is looked for first. */
-const NO_CP_RE = /(?:无|没有?|不要?[写谈设]?|非)(?:cp|言情|感情线|恋爱)|nocp|无[男女]主|独狼/;
-const REFUSED_DARKNESS_RE = /不要?太?(?:偏暗|黑深残|黑暗|阴暗|灰暗|暗|压抑|阴郁)/g;
+const NO_CP_RE = /(?:无|没有?|(?:不要?|别)[写谈设]?|非)(?:cp|言情|感情线|恋爱)|nocp|无[男女]主|独狼/;
+const REFUSED_DARKNESS_RE = /(?:不要?|(?<!特)别)太?(?:偏暗|黑深残|黑暗|阴暗|灰暗|暗|压抑|阴郁)/g;
 
 /** What a value says, blanks gone and in lower case; the first word that fits decides. */
 const VALUE_READERS: { [Field in keyof Directives]-?: (value: string) => Directives[Field] } = {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { OUTLINE_REVIEW_DIMENSIONS } from "../project/review/report-terms.ts";
 import { PACING_DIMENSIONS } from "../project/review/review-issues.ts";
 import { OUTLINE_REVIEW_ROLE } from "./prompts/outline-review.ts";
 import { bookReadingNorms } from "./reading-norms.ts";
@@ -39,6 +40,9 @@ test.each(["甜宠", "悬疑", "规则怪谈", "民俗", "群像", "历史", "�
     const filed = named.filter((name) => name !== "爽点和章末钩子");
     expect(filed.length).toBeGreaterThan(0);
     expect(PACING_DIMENSIONS).toEqual(expect.arrayContaining(filed));
+    // The outline review has dimensions of its own.
+    const [, outlineDimension] = /记在「(.+?)」下。$/.exec(bookReadingNorms(genre, "outline")[2] ?? "") ?? [];
+    expect(OUTLINE_REVIEW_DIMENSIONS).toContain(outlineDimension);
   },
 );
 

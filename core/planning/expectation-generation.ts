@@ -6,7 +6,7 @@ import { docPath } from "../../src/platform/book/project-docs.ts";
 import { readTextForUpdate } from "../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import { requireSynopsis, withProject } from "../ai/command-kit.ts";
-import { runExtractionFlow } from "../ai/generation/document-generation.ts";
+import { CANON_MAX_TOKENS, runExtractionFlow } from "../ai/generation/document-generation.ts";
 import { buildExpectationSeedPrompt } from "../craft/prompts/ledger-seeds.ts";
 import {
   checkExpectations,
@@ -17,10 +17,6 @@ import {
   volumeHookBriefs,
 } from "../project/ledgers/expectations.ts";
 import { isPlaceholderOutline, outlineChapters } from "../project/outline/outline-model.ts";
-import { stripCodeFence } from "../text/code-fence.ts";
-
-/** Output cap of whatever generates a whole ledger. */
-export const CANON_MAX_TOKENS = 16_384;
 
 /** Null without entries. Whoever knows the last written chapter passes it, which saves a listing of all chapters. */
 export async function buildExpectationCard(project: Project, currentChapter?: number): Promise<ExpectationCard | null> {
@@ -71,7 +67,6 @@ function plannedChapters({ outline, premise }: Project): number {
   return isPlaceholderOutline(outline) ? premise.chapterCount : outlineChapters(outline).length;
 }
 
-function withLedgerTitle(reply: string): string {
-  const table = stripCodeFence(reply);
+function withLedgerTitle(table: string): string {
   return table.includes(EXPECTATION_LEDGER_NAME) ? `${table}\n` : `# ${EXPECTATION_LEDGER_NAME}\n\n${table}\n`;
 }

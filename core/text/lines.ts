@@ -18,11 +18,12 @@ export function detectLineEnding(text: string): LineEnding {
   return text.includes("\r\n") ? "\r\n" : "\n";
 }
 
+/** The byte-order mark that some editors put in front of a file is no part of its first line: it would hide a heading. */
 export function splitLines(text: string): string[] {
-  return normalizeNewlines(text).split("\n");
+  return normalizeNewlines(text.replace(/^\uFEFF/, "")).split("\n");
 }
 
-/** The same lines as `splitLines`, as places in the text: for editors that must leave every other byte alone. */
+/** The same lines as places in the text, every byte in one of them: for editors that must leave the others alone. */
 export function lineSpans(text: string): LineSpan[] {
   const spans: LineSpan[] = [];
   const breaks = /\r\n?|\n/g;

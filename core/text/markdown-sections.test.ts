@@ -41,6 +41,7 @@ test.each([
     ["甲"],
     ["## 甲\n## \n一"],
   ],
+  ["a byte-order mark hides no heading", "\uFEFF## 甲\n一", "", ["甲"], ["## 甲\n一"]],
   ["no heading", " 一\n二 ", "一\n二", [], []],
 ])("sections: %s", (_, text, head, headings, blocks) => {
   const parts = splitSections(text);

@@ -65,7 +65,9 @@ export function sectionSpans(text: string): SectionSpan[] {
 
 function spansOf(text: string, titleOf: (line: string) => string | null): SectionSpan[] {
   const spans: SectionSpan[] = [];
-  for (const { start, end } of lineSpans(text)) {
+  const firstLine = text.startsWith("\uFEFF") ? 1 : 0;
+  for (const { start: lineStart, end } of lineSpans(text)) {
+    const start = Math.max(lineStart, firstLine);
     const heading = text.startsWith("##", start) ? titleOf(text.slice(start, end)) : null;
     if (heading === null) continue;
     const previous = spans.at(-1);

@@ -32,6 +32,7 @@ test("a section can be added before any other and taken out again, and the other
 test("blank lines appear where there are none, in the document's own line ending", () => {
   expect(insertSection("头\r\n## 甲\r\n一", 3, "## 乙\n二")).toBe("头\r\n\r\n## 乙\r\n二\r\n\r\n## 甲\r\n一");
   expect(insertSection("## 甲", 4, "## 乙")).toBe("## 甲\n\n## 乙\n");
+  expect(insertSection("\n　", 2, "## 甲")).toBe("\n　\n## 甲\n");
   expect(replaceSectionBody("## 甲\n## 乙\n", { heading: "甲", start: 0, headingEnd: 4, end: 5 }, "一")).toBe(
     "## 甲\n\n一\n\n## 乙\n",
   );

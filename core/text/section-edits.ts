@@ -42,7 +42,8 @@ export function insertSection(text: string, at: number, block: string): string {
 
 /** Puts a block behind the text, with a blank line between them when the text doesn't end with one. */
 export function appendBlock(text: string, block: string, ending: LineEnding): string {
-  if (!text.trim()) return text + block;
+  // Blanks before a heading would make it an ordinary line.
+  if (!text.trim()) return text + (/[^\r\n\uFEFF]$/.test(text) ? ending : "") + block;
   const blanks = text.slice(text.trimEnd().length);
   const lineBreaks = normalizeNewlines(blanks).split("\n").length - 1;
   return text + ending.repeat(Math.max(0, 2 - lineBreaks)) + block.slice(firstLineStart(block));

@@ -7,6 +7,13 @@ export function fnv1a32(text: string): number {
   return hash >>> 0;
 }
 
+/** djb2 over the UTF-16 code units, as a signed 32-bit number. */
+export function djb2(text: string): number {
+  let hash = 5381;
+  for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 33) + text.charCodeAt(i)) | 0;
+  return hash;
+}
+
 /** Six characters of 0-9 and a-z. */
 export function shortHash36(text: string): string {
   return fnv1a32(text).toString(36).padStart(6, "0").slice(-6);

@@ -2,7 +2,7 @@
 
 import { cutToLength, cutToTail } from "./word-count.ts";
 
-/** A cut keeps this much less than its share, because Chinese and Latin text are rarely spread evenly. */
+/** How much of its share a cut keeps: Chinese and Latin text, which cost differently, are rarely spread evenly. */
 const CUT_MARGIN = 0.95;
 
 /** One token for each Chinese character or full-width sign, a quarter for everything else. */
@@ -29,8 +29,7 @@ export function headByTokens(text: string, budget: number): string {
   if (length >= text.length) return text;
   const head = cutToLength(text, length);
   const lineBreak = head.lastIndexOf("\n");
-  if (lineBreak < 0 || lineBreak < Math.floor(head.length * 0.9)) return head;
-  return head.slice(0, head[lineBreak - 1] === "\r" ? lineBreak - 1 : lineBreak);
+  return lineBreak >= Math.floor(head.length * 0.9) ? head.slice(0, lineBreak) : head;
 }
 
 /** The end of a text within a budget, beginning after a line break when one lies in its first tenth. */

@@ -22,8 +22,11 @@ export interface FileStore {
   readFile(path: string): Promise<string>;
   /** Creates or replaces the file, and every missing parent folder. */
   writeFile(path: string, text: string): Promise<void>;
-  /** Direct children, sorted by name. What is no folder fails with "目录不存在：<path>"; the root always lists. */
-  readDir(path: string): Promise<DirEntry[]>;
+  /**
+   * Direct children, sorted by name. What is no folder fails with "目录不存在：<path>"; the root always lists. A store may
+   * leave out names with none of the given beginnings, where that spares it the way through a long folder.
+   */
+  readDir(path: string, beginnings?: readonly string[]): Promise<DirEntry[]>;
   exists(path: string): Promise<boolean>;
   /** Creates missing parents too; an existing folder is no error. */
   mkdir(path: string): Promise<void>;

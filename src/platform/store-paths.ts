@@ -10,7 +10,12 @@ import type { FileStore } from "./file-store.ts";
 export const MAX_FILE_NAME_BYTES = 240;
 const MAX_FOLDER_NAME_BYTES = 200;
 
+/** What a plain path never holds: a backslash, an empty segment, or one of dots alone. */
+const UNTIDY_PATH_RE = /\\|(?:^|\/)\.{0,2}(?:\/|$)/;
+
 export function normalizePath(path: string): string {
+  // Every file of every listing comes through here, and nearly all are in order.
+  if (!UNTIDY_PATH_RE.test(path)) return path;
   const taken: string[] = [];
   for (const segment of path.replaceAll("\\", "/").split("/")) {
     if (segment === "" || segment === ".") continue;

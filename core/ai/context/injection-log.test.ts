@@ -32,12 +32,13 @@ test("a broken log gives way to a new one, and what is no chapter is not logged"
   );
 });
 
-test("a record that can't be written disturbs nobody", async () => {
-  const store = new MemoryFileStore();
-  store.beforeCall = () => {
-    throw new Error("磁盘已满");
+test("a record that can't be written disturbs nobody, and costs no other", async () => {
+  const store = new MemoryFileStore({ [PATH]: "{}" });
+  store.beforeCall = ({ operation }) => {
+    if (operation === "readFile") throw new Error("磁盘忙");
   };
   expect(await recordCanonInjection(store, "书", 1, record)).toBe(false);
+  expect(store.text(PATH)).toBe("{}");
 });
 
 function coverage(input: Partial<CanonCoverageInput>) {

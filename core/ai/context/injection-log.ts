@@ -1,8 +1,9 @@
 /** Which setting cards went into each chapter's prompt, so that the author can see who was left out. */
-import type { FileStore } from "../../../src/platform/file-store.ts";
+import { type FileStore, readTextForUpdate, readTextOrEmpty } from "../../../src/platform/file-store.ts";
 import { META_DIR } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
 import type { EntityEntry } from "../../project/bible/entities.ts";
+import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
 
 /** What on-demand injection did with one chapter's character cards; each list holds card titles in card order. */
 export interface CanonInjectionRecord {
@@ -34,25 +35,20 @@ export function canonInjectionLogPath(root: string): string {
   return joinPath(root, META_DIR, "canon-injection.json");
 }
 
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
-}
-
 function texts(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
 }
 
 /** A log that can't be read is empty. */
 export async function readCanonInjectionLog(fs: Pick<FileStore, "readFile">, root: string): Promise<CanonInjectionLog> {
-  let stored: unknown;
-  try {
-    stored = JSON.parse(await fs.readFile(canonInjectionLogPath(root)));
-  } catch {
-    // Missing or broken: the next chapter starts a new one.
-  }
-  const chapters = isObject(stored) && isObject(stored.chapters) ? Object.entries(stored.chapters) : [];
-  const entries = chapters.flatMap(([chapter, entry]) => {
-    if (!isObject(entry)) return [];
+  return parseInjectionLog(await readTextOrEmpty(fs, canonInjectionLogPath(root)));
+}
+
+/** A damaged log is empty, too: the next chapter starts a new one. */
+function parseInjectionLog(text: string): CanonInjectionLog {
+  const chapters = parseJsonRecord(text)?.chapters;
+  const entries = Object.entries(isRecord(chapters) ? chapters : {}).flatMap(([chapter, entry]) => {
+    if (!isRecord(entry)) return [];
     const { at, always, hit, dropped } = entry;
     const time = typeof at === "string" ? at : "";
     return [[chapter, { at: time, always: texts(always), hit: texts(hit), dropped: texts(dropped) }]];
@@ -71,7 +67,7 @@ export async function recordCanonInjection(
   if (!record || !Number.isInteger(chapter) || chapter <= 0) return false;
   const { always, hit, dropped } = record;
   try {
-    const { v, chapters } = await readCanonInjectionLog(fs, root);
+    const { v, chapters } = parseInjectionLog(await readTextForUpdate(fs, canonInjectionLogPath(root)));
     chapters[chapter] = { at: time.toISOString(), always, hit, dropped };
     const kept = Object.entries(chapters)
       .sort(([a], [b]) => Number(a) - Number(b))

@@ -7,9 +7,13 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import type { DocKind } from "../../../src/platform/project-layout.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
+import { stripCodeFence } from "../../text/code-fence.ts";
 import { getSettings } from "../settings/settings-model.ts";
 import { rejectToRawFile, reportFailure, reportTruncated } from "../task-reports.ts";
 import { runGeneration } from "./run-generation.ts";
+
+/** Output cap of whatever generates a whole ledger. */
+export const CANON_MAX_TOKENS = 16_384;
 
 /** Keeps a reply that is no such document out of the book. */
 export interface DocumentGate {
@@ -29,7 +33,7 @@ export interface ExtractionFlowOptions {
   /** The document's text now. */
   current: string;
   buildPrompt(): Prompt;
-  /** Makes the document from the generated text. */
+  /** Makes the document from the generated text, which no longer stands in a code fence. */
   normalize?: (text: string) => string;
   maxTokens?: number;
   /** Asked before anything is sent. */
@@ -59,7 +63,7 @@ export async function runExtractionFlow(
     temperature: getSettings(ctx).temperaturePlanning,
     tier: "planning",
     baseline: current,
-    merge: (_current, text) => normalize(text),
+    merge: (_current, text) => normalize(stripCodeFence(text)),
     maxTokens: options.maxTokens,
     holdArchiveOnAccept: true,
   });

@@ -1,7 +1,7 @@
 /** Bundles of settings for the two kinds of platform an author may write for, and the way back to the defaults. */
 
 import { DEFAULT_SETTINGS, type SettingKey } from "./settings-model.ts";
-import { optionLabel } from "./settings-protocol.ts";
+import { optionLabel, type SettingValue } from "./settings-protocol.ts";
 import { SETTINGS_SCHEMA } from "./settings-schema.ts";
 
 export interface PlatformProfile {
@@ -12,7 +12,7 @@ export interface PlatformProfile {
   readonly reset: boolean;
   readonly entries: readonly {
     readonly key: SettingKey;
-    readonly value: string | number | boolean;
+    readonly value: SettingValue;
     readonly note: string;
   }[];
 }

@@ -103,6 +103,16 @@ test("a key that can't be read keeps no setting out of reach", async () => {
   expect(answers[0]).toMatchObject({ type: "init", payload: { apiKey: { configured: false } } });
 });
 
+test("a key that can't be stored is told to the author", async () => {
+  const { controller, answers, context, notices } = await open({
+    answers: ["DeepSeek（当前）", "sk-1234567890", "先保存，稍后再验证"],
+  });
+  context.adapter.secrets.set = () => Promise.reject(new Error("密钥没能保存。"));
+  await controller.handleMessage({ type: "setApiKey" });
+  expect(notices).toEqual([{ level: "error", text: "密钥没能保存。" }]);
+  expect(types(answers)).toEqual(["values"]);
+});
+
 test("a profile writes what differs from the defaults, and no foreign model", async () => {
   const { controller, answers, config } = await open({ settings: { provider: "kimi", reviewTier: "planning" } });
   await controller.handleMessage({ type: "ready" });

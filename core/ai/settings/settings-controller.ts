@@ -2,13 +2,20 @@
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { offerProviderDefaults, promptForApiKey } from "../api-key-dialog.ts";
 import { type ApiKeyStatus, apiKeyStatus, currentProvider } from "../api-keys.ts";
+import { errorMessage } from "../llm-errors.ts";
 import { DEFAULT_PROVIDER_ID } from "../provider-presets.ts";
 import { testMirror } from "./mirror-probe.ts";
 import { PLATFORM_PROFILES, type PlatformProfile, platformProfileHint } from "./platform-profiles.ts";
 import { SETTINGS_GROUPS, settingLabel } from "./settings-groups.ts";
 import { DEFAULT_SETTINGS, getSettings, isSettingKey, type SettingKey } from "./settings-model.ts";
-import type { SettingsAnswer, SettingsPayload, SettingsRequest, SettingValue } from "./settings-protocol.ts";
-import { SETTINGS_SCHEMA, type SettingsSchemaEntry } from "./settings-schema.ts";
+import type {
+  SettingsAnswer,
+  SettingsPayload,
+  SettingsRequest,
+  SettingsSchemaEntry,
+  SettingValue,
+} from "./settings-protocol.ts";
+import { SETTINGS_SCHEMA } from "./settings-schema.ts";
 
 /** The value in the kind that the setting declares, or undefined when it can't be one. Ranges are not judged here. */
 export function coerceSettingValue(
@@ -91,7 +98,8 @@ export class SettingsController {
         return;
       }
       case "setApiKey":
-        await promptForApiKey(this.#ctx);
+        // A store that refuses the key says why, in a sentence for the author.
+        await promptForApiKey(this.#ctx).catch((error) => this.#ctx.adapter.notify.error(errorMessage(error)));
         return this.pushValues();
     }
   }

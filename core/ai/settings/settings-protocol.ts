@@ -1,43 +1,40 @@
 /** What the settings page and its controller say to each other. */
 import type { ApiKeyStatus } from "../api-keys.ts";
+import type { PlatformProfile } from "./platform-profiles.ts";
+import type { SettingsGroup } from "./settings-groups.ts";
 import type { SettingKey } from "./settings-model.ts";
 
 export type SettingValue = string | number | boolean;
 
-export interface SettingsItem {
+/** How a setting is asked for. */
+export interface SettingsSchemaEntry {
+  readonly type: "string" | "number" | "boolean";
+  readonly default: SettingValue;
+  /** Bounds of the input. What a stored value reads as is the settings model's decision. */
+  readonly minimum?: number;
+  readonly maximum?: number;
+  /** The allowed values, in display order. */
+  readonly enum?: readonly string[];
+  /** One text per allowed value: its label, and after a "：" what it means. */
+  readonly enumDescriptions?: readonly string[];
+  readonly description?: string;
+}
+
+export interface SettingsItem extends SettingsSchemaEntry {
   key: SettingKey;
   label: string;
-  type: "string" | "number" | "boolean";
   value: SettingValue;
-  default: SettingValue;
-  minimum?: number;
-  maximum?: number;
-  /** The allowed values, in display order. */
-  enum?: readonly string[];
-  /** One text per allowed value: its label, and after a "：" what it means. */
-  enumDescriptions?: readonly string[];
-  description?: string;
   /** What the platform profiles recommend for this key. */
   profileHint?: string;
   /** The author has set this key, be it to the default. */
   modified: boolean;
 }
 
-export interface SettingsGroupView {
-  id: string;
-  title: string;
-  hint?: string;
-  items: SettingsItem[];
-}
+export type SettingsGroupView = Omit<SettingsGroup, "items"> & { items: SettingsItem[] };
 
-export interface SettingsProfileView {
-  id: string;
-  name: string;
-  description: string;
-  /** Applying it takes back overrides instead of setting values. */
-  reset: boolean;
+export type SettingsProfileView = Omit<PlatformProfile, "entries"> & {
   entries: { key: SettingKey; label: string; targetValue: SettingValue; note: string }[];
-}
+};
 
 export interface SettingsPayload {
   groups: SettingsGroupView[];
@@ -63,10 +60,7 @@ export type SettingsAnswer =
   | { type: "profileApplied"; profileId: string; applied: number; failed: SettingKey[]; skipped: SettingKey[] };
 
 /** A choice as it is offered: its description up to the first "：", or the bare value when there is none. */
-export function optionLabel(
-  choice: { readonly enum?: readonly string[]; readonly enumDescriptions?: readonly string[] },
-  value: unknown,
-): string {
+export function optionLabel(choice: Pick<SettingsSchemaEntry, "enum" | "enumDescriptions">, value: unknown): string {
   const position = choice.enum?.indexOf(String(value)) ?? -1;
   return choice.enumDescriptions?.[position]?.split("：", 1)[0] ?? String(value);
 }

@@ -2,19 +2,7 @@
 import { PROVIDER_PRESETS } from "../provider-presets.ts";
 import { SETTINGS_HELP } from "./settings-help.ts";
 import { DEFAULT_SETTINGS, SETTINGS_KEYS, type SettingKey, type Settings } from "./settings-model.ts";
-
-export interface SettingsSchemaEntry {
-  readonly type: "string" | "number" | "boolean";
-  readonly default: string | number | boolean;
-  /** Bounds of the input. What a stored value reads as is the settings model's decision. */
-  readonly minimum?: number;
-  readonly maximum?: number;
-  /** The allowed values, in display order. */
-  readonly enum?: readonly string[];
-  /** One text per allowed value: its label, and after a "：" what it means. */
-  readonly enumDescriptions?: readonly string[];
-  readonly description?: string;
-}
+import type { SettingsSchemaEntry } from "./settings-protocol.ts";
 
 type Offer = Pick<SettingsSchemaEntry, "minimum" | "maximum" | "enum" | "enumDescriptions">;
 

@@ -4,7 +4,7 @@ import { estimateTokens } from "../../text/token-budget.ts";
 import { priceForModel, usageCost } from "./prices.ts";
 
 /** True once the author has seen the notice and gone on; for all books. */
-const COST_NOTICE_KV_KEY = "novel.costNotice.v1";
+export const COST_NOTICE_KV_KEY = "novel.costNotice.v1";
 
 export const BEATS_COST_NOTE =
   "本次会先排一次本章场景节拍、再写正文；上面的估算只算正文这一次（节拍是规划档的小请求，通常更便宜）。";

@@ -1,4 +1,5 @@
 /** What a book's AI calls took, by model, month and category: the records, and their text in the usage file. */
+import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
 import type { LlmUsage } from "../chat-types.ts";
 import { usageCost } from "./prices.ts";
@@ -177,16 +178,10 @@ export function accumulateUsage(
 
 // The file
 
-type Fields = Record<string, unknown>;
-
-function isFields(value: unknown): value is Fields {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
 /** The entries of a stored object that can be read, under their names. */
 function readEntries<T>(value: unknown, read: (entry: unknown, name: string) => T | undefined): Map<string, T> {
   const result = new Map<string, T>();
-  for (const [name, entry] of Object.entries(isFields(value) ? value : {})) {
+  for (const [name, entry] of Object.entries(isRecord(value) ? value : {})) {
     const item = name === "" ? undefined : read(entry, name);
     if (item !== undefined) result.set(name, item);
   }
@@ -194,14 +189,14 @@ function readEntries<T>(value: unknown, read: (entry: unknown, name: string) => 
 }
 
 function readBucket(value: unknown): UsageBucket | undefined {
-  if (!isFields(value)) return undefined;
+  if (!isRecord(value)) return undefined;
   const required = COUNTERS.slice(0, COUNTERS.indexOf("calls") + 1);
   if (required.some((counter) => typeof value[counter] !== "number")) return undefined;
   const counters = COUNTERS.map((counter) => [counter, typeof value[counter] === "number" ? value[counter] : 0]);
   const bucket: UsageBucket = Object.fromEntries(counters);
   bucket.systemPromptTokens = wholeNumber(bucket.systemPromptTokens);
   const systemVariants = readEntries(value.systemVariants, (variant) => {
-    const { calls, systemTokens } = isFields(variant) ? variant : {};
+    const { calls, systemTokens } = isRecord(variant) ? variant : {};
     return typeof calls === "number" && typeof systemTokens === "number" ? { calls, systemTokens } : undefined;
   });
   return systemVariants.size > 0 ? { ...bucket, systemVariants } : bucket;
@@ -209,13 +204,8 @@ function readBucket(value: unknown): UsageBucket | undefined {
 
 /** Never fails: what can't be read is left out. */
 export function parseUsageLedger(text: string): UsageLedger {
-  let file: unknown;
-  try {
-    file = JSON.parse(text);
-  } catch {
-    return emptyUsageLedger();
-  }
-  if (!isFields(file)) return emptyUsageLedger();
+  const file = parseJsonRecord(text);
+  if (!file) return emptyUsageLedger();
   const { updatedAt, models, months, labels, promptVersion, promptVersions } = file;
   return {
     updatedAt: typeof updatedAt === "string" ? updatedAt : new Date().toISOString(),
@@ -226,7 +216,7 @@ export function parseUsageLedger(text: string): UsageLedger {
     }),
     labels: readEntries(labels, (entry) => {
       const bucket = readBucket(entry);
-      const cost = isFields(entry) && typeof entry.cost === "number" ? entry.cost : 0;
+      const cost = isRecord(entry) && typeof entry.cost === "number" ? entry.cost : 0;
       return bucket && { ...bucket, cost };
     }),
     ...(typeof promptVersion === "string" && promptVersion.trim() && { promptVersion: promptVersion.trim() }),

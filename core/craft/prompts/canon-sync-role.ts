@@ -3,7 +3,7 @@
  * of the old one, so the role asks for its whole text: a single new line would cost the character the rest of his card.
  */
 
-import { CLUE_TITLE_RULE, FORESHADOW_STATUS_RULES } from "./ledger-formats.ts";
+import { CLUE_TITLE_RULE, FORESHADOW_STATUS_RULES, PLAIN_LABEL_RULE } from "./ledger-formats.ts";
 
 export const CANON_SYNC_ROLE = [
   "你是长篇小说的设定管理员。读新写的章节，用增量补丁维护人物设定、世界观设定、伏笔与悬念台账、故事内时间线。",
@@ -13,6 +13,7 @@ export const CANON_SYNC_ROLE = [
   "- 现有条目和作者写的话保持原样；没碰到的条目别提，别改，别挪位置。",
   "- 人物设定、世界观设定里的「更新」会顶替原来的整节：这一节要写全，还成立的旧内容逐字抄上，再写改动的地方。伏笔台账和时间线的现有条目，只写有变化的那几行。",
   "- 约定的标记之外什么都不写。",
+  PLAIN_LABEL_RULE,
   "",
   "人物设定、世界观设定：",
   "- 只收以后一直成立、管得住后文的设定。人物收身份、性格、目标与动机、能力与底牌、关系、说话方式、长期用的称呼；世界观收规则与体系、地理与势力格局、专有名词、历史、长期有效的禁忌。",

@@ -6,12 +6,13 @@ import { findMentionedNames } from "../../project/bible/person-names.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { REVIEW_FIELD_LABELS, REVIEW_KIND_LABELS } from "../../project/review/review-document.ts";
 import { CONSISTENCY_DIMENSIONS, FANDOM_DIMENSIONS, PACING_DIMENSIONS } from "../../project/review/review-issues.ts";
 import { parseDirectives } from "../premise-directives.ts";
 import type { Prompt } from "../prompt.ts";
 import { bookReadingNorms } from "../reading-norms.ts";
 import { materialSection } from "./material-section.ts";
-import { adviceRule, fillingRules, oneOf, QUOTE_RULE } from "./report-format.ts";
+import { adviceRule, fieldLines, fillingRules, oneOf, QUOTE_RULE } from "./report-format.ts";
 import { ALL_CANON_SECTIONS, buildSystem } from "./system-prompt.ts";
 
 export type ChapterReviewKind = "full" | "pacing";
@@ -38,8 +39,7 @@ export interface ChapterReviewInput {
   fandomText?: string | undefined;
 }
 
-const PACING = "章节体检";
-const CONSISTENCY = "一致性体检";
+const { pacing: PACING, consistency: CONSISTENCY } = REVIEW_KIND_LABELS;
 const [FANDOM_DIMENSION = ""] = FANDOM_DIMENSIONS;
 
 /** The form of every remark. One dimension by another name, and the reader refuses the whole reply. */
@@ -56,12 +56,14 @@ export function reviewOutputFormat(kind: ChapterReviewKind): string {
     "输出格式（严格遵守，每条意见都是这个样子）：",
     "",
     "### 小标题",
-    `- 类型：${kind === "full" ? oneOf([PACING, CONSISTENCY]) : PACING}`,
-    "- 维度：<从维度表里选一个>",
-    "- 严重度：<高 / 中 / 低>",
-    "- 引文：",
-    "- 问题：<一两句话说明问题出在哪>",
-    "- 建议：<具体怎么改，要可执行>",
+    fieldLines(REVIEW_FIELD_LABELS, {
+      类型: kind === "full" ? oneOf([PACING, CONSISTENCY]) : PACING,
+      维度: "<从维度表里选一个>",
+      严重度: "<高 / 中 / 低>",
+      引文: "",
+      问题: "<一两句话说明问题出在哪>",
+      建议: "<具体怎么改，要可执行>",
+    }),
     "",
     fillingRules(kind === "full" ? ["类型", "维度", "严重度"] : ["维度", "严重度"]),
     "- 小标题 8~20 字，概括这个问题。",
@@ -81,8 +83,8 @@ export function reviewOutputFormat(kind: ChapterReviewKind): string {
 const READING_RULES: readonly string[] = [
   "- 当自己是读者：开头有没有钩子，读到最后想不想翻下一章。",
   "- 「爽点与期待感」：兑现有没有比期待的更大、更意外，刚好填平就是平；有没有余波，比如旁人的反应、局面的变化、新麻烦；名场面是不是一笔带过，没有画面；压制是不是拖得太久，低谷过后有没有很快冒出反弹的芽。",
-  "- 「人物动机」：配角和对手有没有自己想要的，还是只为主角服务；路人按不按自己的道理办事；关键选择是不是从他信的东西里长出来。忽然反着选，前面得有一件够重的事压弯他，否则人物就塌了。",
-  "- 「章末悬念」：有没有停在临界点，问题成形，答案在即，只差最后一步；读者能不能猜到七成，太远没兴趣，太近没拉力。感情戏停在余波里、没有临界点的章收圆，都不算毛病。",
+  "- 「人物动机」：配角和对手有没有自己想要的，还是只为主角服务；路人按不按自己的道理办事；关键选择是不是从他信的东西里长出来。忽然反着选，前面得有一件够重的事把他逼到这一步，否则人物就塌了。",
+  "- 「章末悬念」：有没有停在临界点，问题成形，答案在即，只差最后一步；读者能不能猜到七成，太远没兴趣，太近没拉力。感情戏停在余波里、没有临界点的章自然收束，都不算毛病。",
   "- 「节奏与信息密度」：章内开的小问题有没有很快答掉；换场是不是靠「第二天」「与此同时」「另一边」重新起头，没有一根线牵过去；赶路、赴约、进门、等待这些没戏的过程，是不是一步步走完，没从起手切到结果。",
   "- 「对白」：是不是句句有问必答，话都说得完整；不想答、被逼急的人，有没有躲闪、被打断；没说完的话，露没露出关系和地位。",
   "- 「展示与讲述」：设定、规则、背景是不是成段倒出来，像说明书；是不是读者还没好奇，解释就来了。",

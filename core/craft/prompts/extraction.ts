@@ -3,6 +3,7 @@
 import { ENTITY_FIELD_LABELS } from "../../project/bible/entities.ts";
 import { TIMELINE_FIELD_LABELS } from "../../project/ledgers/timeline.ts";
 import type { Prompt } from "../prompt.ts";
+import { PLAIN_LABEL_RULE } from "./ledger-formats.ts";
 
 export interface ExtractionInput {
   chaptersText: string;
@@ -35,6 +36,7 @@ export const ENTITIES_EXTRACT_ROLE = [
   "- 只添正文里出现的实体。有台词、有动作的人物先收，跨章出现的地点、势力、功法、物品也收。",
   `- 同一个实体的几种叫法并成一条：最常用、最正式的当实体名，其余写进${ENTITY.aliases}。`,
   "- 别编；掌柜、路人这类没名没姓的过场角色不收。",
+  PLAIN_LABEL_RULE,
   "- 只输出整份词表，不要解释。",
 ].join("\n");
 
@@ -61,6 +63,7 @@ export const TIMELINE_EXTRACT_ROLE = [
   "- 按章排，每章收 1~3 件推动剧情的场面。标题要具体，「事件一」这种不行。",
   "- 时间、间隔、季节、年龄，正文写明了才填，没写明就留空；别拿真实历法和常识去推。",
   "- 别编事件，别改人物的称呼。",
+  PLAIN_LABEL_RULE,
   "- 只输出整份时间线，不要解释。",
 ].join("\n");
 

@@ -4,6 +4,8 @@
  * know a field only at the start of its line.
  */
 
+import { CLUE_NAME_RULE } from "./outline-formats.ts";
+
 export const LEDGER_SECTION_LABELS = {
   recap: "前情提要",
   state: "人物状态",
@@ -34,6 +36,9 @@ export const STATE_PATCH_FORMAT = [
 /** For every form that names people. */
 export const ROSTER_NAME_RULE = "- 名单里有的人，姓名逐字抄，别换称呼，别用简称。";
 
+/** For every form with labels: one in bold is no label to its reader, and its line would be lost. */
+export const PLAIN_LABEL_RULE = "- 行首的标签照写，别加粗。";
+
 export const KNOWLEDGE_FORMAT = [
   "- 只记这一章改变了谁知道什么，每行一条；没有变化，只写「无」。",
   "- 谁得知了什么，写「- 已知：姓名｜关键词1、关键词2」；谁还蒙在鼓里，写「- 未知：姓名｜关键词1、关键词2」。正文写到隐瞒、欺骗、误会，或者他还没看见，才写「未知」。",
@@ -58,5 +63,5 @@ export const FORESHADOW_FORMAT = [
   FORESHADOW_STATUS_RULES,
 ].join("\n");
 
-/** The outline lists clues by name, each behind 埋 or 收: a name that holds such a mark would be cut in two. */
-export const CLUE_TITLE_RULE = "标题要具体，一眼分得清；里面别带顿号、逗号、斜杠、竖线，别用「埋」「收」开头";
+/** The outline lists the ledger's clues by their titles. */
+export const CLUE_TITLE_RULE = `标题要具体，一眼分得清；${CLUE_NAME_RULE}`;

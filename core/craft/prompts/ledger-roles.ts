@@ -7,6 +7,7 @@ import {
   KNOWLEDGE_FORMAT,
   LEDGER_SECTION_LABELS,
   ledgerMarker,
+  PLAIN_LABEL_RULE,
   RECAP_FORMAT,
   ROSTER_NAME_RULE,
   STATE_PATCH_FORMAT,
@@ -31,6 +32,7 @@ export const CHAPTER_LEDGER_ROLE = [
   ROSTER_NAME_RULE,
   "- 请求最后点名要哪几节，就按那个顺序写哪几节，别的都不写。",
   "- 每一节先写节名标记，标记单独占一行，前后不加任何字符；内容从下一行写起。",
+  PLAIN_LABEL_RULE,
   "",
   ledgerMarker("recap"),
   RECAP_FORMAT,
@@ -50,6 +52,7 @@ export const STATE_PATCH_ROLE = [
   "输出格式（严格遵守）：",
   STATE_PATCH_FORMAT,
   ROSTER_NAME_RULE,
+  PLAIN_LABEL_RULE,
   "- 只记正文写到的变化，别猜，别解释。",
 ].join("\n");
 
@@ -57,6 +60,7 @@ export const FORESHADOW_SCAN_ROLE = [
   "你是伏笔与悬念台账的校对，核对这一章碰到了哪些登记过的条目。",
   "核对要求：",
   FORESHADOW_STATUS_RULES,
+  PLAIN_LABEL_RULE,
   "输出格式（严格遵守，每行一条，不要输出其它任何内容）：",
   ...FORESHADOW_STATUS_LINES,
   "一条都没碰到，只输出「无」。",

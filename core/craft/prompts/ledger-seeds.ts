@@ -9,7 +9,7 @@ import {
 import { FORESHADOW_FIELD_LABELS, FORESHADOW_LEDGER_TITLE } from "../../project/ledgers/foreshadow-ledger.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import type { Prompt } from "../prompt.ts";
-import { CLUE_TITLE_RULE } from "./ledger-formats.ts";
+import { CLUE_TITLE_RULE, PLAIN_LABEL_RULE } from "./ledger-formats.ts";
 
 const VOLUME_BRIEF_CHARS = 200;
 const VOLUME_HOOK_CHARS = 160;
@@ -36,6 +36,7 @@ export const FORESHADOW_SEED_ROLE = [
   `- 「${plantedAt}」是计划埋下的那一章，「${resolvedAt}」是计划兑现或揭开的那一章。只写数字，如 12；定不下来就留空。`,
   `- 「${status}」一律写埋设，「${lastMentionAt}」一律留空。「${related}」写牵涉到的主要人物，可以留空。`,
   `- 「${content}」用一句话说清谜面是什么，将来怎么兑现。`,
+  PLAIN_LABEL_RULE,
   "- 条目跟着主线列出的转折和伏笔走，通常 3~10 条，别凭空添。",
   "- 只输出整份台账，不要解释。",
 ].join("\n");

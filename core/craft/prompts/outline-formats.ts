@@ -5,14 +5,16 @@
 
 import { HOOK_TYPES } from "../../project/outline/chapter-header.ts";
 
-export const ANGLE_BRACKETS_RULE = "尖括号连同里面的说明，都换成实际内容";
+/** Stands beside every form. A label in bold is no label to its reader. */
+export const FORM_RULE = "尖括号连同里面的说明，都换成实际内容；别加粗";
 
-/** A comma, slash or bar in a name would split it into several entries of the ledger, and a leading verb would be cut. */
-const FORESHADOW_NAME_RULE =
-  "- 伏笔名全书不重名；收的时候照抄埋下时的名字，一字不差。名字里别带顿号、逗号、斜杠、竖线，别用「埋」「收」开头。";
+/** Such a mark in a clue's name would split it into several entries of the ledger, and a leading verb would be cut off. */
+export const CLUE_NAME_RULE = "不加引号，里面别带顿号、逗号、斜杠、竖线，别用「埋」「收」开头";
+
+const FORESHADOW_NAME_RULE = `- 伏笔名全书不重名；收的时候照抄埋下时的名字，一字不差。名字${CLUE_NAME_RULE}。`;
 
 export const BEAT_FORMAT_REQUIREMENT = [
-  `节拍一拍一行，格式如下（${ANGLE_BRACKETS_RULE}）：`,
+  `节拍一拍一行，格式如下（${FORM_RULE}）：`,
   "  - 节拍：<场景一句话> ｜ 目标：<本拍小目标> ｜ 冲突：<阻碍或对抗> ｜ 结果：<结果或钩子> ｜ 约<N>字",
   "- 一章各拍的字数加起来，接近一章的篇幅。",
   "- 本章兑现落在哪一拍，行末就加「｜ 爽点」，一章最多一拍：前一拍把期待抬起来，这一拍反转，给得比期待多一层。",
@@ -25,7 +27,7 @@ export const BEAT_FORMAT_REQUIREMENT = [
 const SYNOPSIS_LINE = "一行梗概（60~120 字）";
 
 const FORESHADOW_LINE = [
-  `- 本章要埋或收伏笔，就再加一行，没有的章不加。只埋、只收的写那一半，同类的几个名字用「、」隔开（${ANGLE_BRACKETS_RULE}）：`,
+  `- 本章要埋或收伏笔，就再加一行，没有的章不加。只埋、只收的写那一半，同类的几个名字用「、」隔开（${FORM_RULE}）：`,
   "  - 伏笔：埋<伏笔名> ｜ 收<伏笔名>",
   FORESHADOW_NAME_RULE,
 ].join("\n");
@@ -33,7 +35,7 @@ const FORESHADOW_LINE = [
 const [SAMPLE_HOOK, ...OTHER_HOOKS] = HOOK_TYPES;
 
 const HOOK_LINE = [
-  "- 章末钩子照这个样子写；收圆的章，就写还没了结的那件事：",
+  "- 章末钩子照这个样子写；自然收束的章，就写还没了结的那件事：",
   `  - 钩子：${SAMPLE_HOOK}｜锁孔里的钥匙转到一半，停了`,
   `- 钩子的类型「${SAMPLE_HOOK}」只能换成${OTHER_HOOKS.join("、")}，后面的一句话换成本章的。`,
 ].join("\n");

@@ -6,7 +6,7 @@ import { payoffDefinition } from "../genre/genre-terms.ts";
 import { composeOutlineRules, type WritingOptions } from "../rules/compose-rules.ts";
 import { OUTLINE_HOOK_RULE } from "../rules/shared-rules.ts";
 import {
-  ANGLE_BRACKETS_RULE,
+  FORM_RULE,
   OUTLINE_VOLUME_BEATS_FORMAT,
   OUTLINE_VOLUME_DETAIL_FORMAT,
   OUTLINE_VOLUME_READY_FORMAT,
@@ -35,7 +35,7 @@ export const OUTLINE_SKELETON_ROLE = [
 
 /** Follows the volume plan's role in a fan-fiction book. */
 export const OUTLINE_SKELETON_FANDOM_ADDENDUM = [
-  `- 每卷在「节奏相位」下面再加一行，用一句话登记原作进度（${ANGLE_BRACKETS_RULE}）：`,
+  `- 每卷在「节奏相位」下面再加一行，用一句话登记原作进度（${FORM_RULE}）：`,
   "  原作进度：<截至本卷开卷时，原作剧情进行到哪>",
   "- 例如「原作进度：灯会前夜；灯会之后，本书分岔」。",
   "- 各卷这一行连起来，是一条跟原作剧情对得上的时间线：跟着原作走的卷，写原作走到哪；已经宣布分岔的卷，写从哪里分的岔。",
@@ -95,7 +95,7 @@ export function outlineVolumePurposeRole(): string {
   return [
     `${LIST_PERSONA}只排到「${FIDELITY_LABELS.purpose}」这一档：定每章的方向，不写细纲。`,
     "输出要求：",
-    `${TITLE_RULE}标题下写这三行，第一行原样照抄、后面不接别的字（${ANGLE_BRACKETS_RULE}）：`,
+    `${TITLE_RULE}标题下写这三行，第一行原样照抄、后面不接别的字（${FORM_RULE}）：`,
     `  细度：${FIDELITY_LABELS.purpose}`,
     "  - 目的：<这一章要完成什么：兑现哪笔旧期待 / 推进哪条线 / 让谁的处境或关系改变>",
     "  - 钩子：<类型>｜<章末留给下一章的一句未完成：问题、决定、威胁或反转>",
@@ -131,7 +131,7 @@ export const OUTLINE_SEQUENCE_ROLE = [
   "你是资深网文结构编辑。",
   "任务：为一卷设计情节单元。一个单元担一项情节功能，由几章合起来写完；不列章节，不写正文和对白。",
   "",
-  `输出格式（严格遵守，按阅读顺序排；${ANGLE_BRACKETS_RULE}）：`,
+  `输出格式（严格遵守，按阅读顺序排；${FORM_RULE}）：`,
   "",
   `### 第1单元 ${VOLUME_SEQUENCE_ACTS[0]}：<单元标题>`,
   "- 章数：<这一单元展开几章；2~5 的整数，一般 3~4>",

@@ -1,6 +1,6 @@
 /** How a report is to be filled in. Its reader takes a verdict, a score or a quote in exactly this form only. */
 
-import { ANGLE_BRACKETS_RULE } from "./outline-formats.ts";
+import { FORM_RULE } from "./outline-formats.ts";
 
 /** The lines of a report part. Every label that its reader looks for needs a text, and no other label may have one. */
 export function fieldLines<Label extends string>(
@@ -20,7 +20,7 @@ export const TEN_POINT_SCORE = "<1~10 的整数>/10";
 /** Opens the notes below a form. A report whose 判定 goes on with a reason in brackets is refused as a whole. */
 export function fillingRules(exactLabels: readonly string[]): string {
   const named = exactLabels.map((label) => `「${label}」`).join("");
-  return ["填写要求：", `- ${ANGLE_BRACKETS_RULE}。${named}后面只写选定的值，别再加字。`].join("\n");
+  return ["填写要求：", `- ${FORM_RULE}。${named}后面只写选定的值，别再加字。`].join("\n");
 }
 
 export function dimensionsRule(names: readonly string[]): string {

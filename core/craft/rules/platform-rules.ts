@@ -4,7 +4,7 @@ import type { PacingPlatform } from "../premise-directives.ts";
 /** For prose. Where a platform wants the opposite of a general rule, the line names that rule. */
 export const PACING_WRITING_RULES: Record<PacingPlatform, readonly string[]> = {
   fanqie: [
-    "- 番茄行文，「先演后说」改成：信息由叙述带，对白只留给潜台词，占全章字数 15%~20%。环境、外貌一次只给一个细节，要连着本章的具体处境：一件东西、一种气味、一个数字。",
+    "- 番茄行文，上文「先演后说」、让对白给信息的几条，改成：信息由叙述带，对白只留给潜台词，占全章字数 15%~20%。环境、外貌一次只给一个细节，要连着本章的具体处境：一件东西、一种气味、一个数字。",
     "- 番茄句式，上文对短句的要求改成：长短错开，平均 15~25 字；短句只留给动作和情绪的顶点，叙述别切成三五个字一句。段落跟着句子走，别一句一段。",
   ],
   qidian: [

@@ -33,7 +33,8 @@ const TEMPLATE = `# 题材模板：
 `;
 
 test("a template fills premise, world and opening of a new book", () => {
-  for (const text of [TEMPLATE, TEMPLATE.replaceAll("\n", "\r\n")]) {
+  // The second as an editor on a desktop saves it.
+  for (const text of [TEMPLATE, `\uFEFF${TEMPLATE.replaceAll("\n", "\r\n")}`]) {
     const template = parseGenreTemplate(text);
     if (!template) throw new Error("no template");
     expect(template).toMatchObject({

@@ -72,6 +72,10 @@ test("a missing section goes before the next known one, else to the end", () => 
 test("the value that is written is the one in force", () => {
   const text = "## 卖点（金手指）\n\n玉佩\n\n## 卖点\n\n密信\n";
   expect(parsePremise(setPremiseSection(text, "hook", "谁在说谎")).hook).toBe("谁在说谎");
+  for (const value of ["90", ""]) {
+    const edited = setPremiseSection("## 计划章数\n80\n## 计划章数：120\n\n## 备注", "chapterCount", value);
+    expect(parsePremise(edited).chapterCount).toBe(Number(value));
+  }
 });
 
 test("untidy premises: writing back what was read changes nothing, and one edit changes one section", () => {

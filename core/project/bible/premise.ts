@@ -2,7 +2,7 @@
 
 import { normalizeNewlines, splitLines } from "../../text/lines.ts";
 import { dropPlaceholderLines, headingSpans, type SectionSpan, sectionTitle } from "../../text/markdown-sections.ts";
-import { insertSection, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
+import { insertSection, replaceSection, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
 
 export interface Premise {
   summary: string;
@@ -180,8 +180,12 @@ export function setPremiseSection(
   const sections = headingSpans(text);
   const fieldOf = ({ heading }: SectionSpan) =>
     heading === PLANNED_CHAPTERS_HEADING ? "chapterCount" : premiseFieldOf(heading);
+  const carriesCount = ({ heading }: SectionSpan) => PLANNED_CHAPTERS_INLINE_RE.test(heading);
   // Of several sections of one field the last is in force, so that is the one to write.
-  const target = sections.findLast((section) => fieldOf(section) === field);
+  const target = sections.findLast(
+    (section) => fieldOf(section) === field || (field === "chapterCount" && carriesCount(section)),
+  );
+  if (target && carriesCount(target)) return replaceSection(text, target, `## ${title}\n\n${value.trim()}`);
   const written = target ? splitLines(sectionBody(text, target)) : [];
   const current =
     field === "chapterCount" ? written.join("\n") : dropPlaceholderLines(written, PREMISE_PLACEHOLDERS[field]);

@@ -1,5 +1,6 @@
 /** Who learned which fact in which chapter, and who still does not know it. */
 
+import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
 import { splitLines } from "../../text/lines.ts";
 
 export interface KnowledgeRecord {
@@ -60,13 +61,8 @@ function withoutRepeats(records: readonly KnowledgeRecord[]): KnowledgeRecord[] 
 
 /** Null for anything but a sound ledger: one bad entry makes the whole file doubtful. */
 export function parseKnowledgeLedger(text: string): KnowledgeLedger | null {
-  let ledger: unknown;
-  try {
-    ledger = JSON.parse(text);
-  } catch {
-    return null;
-  }
-  if (!isRecord(ledger) || ledger.v !== 1 || !isRecord(ledger.chapters)) return null;
+  const ledger = parseJsonRecord(text);
+  if (ledger?.v !== 1 || !isRecord(ledger.chapters)) return null;
   const sound = Object.entries(ledger.chapters).every(
     ([chapter, note]) => /^[1-9][0-9]*$/.test(chapter) && isNote(note),
   );
@@ -81,10 +77,6 @@ function isNote(value: unknown): boolean {
 function isKnowledgeRecord(value: unknown): boolean {
   if (!isRecord(value) || typeof value.person !== "string" || typeof value.fact !== "string") return false;
   return Array.isArray(value.keywords) && value.keywords.every((word) => typeof word === "string");
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 export function listKnowledgeChapters(ledger: KnowledgeLedger | null): KnowledgeChapter[] {

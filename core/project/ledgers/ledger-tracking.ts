@@ -2,9 +2,10 @@
  * A snapshot of the foreshadowing ledger as the program last wrote it. Compared with the ledger of today it shows what
  * the author changed by hand since.
  */
+
+import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
 import { FORESHADOW_FIELD_LABELS, type ForeshadowEntry } from "./foreshadow-ledger.ts";
-import { isRecord, parseJsonRecord } from "./json-record.ts";
 
 export type TrackedEntry = Pick<ForeshadowEntry, "title" | "status" | "plantedAt" | "lastMentionAt" | "resolvedAt">;
 

@@ -4,6 +4,7 @@
  */
 
 import { parseChineseNumber } from "../../text/chinese-number.ts";
+import { djb2 } from "../../text/text-hash.ts";
 import type { EntityEntry } from "../bible/entities.ts";
 import { type DatedEvent, eventsWithChapter, NUMERAL_PATTERN, seasonOf, type TimelineEvent } from "./timeline.ts";
 
@@ -91,7 +92,7 @@ function comparePair(earlier: DatedEvent | undefined, later: DatedEvent): Timeli
   }
   if (later.gapDays !== null && days >= 0 && Math.abs(later.gapDays - days) > gapTolerance(later.gapText)) {
     findings.push({
-      id: `timeline:gap:${chapter}-${djb2Base36(title)}`,
+      id: `timeline:gap:${chapter}-${(djb2(title) >>> 0).toString(36)}`,
       severity: "info",
       rule: "gapMismatch",
       title,
@@ -220,10 +221,4 @@ function ageConflict(earlier: AgeSample, later: AgeSample): string {
   const expected = earlier.age + (later.event.day - earlier.event.day) / DAYS_PER_YEAR;
   if (Math.abs(later.age - expected) <= AGE_TOLERANCE_YEARS) return "";
   return `，按故事日推算应约 ${expected.toFixed(1)} 岁`;
-}
-
-function djb2Base36(text: string): string {
-  let hash = 5381;
-  for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 33) + text.charCodeAt(i)) | 0;
-  return (hash >>> 0).toString(36);
 }

@@ -11,6 +11,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { GLOBAL_MATERIALS_DIR } from "../../../src/platform/project-layout.ts";
 import { childPath } from "../../../src/platform/store-paths.ts";
 import { compareChinese } from "../../text/collation.ts";
+import { normalizeNewlines } from "../../text/lines.ts";
 import { countWords } from "../../text/word-count.ts";
 import { charactersTemplate, worldTemplate } from "../bible/new-book-documents.ts";
 import {
@@ -156,8 +157,13 @@ export async function compareSeriesTemplate(
   });
 }
 
-/** As they stand in their files. One that can't be read fails the call: it must not pass for an empty one. */
+/**
+ * With the line endings that a template has, or equal texts would seem to differ. One that can't be read fails the call:
+ * it must not pass for an empty one.
+ */
 async function readSeriesDocs(project: Project): Promise<Record<SeriesDocKind, string>> {
-  const read = async (kind: SeriesDocKind) => [kind, await readTextForUpdate(project.fs, docPath(project, kind))];
+  const read = async (kind: SeriesDocKind) => {
+    return [kind, normalizeNewlines(await readTextForUpdate(project.fs, docPath(project, kind)))];
+  };
   return Object.fromEntries(await Promise.all(SERIES_DOC_KINDS.map(read)));
 }

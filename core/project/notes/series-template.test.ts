@@ -43,7 +43,7 @@ test("a template gives back its documents; of two markers the second counts, an 
   expect(parseSeriesTemplate(text)).toEqual({ world: "新\n", entities: "## 林青\n<!-- 系列档案:style -->\n尾\n" });
 });
 
-const BOOK = { "书/novel.json": "{}", "书/world.md": "# 世界\n天城在云上\n", "书/characters.md": "林青" };
+const BOOK = { "书/novel.json": "{}", "书/world.md": "# 世界\r\n天城在云上\r\n", "书/characters.md": "林青" };
 
 test("settings saved from one book arrive in another, and only those that were asked for", async () => {
   const files = { ...BOOK, "新书/novel.json": "{}", "新书/entities.md": "旧实体", "新书/characters.md": "旧人物" };
@@ -53,6 +53,7 @@ test("settings saved from one book arrive in another, and only those that were a
   );
   expect(await listSeriesTemplates(store)).toMatchObject([{ name: "天城", words: expect.any(Number), mtime: 0 }]);
 
+  expect((await compareSeriesTemplate(context, "书", "天城"))[0]).toMatchObject({ kind: "world", same: true });
   const compared = await compareSeriesTemplate(context, "新书", "天城");
   expect(compared.map(({ hasProject, hasSeries, same }) => [hasProject, hasSeries, same])).toEqual([
     [false, true, false],

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { runWithFaults } from "../../../testing/fault-loop.ts";
-import type { MemoryFileStore } from "../../../testing/memory-file-store.ts";
+import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import type { Question } from "../../../testing/scripted-author.ts";
 import type { StructureOp } from "../outline/structure-ops.ts";
 import { settleInterruptedRestructure } from "./interrupted-restructure.ts";
@@ -64,19 +64,21 @@ test.each(OPS)("$kind: whichever call fails, the book is changed as a whole or n
   );
 });
 
+/** Two files wait under temporary names, and one of them can be placed before the program dies. */
+const SAME_TITLES = bookFiles({
+  "outline.md": BOOK["outline.md"].replace(/开端|追兵|翻墙/g, "夜"),
+  "chapters/001-开端.md": undefined,
+  "chapters/002-追兵.md": undefined,
+  "chapters/003-翻墙.md": undefined,
+  "chapters/001-夜.md": BOOK["chapters/001-开端.md"],
+  "chapters/002-夜.md": BOOK["chapters/002-追兵.md"],
+  "chapters/003-夜.md": BOOK["chapters/003-翻墙.md"],
+});
+
 test("a program that dies while it puts files back finishes that when the book is opened again", async () => {
-  const files = bookFiles({
-    "outline.md": BOOK["outline.md"].replace(/开端|追兵|翻墙/g, "夜"),
-    "chapters/001-开端.md": undefined,
-    "chapters/002-追兵.md": undefined,
-    "chapters/003-翻墙.md": undefined,
-    "chapters/001-夜.md": BOOK["chapters/001-开端.md"],
-    "chapters/002-夜.md": BOOK["chapters/002-追兵.md"],
-    "chapters/003-夜.md": BOOK["chapters/003-翻墙.md"],
-  });
-  const before = bookIn((await openTestBook(files)).store);
+  const before = bookIn((await openTestBook(SAME_TITLES)).store);
   for (let survived = 0, died = true; died; survived++) {
-    const { store } = await openTestBook(files);
+    const { store } = await openTestBook(SAME_TITLES);
     let callsLeft = Number.POSITIVE_INFINITY;
     died = false;
     store.beforeCall = ({ operation, path }) => {
@@ -90,6 +92,27 @@ test("a program that dies while it puts files back finishes that when the book i
     await settleInterruptedRestructure({ fs: store, root: ROOT });
     expect(bookIn(store), `${survived} calls after the failure`).toEqual(before);
   }
+});
+
+test("files half-way are left alone while nobody can tell where they belong", async () => {
+  const { store } = await openTestBook(SAME_TITLES);
+  const before = bookIn(store);
+  let isDead = false;
+  store.beforeCall = ({ operation, path }) => {
+    isDead ||= operation === "move" && path.includes("sid-tmp-2");
+    if (isDead) throw new Error("存储故障");
+  };
+  await expect(run(store, OPS[0] as StructureOp)).rejects.toThrow("文件改名失败");
+  const halfWay = bookIn(store);
+  store.beforeCall = ({ operation, path }) => {
+    if (operation === "readFile" && path.endsWith("unfinished.json")) throw new Error("存储故障");
+  };
+  await settleInterruptedRestructure({ fs: store, root: ROOT });
+  await expect(run(store, OPS[0] as StructureOp)).rejects.toThrow("存储故障");
+  expect(bookIn(store)).toEqual(halfWay);
+  store.beforeCall = undefined;
+  await settleInterruptedRestructure({ fs: store, root: ROOT });
+  expect(bookIn(store)).toEqual(before);
 });
 
 const INSERT: StructureOp = { kind: "insert", volumeIndex: 0, beforeId: "aaaaaaaa", title: "楔子" };
@@ -145,7 +168,7 @@ test("what can't be put back is counted, and put back when the book is opened ag
 
 test("chapters stranded under temporary names come back under their old ones, or in the trash", async () => {
   const journal = (renames: object[]) => JSON.stringify({ renames });
-  const { store } = await openTestBook(
+  const store = new MemoryFileStore(
     bookFiles({
       "chapters/.sid-tmp-1.md": "四",
       "chapters/.sid-tmp-2.md": "五",

@@ -9,7 +9,7 @@
 import type { BookFolder } from "../../../src/platform/book/project.ts";
 import { type ProjectMeta, parseProjectMeta, serializeProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import { bookPath, updateTextFile } from "../../../src/platform/book/text-files.ts";
-import { readTextForUpdate, readTextOrEmpty } from "../../../src/platform/file-store.ts";
+import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import { CHAPTERS_DIR, META_DIR, PROJECT_META_FILE, TRASH_DIR } from "../../../src/platform/project-layout.ts";
 import { childPath, joinPath } from "../../../src/platform/store-paths.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
@@ -146,8 +146,16 @@ async function undoMove(book: BookFolder, move: FileMove): Promise<void> {
  * Undoes a change of structure that was cut off. To be called when a book is opened, before anything of it is read.
  * True when it found something to put back. Never fails: what can't be put back now is tried again the next time.
  */
-export async function settleInterruptedRestructure(book: BookFolder): Promise<boolean> {
-  const record = parseRecord(await readTextOrEmpty(book.fs, bookPath(book, RECORD_FILE)));
+export function settleInterruptedRestructure(book: BookFolder): Promise<boolean> {
+  return undoInterruptedRestructure(book).catch(() => false);
+}
+
+/**
+ * The same for whoever is about to write down another change. Fails when the record can't be read: without it, files
+ * half-way can't be told from files in their place, and none may be touched.
+ */
+export async function undoInterruptedRestructure(book: BookFolder): Promise<boolean> {
+  const record = parseRecord(await readTextForUpdate(book.fs, bookPath(book, RECORD_FILE)));
   if (record) await undoRestructure(book, record);
   const isStranded = await putStrandedChaptersBack(book);
   return record !== undefined || isStranded;
@@ -165,10 +173,10 @@ function parseRecord(text: string): UnfinishedRestructure | undefined {
 
 /** No listing shows a chapter under a temporary name, so none may stay there. */
 async function putStrandedChaptersBack(book: BookFolder): Promise<boolean> {
-  const chapters = bookPath(book, CHAPTERS_DIR);
-  const trash = joinPath(chapters, TRASH_DIR);
-  const namesIn = async (folder: string) => (await book.fs.readDir(folder).catch(() => [])).map(({ name }) => name);
-  const names = await namesIn(chapters);
+  const trash = joinPath(CHAPTERS_DIR, TRASH_DIR);
+  const namesIn = async (folder: string) =>
+    (await book.fs.readDir(bookPath(book, folder)).catch(() => [])).map(({ name }) => name);
+  const names = await namesIn(CHAPTERS_DIR);
   const stranded = names.filter(isTemporaryChapterName);
   if (!stranded.length) return false;
   const oldNames = await findTemporaryNames(book);
@@ -177,12 +185,12 @@ async function putStrandedChaptersBack(book: BookFolder): Promise<boolean> {
   for (const name of stranded) {
     const oldName = oldNames.get(name);
     const isFree = oldName !== undefined && !taken.has(nameKey(oldName));
-    const target = isFree
-      ? childPath(chapters, oldName)
+    const to = isFree
+      ? childPath(CHAPTERS_DIR, oldName)
       : childPath(trash, freeTrashName(trashed, oldName ?? "未命名.md", "待认领"));
     try {
-      if (!isFree) await book.fs.mkdir(trash);
-      await book.fs.move(childPath(chapters, name), target);
+      if (!isFree) await book.fs.mkdir(bookPath(book, trash));
+      await moveFile(book, { from: childPath(CHAPTERS_DIR, name), to });
       if (isFree) taken.add(nameKey(oldName));
     } catch {
       // Perhaps held open just now. The next change of structure tries again and never writes over it.

@@ -40,19 +40,25 @@ export interface FieldRemap {
 }
 
 type NewChapter = { index: number; title: string };
+type Section = { heading: string; number: number; title: string; body: string[] };
 type LiveSection = { chapter: NewChapter; marker: string; body: string[] };
 
 export function remapRecap(raw: string, moves: ChapterMoves<NewChapter>): RecapRemap {
   const counts = { renumbered: 0, removed: 0, merged: 0 };
   if (!raw) return { ...counts, straySections: [] };
   const { preamble, sections } = readSections(raw);
+  const latest = latestByNumber(sections);
   const live: LiveSection[] = [];
-  const stray: { heading: string; number: number; body: string[] }[] = [];
+  const stray: Section[] = [];
+  const superseded: Section[] = [];
   const joined = new Map<NewChapter, string[]>();
-  for (const { heading, number, title: rest, body } of sections) {
+  for (const section of sections) {
+    const { number, title: rest, body } = section;
     const kept = moves.kept.get(number);
     const survivor = moves.redirected.get(number);
-    if (kept) {
+    if (section !== latest.get(number)) {
+      superseded.push(section);
+    } else if (kept) {
       const { title, marker } = parseRecapTitle(rest);
       if (kept.index !== number || kept.title !== title) counts.renumbered += 1;
       live.push({ chapter: kept, marker, body });
@@ -62,7 +68,7 @@ export function remapRecap(raw: string, moves: ChapterMoves<NewChapter>): RecapR
     } else if (moves.removed.has(number)) {
       counts.removed += 1;
     } else {
-      stray.push({ heading, number, body });
+      stray.push(section);
     }
   }
   const straySections = stray.map(({ heading, body }) => ({
@@ -87,19 +93,20 @@ export function remapRecap(raw: string, moves: ChapterMoves<NewChapter>): RecapR
   };
   // Of two sections with one number the later one counts, and that has to be the one of the living chapter.
   const taken = new Set(live.map(({ chapter }) => chapter.index));
-  for (const { heading, number, body } of stray) if (taken.has(number)) write(heading, body);
+  const others = [...superseded, ...stray];
+  for (const { heading, number, body } of others) if (taken.has(number)) write(heading, body);
   for (const { chapter, marker, body } of live) {
     write(`## 第${chapter.index}章 ${chapter.title}${marker && ` ${marker}`}`, body);
   }
-  for (const { heading, number, body } of stray) if (!taken.has(number)) write(heading, body);
+  for (const { heading, number, body } of others) if (!taken.has(number)) write(heading, body);
   const eol = detectLineEnding(raw);
   const text = lines.slice(0, lines.findLastIndex((line) => line) + 1).join(eol);
   return { text: text && text + eol, ...counts, straySections };
 }
 
-function readSections(raw: string) {
+function readSections(raw: string): { preamble: string[]; sections: Section[] } {
   const preamble: string[] = [];
-  const sections: { heading: string; number: number; title: string; body: string[] }[] = [];
+  const sections: Section[] = [];
   for (const line of splitLines(raw)) {
     const [, number, title = ""] = RECAP_HEADING_RE.exec(line) ?? [];
     if (number) sections.push({ heading: line, number: Number(number), title, body: [] });
@@ -107,6 +114,15 @@ function readSections(raw: string) {
   }
   for (const section of sections) section.body = trimBlankLines(section.body);
   return { preamble: preamble.slice(0, preamble.findLastIndex((line) => line.trim()) + 1), sections };
+}
+
+/** What an earlier change left in front of a chapter's own recap must not pass for that recap: the last text counts. */
+function latestByNumber(sections: readonly Section[]): Map<number, Section> {
+  const latest = new Map<number, Section>();
+  for (const section of sections) {
+    if (section.body.length || !latest.has(section.number)) latest.set(section.number, section);
+  }
+  return latest;
 }
 
 const BLANKS = "[ \\t\\u3000]*";

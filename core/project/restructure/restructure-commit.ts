@@ -43,7 +43,7 @@ import {
 import type { PlannedWrite, RestructurePlan } from "./restructure-plan.ts";
 import { confirmRestructure, describeOrphanFiles } from "./restructure-question.ts";
 import { backupName, createStructureBackup, deleteBackup, pruneStructureBackups } from "./structure-backup.ts";
-import type { StructureSnapshot } from "./structure-snapshot.ts";
+import { isSameStructure, readStructureSnapshot, type StructureSnapshot } from "./structure-snapshot.ts";
 
 /** Copied before every change, whether it touches them or not. */
 const ALWAYS_SAVED = [
@@ -75,7 +75,14 @@ export async function commitRestructure(
   const moved = plan.renames.length + plan.trash.length > 0;
   const { old, now } = planCursors(plan);
   const isAsked = moved || plan.writes.length > 0 || !sameCursors(old, now) || documents.some(isLedger);
-  if (isAsked && !(await confirmRestructure(context, plan))) return false;
+  if (isAsked) {
+    if (!(await confirmRestructure(context, plan))) return false;
+    // The question may stay open for long, and everything written now was made of the texts before it.
+    const current = await readStructureSnapshot(project);
+    if (!isSameStructure(snapshot, current, { bodies: plan.writes.length > 0 })) {
+      throw new Error("书里的内容在确认期间有改动，本次调整没有执行，请重新操作。");
+    }
+  }
 
   const ledger = documents.find(({ path }) => path === FORESHADOWING_FILE);
   const isHandEdited = ledger && (await ledgerEditedSinceSnapshot(project, snapshot.foreshadowRaw));

@@ -91,6 +91,15 @@ test("the recap of a dropped chapter never stands after the one of the chapter t
   expect(result.warnings).toEqual([
     "recap.md 有 2 个小节无法对应新结构（第2章 乙、第9章 丁），已原样保留在文件末尾，请人工核对。",
   ]);
+  // The next change must not take it for that chapter's either.
+  expect(plan("甲 丙", "甲 丙", "", { recapRaw: result.recapRaw ?? "" })).toMatchObject({
+    recapRaw: result.recapRaw,
+    impact: [],
+    recapStray: [{ heading: "第9章 丁" }],
+  });
+  expect(plan("甲 丙", "丁 甲 丙", "", { recapRaw: result.recapRaw ?? "" }).recapRaw).toMatch(
+    /## 第2章 乙\r\n\r\n二\r\n\r\n## 第2章 甲\r\n\r\n一\r\n\r\n## 第3章 丙 ★★★\r\n\r\n三/,
+  );
   // What is in order stays as it is, to the letter.
   expect(plan("甲 丙", "甲 丙", "", { recapRaw: "## 第2章 丙\n三" }).recapRaw).toBe("## 第2章 丙\n三");
 });

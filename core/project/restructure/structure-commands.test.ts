@@ -1,4 +1,6 @@
 import { afterEach, expect, test } from "vitest";
+import { writeChapterFile } from "../../../src/platform/book/chapter-store.ts";
+import { writeProjectFile } from "../../../src/platform/book/text-files.ts";
 import { isTaskLockHeld } from "../../ai/task-lock.ts";
 import type { StructureOp } from "../outline/structure-ops.ts";
 import { setBatchRunningProbe } from "./batch-probe.ts";
@@ -94,6 +96,31 @@ test("a merge joins texts, recaps and references, whatever the file was called",
   // A second file with the same id would refuse every change from now on.
   await apply(book, insertFirst());
   expect(Object.values(textsByChapter(book.store))).toEqual(["", "正文一", "正文二\n\n正文三"]);
+});
+
+test.each<[string, StructureOp, (book: OpenTestBook) => Promise<unknown>, string]>([
+  [
+    "a merged chapter",
+    { kind: "merge", id: "bbbbbbbb" },
+    ({ project }) => writeChapterFile(project, 3, "翻墙", "正文三，又添一句"),
+    "chapters/003-翻墙.md",
+  ],
+  [
+    "a recap",
+    insertFirst(),
+    ({ project }) => writeProjectFile(project, "recap.md", "## 第1章 开端\n\n改过"),
+    "recap.md",
+  ],
+])("what is written while the question is open is not written over: %s", async (_, op, write, path) => {
+  const book: OpenTestBook = await openTestBook(bookFiles(), async () => {
+    await write(book);
+    return "继续";
+  });
+  const { [path]: old, ...others } = contentsOf(book.store);
+  await expect(apply(book, op)).rejects.toThrow("书里的内容在确认期间有改动，本次调整没有执行，请重新操作。");
+  const { [path]: now, ...left } = contentsOf(book.store);
+  expect(now).not.toBe(old);
+  expect(left).toEqual(others);
 });
 
 test("a removed chapter's text goes to the trash after two questions", async () => {

@@ -16,7 +16,7 @@ import {
 import { baseName, joinPath } from "../../../src/platform/store-paths.ts";
 import { knowledgeLedgerPath } from "../knowledge/ledger-file.ts";
 import type { ChapterFileInfo } from "./chapter-file-match.ts";
-import { settleInterruptedRestructure } from "./interrupted-restructure.ts";
+import { undoInterruptedRestructure } from "./interrupted-restructure.ts";
 
 export interface StructureSnapshot {
   outlineRaw: string;
@@ -35,7 +35,7 @@ export interface StructureSnapshot {
 
 export async function readStructureSnapshot(project: Project): Promise<StructureSnapshot> {
   const { fs, root } = project;
-  if (await settleInterruptedRestructure(project)) clearChapterCache(project);
+  if (await undoInterruptedRestructure(project)) clearChapterCache(project);
   const read = (name: string) => readTextForUpdate(fs, joinPath(root, name));
   const chapters = await listChapters(project, { strict: true });
   return {
@@ -52,8 +52,24 @@ export async function readStructureSnapshot(project: Project): Promise<Structure
   };
 }
 
+/** Knowledge boundaries are not among them: other tasks add to these, so they are changed in their turn. */
+const DOCUMENT_TEXTS = ["outlineRaw", "recapRaw", "foreshadowRaw", "entitiesRaw", "timelineRaw", "reviewRaw"] as const;
+
+/** Whether a plan made on the one still fits the other. A chapter text may change meanwhile if it is only moved. */
+export function isSameStructure(a: StructureSnapshot, b: StructureSnapshot, options: { bodies: boolean }): boolean {
+  const isSameFile = (file: ChapterFileInfo, other: ChapterFileInfo | undefined) =>
+    file.fileName === other?.fileName &&
+    file.markerId === other.markerId &&
+    (!options.bodies || file.body === other.body);
+  return (
+    DOCUMENT_TEXTS.every((name) => a[name] === b[name]) &&
+    a.chapters.length === b.chapters.length &&
+    a.chapters.every((file, at) => isSameFile(file, b.chapters[at]))
+  );
+}
+
 /** A folder that can't be listed counts as empty: no move ever replaces a file. */
-export async function listTrash({ fs, root }: BookFolder): Promise<string[]> {
+async function listTrash({ fs, root }: BookFolder): Promise<string[]> {
   try {
     const entries = await fs.readDir(joinPath(root, CHAPTERS_DIR, TRASH_DIR));
     return entries.filter(({ isDirectory }) => !isDirectory).map(({ name }) => name);

@@ -1,5 +1,7 @@
 /** When a chapter is due for a review: after so many chapters, and not again while nothing in it changed. */
 
+import { djb2 } from "../../text/text-hash.ts";
+
 const REVIEW_FINGERPRINT_VERSION = 2;
 /** A full review also reads how the chapter before ended. */
 const PREVIOUS_TAIL_LENGTH = 2000;
@@ -18,9 +20,5 @@ export function reviewFingerprintKey(mode: ReviewMode, chapter: number): string 
 
 /** Stored in "novel.json": the same texts must always give the same number. */
 export function reviewFingerprintHash(mode: ReviewMode, text: string, previousText: string): number {
-  let hash = 5381;
-  for (const part of [mode, text, mode === "full" ? previousText.slice(-PREVIOUS_TAIL_LENGTH) : ""]) {
-    for (let i = 0; i < part.length; i++) hash = (Math.imul(hash, 33) + part.charCodeAt(i)) | 0;
-  }
-  return hash;
+  return djb2(mode + text + (mode === "full" ? previousText.slice(-PREVIOUS_TAIL_LENGTH) : ""));
 }

@@ -16,10 +16,13 @@ export interface ReviewChapter {
   issues: ReviewIssue[];
 }
 
-const REVIEW_KIND_LABELS: Readonly<Record<ReviewKind, string>> = { pacing: "章节体检", consistency: "一致性体检" };
+export const REVIEW_KIND_LABELS: Readonly<Record<ReviewKind, string>> = {
+  pacing: "章节体检",
+  consistency: "一致性体检",
+};
 
 /** In the order in which they are written. */
-const REVIEW_FIELD_LABELS = {
+export const REVIEW_FIELD_LABELS = {
   类型: "kind",
   维度: "dimension",
   严重度: "severity",

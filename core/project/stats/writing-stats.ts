@@ -3,7 +3,7 @@
  * Days are those of the author's clock.
  */
 import { localDayKey } from "../../text/dates.ts";
-import { isRecord, parseJsonRecord } from "../ledgers/json-record.ts";
+import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
 
 export interface StatsDay {
   /** Words added minus words removed. */

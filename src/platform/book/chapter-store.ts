@@ -8,6 +8,7 @@ import {
   withChapterIdMarker,
 } from "../../../core/project/outline/chapter-id.ts";
 import { type Outline, type OutlineChapter, outlineChapters } from "../../../core/project/outline/outline-model.ts";
+import { freeTrashName, nameKey } from "../../../core/project/restructure/chapter-file-names.ts";
 import { readTextForUpdate } from "../file-store.ts";
 import { enqueueByKey } from "../keyed-queue.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
@@ -62,7 +63,8 @@ export async function readChapterByIndex(
   index: number,
   options: ChapterReadOptions = {},
 ): Promise<ChapterFile | undefined> {
-  const files = await listChapterFiles(book, options);
+  // Names with this number begin with it or with a zero: looking through all of them would slow down every save.
+  const files = await listChapterFiles(book, options, ["0", `${index}-`]);
   const numbered = files.filter((file) => file.index === index);
   return currentChapters(book, await readChapterFiles(book, numbered, options))[0];
 }
@@ -157,10 +159,15 @@ function chaptersFolder({ root }: BookFolder): string {
   return joinPath(root, CHAPTERS_DIR);
 }
 
-async function listChapterFiles(book: ChapterBook, { strict = false }: ChapterReadOptions): Promise<ListedChapter[]> {
+/** `beginnings` are those of the wanted names; others may come along. */
+async function listChapterFiles(
+  book: ChapterBook,
+  { strict = false }: ChapterReadOptions,
+  beginnings?: readonly string[],
+): Promise<ListedChapter[]> {
   const folder = chaptersFolder(book);
   try {
-    const entries = await book.fs.readDir(folder);
+    const entries = await book.fs.readDir(folder, beginnings);
     return entries.flatMap(({ name, isDirectory, mtime }) => {
       const index = isDirectory ? undefined : chapterIndexFromFileName(name);
       return index === undefined ? [] : [{ path: joinPath(folder, name), index, mtime }];
@@ -231,7 +238,8 @@ export async function writeChapterFile(
   text: string,
   options: WriteChapterOptions = {},
 ): Promise<string> {
-  await book.fs.mkdir(chaptersFolder(book));
+  // Where nothing is looked up, the write itself makes the folder.
+  if (!("existing" in options)) await book.fs.mkdir(chaptersFolder(book));
   const existing = "existing" in options ? options.existing : await readChapterByIndex(book, index, { strict: true });
   const outlineId = outlineLookup(book.outline).byIndex.get(index)?.id ?? "";
   let path = existing?.path;
@@ -302,12 +310,8 @@ export function moveChapterToTrash(book: BookFolder, path: string, id: string): 
   const trash = joinPath(chaptersFolder(book), TRASH_DIR);
   return enqueueByKey(trash, async () => {
     await book.fs.mkdir(trash);
-    const taken = new Set((await book.fs.readDir(trash)).map(({ name }) => name.toLowerCase()));
-    const stem = baseName(path).replace(/\.md$/, "");
-    let name = `${stem}.md`;
-    const marked = id ? `${stem}-${id}` : stem;
-    for (let number = 0; taken.has(name.toLowerCase()); number++) name = `${marked}${number ? `-${number}` : ""}.md`;
-    await book.fs.move(path, joinPath(trash, name));
+    const taken = new Set((await book.fs.readDir(trash)).map(({ name }) => nameKey(name)));
+    await book.fs.move(path, joinPath(trash, freeTrashName(taken, baseName(path), id)));
     invalidateProjectChapter(book, path);
   });
 }

@@ -3,6 +3,7 @@ import { runWithFaults } from "../../../testing/fault-loop.ts";
 import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import { cleanStyleSample, collectPersonaDocs, saveRecapEntry, writeProjectDoc } from "./project-docs.ts";
 import { loadProject } from "./project-loader.ts";
+import { updateTextFile } from "./text-files.ts";
 
 test("a written document is current in the loaded book, and a failed write changes neither", async () => {
   const fs = new MemoryFileStore();
@@ -19,6 +20,16 @@ test("a written document is current in the loaded book, and a failed write chang
   };
   await expect(writeProjectDoc(project, "foreshadowing", "")).rejects.toThrow("存储已满");
   expect(project.foreshadow).toHaveLength(1);
+});
+
+test("a document written during another change of its file is not undone by it", async () => {
+  const fs = new MemoryFileStore({ "书/outline.md": "# 旧名\n" });
+  const project = await loadProject(fs, "书");
+  await Promise.all([
+    updateTextFile(fs, "书/outline.md", (text) => text.replace("旧名", "新名")),
+    writeProjectDoc(project, "outline", "# 旧名\n\n## 第一卷\n"),
+  ]);
+  expect(fs.text("书/outline.md")).toBe("# 旧名\n\n## 第一卷\n");
 });
 
 test.each([

@@ -1,5 +1,6 @@
 /** The documents of a book: their texts, what the loaded book holds of them, and writing both at once. */
 import { parseEntities } from "../../../core/project/bible/entities.ts";
+import type { PersonaDocs } from "../../../core/project/bible/persona-docs.ts";
 import { parsePremise } from "../../../core/project/bible/premise.ts";
 import { parseCharacterState } from "../../../core/project/ledgers/character-state.ts";
 import { parseExpectations } from "../../../core/project/ledgers/expectations.ts";
@@ -25,7 +26,7 @@ import {
 } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
 import type { BookFolder, Project, ProjectDocs } from "./project.ts";
-import { updateTextFile } from "./text-files.ts";
+import { updateTextFile, writeTextFile } from "./text-files.ts";
 
 const asWritten = (text: string) => text;
 
@@ -68,7 +69,20 @@ export function readProjectDoc(book: BookFolder, kind: DocKind): Promise<string>
 
 /** Tells nobody: the caller, who may write more than one file, calls `notifyProjectChanged`. */
 export async function writeProjectDoc(project: Project, kind: DocKind, text: string): Promise<void> {
-  await project.fs.writeFile(docPath(project, kind), text);
+  await writeTextFile(project.fs, docPath(project, kind), text);
+  takeOver(project, kind, text);
+}
+
+/** The same for a small change to a document that a running task may be writing, too. */
+export async function updateProjectDoc(
+  project: Project,
+  kind: DocKind,
+  change: (text: string) => string,
+): Promise<void> {
+  takeOver(project, kind, await updateTextFile(project.fs, docPath(project, kind), change));
+}
+
+function takeOver(project: Project, kind: DocKind, text: string): void {
   project.rawDocs[kind] = text;
   Object.assign(project, readDocs({ [kind]: text }));
 }
@@ -97,9 +111,6 @@ export function cleanStyleSample(text: string): string {
   const hasProse = lines.some((line) => /^\s*[^\s#>]/.test(line));
   return hasProse ? lines.join("\n").trim() : "";
 }
-
-/** What describes the book to a model. */
-export type PersonaDocs = Pick<ProjectDocs, "premise" | "characters" | "world" | "synopsis" | "fandom" | "style">;
 
 export function collectPersonaDocs(project: ProjectDocs, { includeStyle = true } = {}): PersonaDocs {
   const { premise, characters, world, synopsis, fandom, style } = project;

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { fnv1a32 } from "../../../core/text/text-hash.ts";
 import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
 import { onProjectChanged } from "../change-notification.ts";
@@ -24,6 +25,32 @@ test("a document that is there but can't be read fails the load, or the next sav
     if (path === "书/state.md") throw new Error("EIO");
   };
   await expect(loadProject(fs, "书")).rejects.toThrow("这本书的设定读不出来，请重试。");
+});
+
+test("a change of structure that was cut off is undone before the book is read, one under way is left alone", async () => {
+  const cursors = { canonSyncedThrough: 0, driftCheckedThrough: 0 };
+  const unfinished = JSON.stringify({
+    clearing: [{ from: "chapters/001-开端.md", to: "chapters/002-开端.md" }],
+    placing: [],
+    isPlacing: false,
+    chapters: [],
+    documents: [{ path: "world.md", hash: fnv1a32("新"), saved: ".novel/backup/world.md" }],
+    cursors: { old: cursors, now: cursors },
+  });
+  const fs = new MemoryFileStore({
+    "书/novel.json": "{}",
+    "书/world.md": "新",
+    "书/chapters/002-开端.md": "正文",
+    "书/.novel/backup/world.md": "旧",
+    "书/.novel/structure-unfinished.json": unfinished,
+  });
+  const [project, other] = await Promise.all([loadProject(fs, "书"), loadProject(fs, "书")]);
+  expect([project.world, other.world]).toEqual(["旧", "旧"]);
+  expect((await listChapters(project)).map(({ path }) => path)).toEqual(["书/chapters/001-开端.md"]);
+
+  await fs.writeFile("书/world.md", "新");
+  await fs.writeFile("书/.novel/structure-unfinished.json", unfinished);
+  expect((await loadProject(fs, "书")).world).toBe("新");
 });
 
 test("old guide lines leave an archive that nobody filled in, and only that", async () => {

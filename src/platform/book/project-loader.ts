@@ -2,6 +2,7 @@
 import { stripObsoleteFandomHints } from "../../../core/project/bible/new-book-documents.ts";
 import { parseRecap } from "../../../core/project/ledgers/recap.ts";
 import { parseVolumeSummaries } from "../../../core/project/ledgers/volume-summaries.ts";
+import { settleInterruptedRestructure } from "../../../core/project/restructure/interrupted-restructure.ts";
 import { notifyProjectChanged } from "../change-notification.ts";
 import { type FileStore, isMissingFileError } from "../file-store.ts";
 import type { PlatformAdapter, ProjectContext } from "../platform-adapter.ts";
@@ -12,7 +13,7 @@ import type { Project } from "./project.ts";
 import { docPath, readDocs } from "./project-docs.ts";
 import { defaultProjectMeta, parseProjectMeta } from "./project-meta.ts";
 import { readTextsSettled } from "./read-cache.ts";
-import { pruneTextCache } from "./text-files.ts";
+import { isFileMissing, pruneTextCache, updateTextFile } from "./text-files.ts";
 
 const DOC_KINDS = Object.keys(DOC_FILES) as DocKind[];
 
@@ -21,6 +22,7 @@ const DOC_KINDS = Object.keys(DOC_FILES) as DocKind[];
  * saves the record later would write the emptiness back.
  */
 export async function loadProject(fs: FileStore, root: string): Promise<Project> {
+  await settleOnce(fs, root);
   const names = [PROJECT_META_FILE, RECAP_FILE, VOLUME_SUMMARIES_FILE, ...Object.values(DOC_FILES)];
   const read = await readTextsSettled(
     fs,
@@ -45,6 +47,20 @@ export async function loadProject(fs: FileStore, root: string): Promise<Project>
   };
 }
 
+/**
+ * From each store and book to the undoing of a change of structure that the device cut off. Only what an earlier run left
+ * is undone: a change of this run may be under way while somebody loads the book.
+ */
+const settlements = new WeakMap<FileStore, Map<string, Promise<unknown>>>();
+
+function settleOnce(fs: FileStore, root: string): Promise<unknown> {
+  const ofStore = settlements.get(fs) ?? new Map<string, Promise<unknown>>();
+  settlements.set(fs, ofStore);
+  const settlement = ofStore.get(root) ?? settleInterruptedRestructure({ fs, root });
+  ofStore.set(root, settlement);
+  return settlement;
+}
+
 function readMeta(text: string, title: string): Pick<Project, "meta" | "metaCorrupt"> {
   try {
     return { meta: parseProjectMeta(text || "{}", title) };
@@ -55,9 +71,11 @@ function readMeta(text: string, title: string): Pick<Project, "meta" | "metaCorr
 
 async function withoutObsoleteHints(fs: FileStore, root: string, fandom: string): Promise<string> {
   const { text, changed } = stripObsoleteFandomHints(fandom);
+  if (!changed) return fandom;
   // When it can't be written now, the next load will try again.
-  if (changed) await fs.writeFile(docPath({ fs, root }, "fandom"), text).catch(() => {});
-  return text;
+  return updateTextFile(fs, docPath({ fs, root }, "fandom"), (now) => stripObsoleteFandomHints(now).text).catch(
+    () => text,
+  );
 }
 
 /** The open book. Callers share the load while it is under way; one that ends without a book is not kept. */
@@ -84,13 +102,9 @@ export async function loadProjectCached(ctx: ProjectContext): Promise<Project | 
 }
 
 async function loadIfBook(fs: FileStore, root: string): Promise<Project | undefined> {
-  try {
-    await fs.readFile(joinPath(root, PROJECT_META_FILE));
-  } catch (error) {
-    if (isMissingFileError(error)) return undefined;
-    // The load meets the same trouble and says so.
-  }
-  return loadProject(fs, root);
+  // A record that can't be read is there: the load meets the same trouble and says so.
+  const isNoBook = await isFileMissing(fs, joinPath(root, PROJECT_META_FILE)).catch(() => false);
+  return isNoBook ? undefined : loadProject(fs, root);
 }
 
 /** The open book's shared record when the root is that of the open book, else a record of its own. */
@@ -112,6 +126,7 @@ export function studioDraftsKey(root: string): string {
 /** For a folder that was deleted or is about to be filled anew: nothing remembered of the old book may come back. */
 export async function forgetBook({ fs, kv }: PlatformAdapter, root: string): Promise<void> {
   invalidateProjectCache(root);
+  settlements.get(fs)?.delete(root);
   pruneChapterCache({ fs, root }, root, new Set());
   pruneTextCache(fs, `${root}/`, new Set());
   await kv.delete(studioDraftsKey(root));

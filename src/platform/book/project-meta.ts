@@ -3,8 +3,8 @@
  * dismissed. A folder is a book exactly when it holds this file.
  */
 import { compactTimestamp } from "../../../core/text/dates.ts";
-import type { FileStore } from "../file-store.ts";
-import { readTextForUpdate } from "../file-store.ts";
+import { isRecord } from "../../../core/text/json-record.ts";
+import { type FileStore, readTextForUpdate } from "../file-store.ts";
 import { enqueueByKey } from "../keyed-queue.ts";
 import { META_DIR, PROJECT_META_FILE } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
@@ -90,10 +90,8 @@ export function defaultProjectMeta(title: string): ProjectMeta {
   };
 }
 
-type JsonObject = Record<string, unknown>;
-
-function asObject(value: unknown): JsonObject | undefined {
-  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as JsonObject) : undefined;
+function asObject(value: unknown): Record<string, unknown> | undefined {
+  return isRecord(value) ? value : undefined;
 }
 
 function asList(value: unknown): unknown[] {

@@ -1,5 +1,5 @@
 /** Text files below a book or the shared materials: read many at once, read again only when changed, changed in turn. */
-import { type FileStore, readTextForUpdate, readTextOrEmpty } from "../file-store.ts";
+import { type FileStore, isMissingFileError, readTextForUpdate, readTextOrEmpty } from "../file-store.ts";
 import { enqueueByKey } from "../keyed-queue.ts";
 import { joinPath } from "../store-paths.ts";
 import type { BookFolder } from "./project.ts";
@@ -11,6 +11,17 @@ export interface CachedText {
 }
 
 const cache = new ReadCache<CachedText>((text) => ({ text }));
+
+/** Asked by reading: the phone's `exists` answers with no whenever the device has trouble. */
+export async function isFileMissing(fs: FileStore, path: string): Promise<boolean> {
+  try {
+    await fs.readFile(path);
+    return false;
+  } catch (error) {
+    if (isMissingFileError(error)) return true;
+    throw error;
+  }
+}
 
 /** In the order of the paths; "" for a text that can't be read. Never write back what this returned. */
 export async function readTextsOrEmpty(fs: FileStore, paths: readonly string[]): Promise<string[]> {

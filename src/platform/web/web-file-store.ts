@@ -54,10 +54,21 @@ function putFiles(store: IDBObjectStore, files: readonly TextFile[]): void {
   for (const { path, text } of files) store.put(text, fileEntryKey(path));
 }
 
-/** Paths below the folder, relative to it, down to `depth` levels: the cost follows these, not all that lies below. */
-async function pathsBelow(store: IDBObjectStore, kind: KeyKind, folder: string, depth: number): Promise<string[]> {
-  const whole = subtreeRange(kind, folder);
+/**
+ * Paths below the folder, relative to it, down to `depth` levels: the cost follows these, not all that lies below. With a
+ * `beginning`, only those that begin so.
+ */
+async function pathsBelow(
+  store: IDBObjectStore,
+  kind: KeyKind,
+  folder: string,
+  depth: number,
+  beginning = "",
+): Promise<string[]> {
   const prefix = folder === "" ? kind : `${kind}${folder}/`;
+  const whole = beginning
+    ? IDBKeyRange.bound(prefix + beginning, `${prefix}${beginning}\uffff`)
+    : subtreeRange(kind, folder);
   const paths: string[] = [];
   let range = whole;
   for (;;) {
@@ -112,14 +123,13 @@ export class WebFileStore implements FileStore {
     await withStore(ENTRIES_STORE, "readwrite", (store) => putFiles(store, targets));
   }
 
-  async readDir(path: string): Promise<DirEntry[]> {
+  async readDir(path: string, beginnings: readonly string[] = [""]): Promise<DirEntry[]> {
     const folder = trimPath(path);
     const { files, folders } = await withStore(ENTRIES_STORE, "readonly", async (store) => {
       await requireFolder(store, folder, path);
-      return {
-        files: await pathsBelow(store, "f:", folder, 1),
-        folders: new Set(await pathsBelow(store, "d:", folder, 1)),
-      };
+      const names = (kind: KeyKind) =>
+        Promise.all(beginnings.map((beginning) => pathsBelow(store, kind, folder, 1, beginning)));
+      return { files: (await names("f:")).flat(), folders: new Set((await names("d:")).flat()) };
     });
     const names = [...new Set([...files, ...folders])].sort(compareChinese);
     return names.map((name) => ({ name, isDirectory: folders.has(name) }));
