@@ -5,6 +5,7 @@
 import { splitLines } from "../../text/lines.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToBytes, utf8Length } from "../../text/word-count.ts";
+import { ledgerHead, readHeadLines } from "./head-lines.ts";
 import { readNumberedEntries, upsertByNumber } from "./numbered-entries.ts";
 import { oneLine } from "./one-line.ts";
 
@@ -48,8 +49,13 @@ export function parseRecap(text: string): RecapEntry[] {
   });
 }
 
-export function serializeRecap(entries: readonly RecapEntry[]): string {
-  const lines = ["# 前情提要", ""];
+/** The author's notes above the first recap, for writers that keep them. */
+export function recapHeadLines(text: string): string[] {
+  return readHeadLines(text, (line) => RECAP_HEADING_RE.test(line));
+}
+
+export function serializeRecap(entries: readonly RecapEntry[], headLines: readonly string[] = []): string {
+  const lines = ledgerHead("# 前情提要", headLines);
   for (const { index, title, summary, weight } of [...entries].sort(byIndex)) {
     const stars = STAR.repeat(Math.min(3, Math.max(1, Math.round(weight))));
     lines.push(`## 第${index}章 ${title} ${stars}`, "", summary, "");

@@ -6,6 +6,7 @@ import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { type ExtraField, fieldLine, joinEntryContent, parseEntryBlocks } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
+import { ledgerHead, readHeadLines } from "./head-lines.ts";
 import { excerpt } from "./one-line.ts";
 
 export interface TimelineEvent {
@@ -102,8 +103,7 @@ export function parseTimeline(text: string): TimelineEvent[] {
 }
 
 export function serializeTimeline(events: readonly TimelineEvent[], headLines: readonly string[] = []): string {
-  const lines = ["# 故事内时间线", ""];
-  if (headLines.length > 0) lines.push(...headLines, "");
+  const lines = ledgerHead("# 故事内时间线", headLines);
   for (const event of events) {
     lines.push(`## ${event.title}`);
     for (const [field, label] of Object.entries(TIMELINE_FIELD_LABELS)) {
@@ -117,11 +117,7 @@ export function serializeTimeline(events: readonly TimelineEvent[], headLines: r
 
 /** The author's guide text above the first event, for writers that keep it. */
 export function timelineHeadLines(text: string): string[] {
-  const lines = splitLines(text);
-  const firstEvent = lines.findIndex((line) => sectionTitle(line) !== null);
-  const head = (firstEvent < 0 ? lines : lines.slice(0, firstEvent)).filter((line) => !/^#\s/.test(line));
-  const isText = (line: string) => line.trim() !== "";
-  return head.slice(Math.max(0, head.findIndex(isText)), head.findLastIndex(isText) + 1);
+  return readHeadLines(text, (line) => sectionTitle(line) !== null);
 }
 
 /** The canonical form. An unreadable 章 is written empty, so check the text with `validateTimeline` first. */

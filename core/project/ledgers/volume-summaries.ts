@@ -1,6 +1,7 @@
 /** A finished volume in one paragraph, so that prompts need not carry the recaps of all its chapters. */
 import { estimateTokens } from "../../text/token-budget.ts";
 import type { Outline, OutlineVolume } from "../outline/outline-model.ts";
+import { ledgerHead, readHeadLines } from "./head-lines.ts";
 import { readNumberedEntries, upsertByNumber } from "./numbered-entries.ts";
 import { oneLine } from "./one-line.ts";
 
@@ -35,8 +36,16 @@ export function parseVolumeSummaries(text: string): VolumeSummary[] {
   }));
 }
 
-export function serializeVolumeSummaries(summaries: readonly VolumeSummary[]): string {
-  const lines = ["# 卷摘要", ""];
+/** The author's notes above the first summary, for writers that keep them. */
+export function volumeSummaryHeadLines(text: string): string[] {
+  return readHeadLines(text, (line) => VOLUME_SUMMARY_HEADING_RE.test(line));
+}
+
+export function serializeVolumeSummaries(
+  summaries: readonly VolumeSummary[],
+  headLines: readonly string[] = [],
+): string {
+  const lines = ledgerHead("# 卷摘要", headLines);
   for (const entry of [...summaries].sort(byVolume)) {
     lines.push(`## 第${entry.volumeIndex}卷 ${entry.title}${formatChapterRange(entry)}`, "", entry.summary.trim(), "");
   }

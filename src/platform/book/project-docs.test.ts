@@ -37,17 +37,17 @@ test.each([
   ["> 说明\r\n　他走了。\r\n", "> 说明\n　他走了。"],
 ])("style sample of %j", (text, sample) => expect(cleanStyleSample(text)).toBe(sample));
 
-test("a new recap joins the old ones, whatever read or write fails on the way", async () => {
+test("a new recap joins the old ones and the author's notes, whatever read or write fails on the way", async () => {
   const recap = { index: 2, title: "雨夜", summary: "林青丢了密信。", weight: 3 };
   await runWithFaults(
-    { "书/recap.md": "# 前情提要\n\n## 第1章 开端 ★★\n\n林青进城。\n" },
+    { "书/recap.md": "# 前情提要\n\n> 三星只给转折。\n\n## 第1章 开端 ★★\n\n林青进城。\n" },
     async (fs) => {
       // The fault belongs to saving: this book was loaded before it.
       const project = await loadProject(new MemoryFileStore(fs.snapshot()), "书");
       await saveRecapEntry({ ...project, fs }, recap);
     },
     ({ store, result }) => {
-      expect(store.text("书/recap.md")).toContain("林青进城。");
+      expect(store.text("书/recap.md")).toMatch(/> 三星只给转折。[^]*林青进城。/);
       expect(store.text("书/recap.md")?.includes("林青丢了密信。")).toBe(result.ok);
     },
   );

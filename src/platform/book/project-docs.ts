@@ -5,13 +5,20 @@ import { parsePremise } from "../../../core/project/bible/premise.ts";
 import { parseCharacterState } from "../../../core/project/ledgers/character-state.ts";
 import { parseExpectations } from "../../../core/project/ledgers/expectations.ts";
 import { parseForeshadowLedger } from "../../../core/project/ledgers/foreshadow-ledger.ts";
-import { parseRecap, type RecapEntry, serializeRecap, upsertRecapEntry } from "../../../core/project/ledgers/recap.ts";
+import {
+  parseRecap,
+  type RecapEntry,
+  recapHeadLines,
+  serializeRecap,
+  upsertRecapEntry,
+} from "../../../core/project/ledgers/recap.ts";
 import { parseTimeline } from "../../../core/project/ledgers/timeline.ts";
 import {
   parseVolumeSummaries,
   serializeVolumeSummaries,
   upsertVolumeSummary,
   type VolumeSummary,
+  volumeSummaryHeadLines,
 } from "../../../core/project/ledgers/volume-summaries.ts";
 import { parseOutline } from "../../../core/project/outline/outline-document.ts";
 import { parseReviewDoc } from "../../../core/project/review/review-document.ts";
@@ -91,7 +98,7 @@ export async function saveRecapEntry(project: Project, entry: RecapEntry): Promi
   let recap = project.recap;
   await updateTextFile(project.fs, joinPath(project.root, RECAP_FILE), (text) => {
     recap = upsertRecapEntry(parseRecap(text), entry);
-    return serializeRecap(recap);
+    return serializeRecap(recap, recapHeadLines(text));
   });
   project.recap = recap;
 }
@@ -100,7 +107,7 @@ export async function saveVolumeSummary(project: Project, summary: VolumeSummary
   let summaries = project.volumeSummaries;
   await updateTextFile(project.fs, joinPath(project.root, VOLUME_SUMMARIES_FILE), (text) => {
     summaries = upsertVolumeSummary(parseVolumeSummaries(text), summary);
-    return serializeVolumeSummaries(summaries);
+    return serializeVolumeSummaries(summaries, volumeSummaryHeadLines(text));
   });
   project.volumeSummaries = summaries;
 }
