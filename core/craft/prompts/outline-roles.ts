@@ -54,7 +54,7 @@ function chapterListRole(persona: string, format: string, genre?: string, option
     persona,
     "输出要求：",
     TITLE_RULE + format,
-    "- 章与章靠因果连着，每章都推进一件具体的事；排到卷末，收在卷走向写明的卷末钩子上。",
+    "- 章与章靠因果连着；排到卷末，收在卷走向写明的卷末钩子上。",
     "- 故事主线分给本卷的转折和伏笔，都要排进来；主题和基调要看得出来。",
     composeOutlineRules(genre, options),
     LIST_ONLY,

@@ -10,4 +10,11 @@ describe.each(REPLY_SAMPLES)("$name", ({ prompt, fixedWords, reply, read, record
   test("gets a reply that reads without loss", () => {
     expect(read(reply)).toEqual(record);
   });
+
+  // Models like to. What the reader keeps as text may have its stars.
+  test("forbids bold labels where the reader would lose them", () => {
+    const bold = reply.replace(/^- ([^：\n]+)：/gm, "- **$1**：");
+    const withoutStars = (text: string) => JSON.stringify(read(text)).replaceAll("**", "");
+    expect(prompt.includes("别加粗") || withoutStars(bold) === withoutStars(reply)).toBe(true);
+  });
 });

@@ -6,6 +6,7 @@
 import { columnAtOffset, lineAtOffset } from "../../text/positions.ts";
 import { type SentenceSpan, splitSentences } from "../../text/sentences.ts";
 import { cutToLength } from "../../text/word-count.ts";
+import { wordFinder } from "../../text/word-finder.ts";
 import type { IssueOccurrence } from "../review/issue-occurrence.ts";
 import type { KnowledgeChapter } from "./ledger.ts";
 import { type AliasMap, createPersonLookup, factKeys } from "./matching.ts";
@@ -105,19 +106,24 @@ export function gatherOpenFacts(notes: readonly KnowledgeChapter[], aliases: Ali
 /** At most one leak of each fact in a chapter. `people` is what `gatherOpenFacts` found for the book. */
 export function findKnowledgeLeaks({ index, content }: ChapterText, people: readonly OpenFacts[]): KnowledgeLeak[] {
   const leaks = new Map<string, KnowledgeLeak>();
-  const mayHold = createWordFilter(content);
-  let sentences: (SentenceSpan & { text: string })[] | undefined;
+  // A protagonist may have thousands of open facts in every chapter.
+  const isMentioned = wordFinder(content);
+  let sentences: Sentence[] | undefined;
   for (const { names, spans } of people) {
-    const present = names.filter((name) => content.includes(name));
+    const present = names.filter(isMentioned);
     if (present.length === 0) continue;
+    let naming: (Sentence & { name: string })[] | undefined;
     for (const { person, fact, keywords, from, until = Number.POSITIVE_INFINITY } of spans) {
       if (index < from || index >= until) continue;
-      const mentioned = keywords.filter((keyword) => mayHold(keyword) && content.includes(keyword));
+      const mentioned = keywords.filter(isMentioned);
       if (mentioned.length === 0) continue;
       sentences ??= plainSentences(content);
-      for (const { start, end, text } of sentences) {
-        const name = present.find((candidate) => text.includes(candidate));
-        const keyword = name && mentioned.find((candidate) => text.includes(candidate));
+      naming ??= sentences.flatMap((sentence) => {
+        const name = present.find((candidate) => sentence.text.includes(candidate));
+        return name ? [{ ...sentence, name }] : [];
+      });
+      for (const { start, end, text, name } of naming) {
+        const keyword = mentioned.find((candidate) => text.includes(candidate));
         if (!keyword) continue;
         const id = `knowledge:${index}:${person}:${keyword}`;
         if (!leaks.has(id)) {
@@ -146,19 +152,11 @@ export function findKnowledgeLeaks({ index, content }: ChapterText, people: read
   return [...leaks.values()];
 }
 
-function plainSentences(content: string): (SentenceSpan & { text: string })[] {
+type Sentence = SentenceSpan & { text: string };
+
+/** Those that state something. */
+function plainSentences(content: string): Sentence[] {
   return splitSentences(content)
     .map((span) => ({ ...span, text: content.slice(span.start, span.end) }))
     .filter(({ text }) => !isHedgedSentence(text));
-}
-
-/**
- * Rules out most words that a text doesn't hold without searching it: a protagonist may have thousands of open facts in
- * every chapter. Each pair of neighbouring characters leaves a mark, and a word needs the mark of its first pair.
- */
-function createWordFilter(text: string): (word: string) => boolean {
-  const marks = new Uint8Array(1 << 16);
-  const pairAt = (source: string, i: number) => ((source.charCodeAt(i) * 31) ^ source.charCodeAt(i + 1)) & 0xffff;
-  for (let i = 0; i + 1 < text.length; i++) marks[pairAt(text, i)] = 1;
-  return (word) => word.length < 2 || marks[pairAt(word, 0)] === 1;
 }

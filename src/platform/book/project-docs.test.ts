@@ -47,7 +47,7 @@ test("a new recap joins the old ones and the author's notes, whatever read or wr
       await saveRecapEntry({ ...project, fs }, recap);
     },
     ({ store, result }) => {
-      expect(store.text("书/recap.md")).toMatch(/> 三星只给转折。[^]*林青进城。/);
+      expect(store.text("书/recap.md")).toMatch(/三星只给转折。\n\n## 第1章 开端 ★★\n\n林青进城。/);
       expect(store.text("书/recap.md")?.includes("林青丢了密信。")).toBe(result.ok);
     },
   );
