@@ -8,20 +8,11 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { rolldown } from "rolldown";
 import type { Plugin } from "vite";
+import { breaksOutOf } from "../src/panels/inline-text.ts";
 
 const QUERIES = { "?page-script": "script", "?page-style": "style" } as const;
 /** The text is a plain module, whatever the file was: "….css?page-style" itself would be taken for a stylesheet. */
 const TEXT_MODULE = /^\0(.*)-page-(script|style)\.js$/;
-
-/** The first sequence that would end the element the text is placed in, or none. */
-export function breaksOutOf(element: "script" | "style", text: string): string | undefined {
-  const closing = new RegExp(`</${element}`, "i").exec(text);
-  if (closing) return closing[0];
-  if (element === "style") return undefined;
-  // After "<!--" and a later "<script" the next closing tag no longer ends the element.
-  const comment = text.indexOf("<!--");
-  return comment >= 0 && /<script/i.test(text.slice(comment)) ? "<!-- … <script" : undefined;
-}
 
 /** Compiles a page script and all it imports to one function text; `files` are the modules that went into it. */
 export async function compilePageScript(file: string, minify: boolean): Promise<{ text: string; files: string[] }> {
@@ -36,7 +27,8 @@ export async function compilePageScript(file: string, minify: boolean): Promise<
   try {
     const { output } = await bundle.generate({ format: "iife", minify, codeSplitting: false });
     const [chunk] = output;
-    return { text: chunk.code.trim(), files: chunk.moduleIds.filter((id) => path.isAbsolute(id)) };
+    // Not the chunk's own list of modules: it leaves out those whose constants were inlined.
+    return { text: chunk.code.trim(), files: await bundle.watchFiles };
   } finally {
     await bundle.close();
   }

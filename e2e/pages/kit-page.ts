@@ -1,0 +1,36 @@
+/**
+ * Put into the application's page by a test: its dialogs, notices and panels, without a feature that uses them. The
+ * layers stand where the application has its own.
+ */
+import { createPanels } from "../../src/panels/panels.ts";
+import { createInteractionService } from "../../src/shell/dialogs/interaction-service.ts";
+import { showTextAreaDialog } from "../../src/shell/dialogs/sheets.ts";
+import { ToastStack } from "../../src/shell/feedback/toast-stack.ts";
+
+const mount = document.createElement("div");
+document.body.append(mount);
+const toasts = new ToastStack(mount);
+const { bus } = createPanels({
+  overlayMount: document.querySelector(".app-overlay-host") ?? document.body,
+  notify: toasts,
+  storage: localStorage,
+  projectRoot: () => undefined,
+});
+
+const kit = {
+  toasts,
+  interaction: createInteractionService({
+    mount,
+    bridge: bus,
+    onOverflow: () => toasts.warn("操作太频繁，请稍候。"),
+  }),
+  askForText: (prompt: string) => showTextAreaDialog(mount, { prompt }),
+};
+
+declare global {
+  interface Window {
+    kit: typeof kit;
+  }
+}
+
+window.kit = kit;

@@ -1,0 +1,75 @@
+/** What goes into each panel's page: its title, its stylesheets in layering order and its scripts in running order. */
+import safeArea from "../ui/behaviours/safe-area.ts?page-script";
+import settingsNavStyle from "../ui/behaviours/settings-nav.css?page-style";
+import settingsNav from "../ui/behaviours/settings-nav.ts?page-script";
+import panelBolder from "../ui/layers/panel-bolder.css?page-style";
+import panelBolderSettings from "../ui/layers/panel-bolder-settings.css?page-style";
+import panelMobile from "../ui/layers/panel-mobile.css?page-style";
+import theme from "../ui/layers/panel-theme.css?page-style";
+import panelV3 from "../ui/layers/panel-v3.css?page-style";
+import panelV3Settings from "../ui/layers/panel-v3-settings.css?page-style";
+import typeScale from "../ui/layers/type-scale.css?page-style";
+import type { PanelId } from "./panel-ids.ts";
+
+export interface PanelAssets {
+  readonly title: string;
+  /** First to last; a later one overrides an earlier one. */
+  readonly cssTexts: readonly string[];
+  readonly jsText: string;
+}
+
+/** What several panels share is at hand; what belongs to one panel loads when that panel is first opened. */
+type Source = string | (() => Promise<{ default: string }>);
+
+interface PanelEntry {
+  readonly title: string;
+  readonly styles: readonly Source[];
+  readonly scripts: readonly Source[];
+}
+
+const panelTheme = `${typeScale}\n${theme}`;
+const diffStyle: Source = () => import("../../core/media/diff/diff.css?page-style");
+
+const PANELS: Partial<Record<PanelId, PanelEntry>> = {
+  settings: {
+    title: "设置",
+    styles: [
+      panelTheme,
+      () => import("../../core/media/settings/settings.css?page-style"),
+      panelMobile,
+      panelBolder,
+      panelBolderSettings,
+      panelV3,
+      panelV3Settings,
+      settingsNavStyle,
+    ],
+    scripts: [() => import("../../core/media/settings/settings-page.ts?page-script"), safeArea, settingsNav],
+  },
+  diff: {
+    title: "改稿对比",
+    styles: [panelTheme, diffStyle, panelMobile, panelBolder, panelV3],
+    scripts: [() => import("../../core/media/diff/diff-page.ts?page-script"), safeArea],
+  },
+  candidates: {
+    title: "多候选改写",
+    styles: [
+      panelTheme,
+      diffStyle,
+      () => import("../../core/media/candidates/candidates.css?page-style"),
+      panelMobile,
+      panelBolder,
+      panelV3,
+    ],
+    scripts: [() => import("../../core/media/candidates/candidates-page.ts?page-script"), safeArea],
+  },
+};
+
+export async function loadPanelAssets(id: PanelId): Promise<PanelAssets> {
+  const entry = PANELS[id];
+  if (!entry) throw new Error(`There is no panel "${id}".`);
+  const load = (sources: readonly Source[]) =>
+    Promise.all(sources.map(async (source) => (typeof source === "string" ? source : (await source()).default)));
+  const [cssTexts, scripts] = await Promise.all([load(entry.styles), load(entry.scripts)]);
+  // The break and the semicolon keep a script that ends without one from running into the next.
+  return { title: entry.title, cssTexts, jsText: scripts.join("\n;") };
+}

@@ -1,0 +1,74 @@
+/** What panels remember across page lives. The studio keeps one state per book, every other panel one for all books. */
+import type { PageStorage } from "../platform/platform-adapter.ts";
+import type { DocKind } from "../platform/project-layout.ts";
+import type { PanelId } from "./panel-ids.ts";
+
+export function panelStateKey(id: PanelId, root: string | undefined): string {
+  return id === "studio" ? `novel.panelState:studio:${root ?? ""}` : `novel.panelState:${id}`;
+}
+
+/** The saved state, or undefined when there is none that can be read. */
+export function readPanelState(storage: PageStorage, id: PanelId, root: string | undefined): unknown {
+  try {
+    return JSON.parse(storage.getItem(panelStateKey(id, root)) ?? "null") ?? undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** A state that finds no room is not kept: the panel then starts from its defaults. */
+export function writePanelState(storage: PageStorage, id: PanelId, root: string | undefined, state: unknown): void {
+  const key = panelStateKey(id, root);
+  const text = JSON.stringify(state) ?? "null";
+  try {
+    // Pages save their state on every step, mostly unchanged, and a studio's state can hold a whole outline.
+    if (storage.getItem(key) !== text) storage.setItem(key, text);
+  } catch {}
+}
+
+export function removePanelState(storage: PageStorage, id: PanelId, root: string | undefined): void {
+  try {
+    storage.removeItem(panelStateKey(id, root));
+  } catch {}
+}
+
+/** The studio view that holds each document. */
+const DOC_KIND_VIEW: Readonly<Record<DocKind, string>> = {
+  premise: "overview",
+  style: "overview",
+  fandom: "fandom",
+  world: "world",
+  characters: "characters",
+  synopsis: "synopsis",
+  foreshadowing: "foreshadowing",
+  timeline: "timeline",
+  state: "state",
+  outline: "outline",
+  entities: "checks",
+  profanity: "checks",
+  cliche: "checks",
+  review: "checks",
+  contractReview: "checks",
+  outlineReview: "checks",
+  synopsisReview: "checks",
+  canonDeviation: "checks",
+  outlineDrift: "checks",
+  expectations: "checks",
+};
+
+/** Lets a studio page that is still to be built open on the view that holds the document, and names that view. */
+export function focusStudioView(storage: PageStorage, root: string | undefined, kind: DocKind): string {
+  const view = DOC_KIND_VIEW[kind];
+  changeStudioState(storage, root, { view });
+  return view;
+}
+
+/** The same, with the document in edit mode. */
+export function requestStudioAutoEdit(storage: PageStorage, root: string | undefined, kind: DocKind): void {
+  changeStudioState(storage, root, { view: DOC_KIND_VIEW[kind], autoEdit: kind });
+}
+
+function changeStudioState(storage: PageStorage, root: string | undefined, change: object): void {
+  const state = readPanelState(storage, "studio", root);
+  writePanelState(storage, "studio", root, { ...(typeof state === "object" ? state : {}), ...change });
+}
