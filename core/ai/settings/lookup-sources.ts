@@ -2,14 +2,12 @@
  * The three outside databases that know other authors' works, and how each of them is asked. The mirror test and the
  * research of a source work build their requests here, so that the test says what the research will meet.
  */
+import { homepage } from "../../../package.json";
 import { appVersion } from "./app-version.ts";
 
 export const BANGUMI_API = "https://api.bgm.tv";
 export const MOEGIRL_API = "https://zh.moegirl.org.cn/api.php";
 export const WIKIPEDIA_API = "https://zh.wikipedia.org/w/api.php";
-
-/** Where the services can find out who is asking. */
-const PROJECT_ADDRESS = "https://quillery.example";
 
 /** The settings that may name a mirror, and the service each of them stands for. */
 export const MIRROR_SOURCES = {
@@ -23,9 +21,10 @@ export interface LookupRequest {
   headers: Record<string, string>;
 }
 
+/** The services ask their callers to say who they are and where to reach them. A browser sends its own name instead. */
 const request = (url: string): LookupRequest => ({
   url,
-  headers: { Accept: "application/json", "User-Agent": `quillery/${appVersion()} (Android; ${PROJECT_ADDRESS})` },
+  headers: { Accept: "application/json", "User-Agent": `quillery/${appVersion()} (Android; ${homepage})` },
 });
 
 /** `path` begins with "/". */
