@@ -49,6 +49,25 @@ export function appendBlock(text: string, block: string, ending: LineEnding): st
   return text + ending.repeat(Math.max(0, 2 - lineBreaks)) + block.slice(firstLineStart(block));
 }
 
+export interface TextBlock {
+  text: string;
+  /** It stood right behind the block before it and stays there to the byte. */
+  isInPlace?: boolean;
+}
+
+/** Puts many blocks behind the text. Each looks at the last one alone: the whole text grows with every block. */
+export function appendBlocks(text: string, blocks: readonly TextBlock[], ending: LineEnding): string {
+  const parts = [text];
+  let last = text;
+  for (const { text: block, isInPlace } of blocks) {
+    const endsLine = /[\r\n]$|^$/.test(last);
+    const part = isInPlace && endsLine ? block : appendBlock(last, block, ending).slice(last.length);
+    parts.push(part);
+    last = part.trim() ? part : last + part;
+  }
+  return parts.join("");
+}
+
 export function removeSections(text: string, sections: readonly SectionSpan[]): string {
   let kept = "";
   let position = 0;

@@ -5,13 +5,13 @@
 import { type DiffToken, tokenizeDiffLine } from "./line-tokens.ts";
 
 /** The least similarity (Dice coefficient of the two lines' tokens) of a pair. */
-export const PAIR_MIN_DICE = 0.5;
+const PAIR_MIN_DICE = 0.5;
 /** The fewest tokens that both lines of a pair have. */
-export const PAIR_MIN_COMMON_TOKENS = 2;
+const PAIR_MIN_COMMON_TOKENS = 2;
 /** The shorter line of a pair has at least this share of the longer one's tokens. */
-export const PAIR_MIN_LENGTH_RATIO = 0.35;
+const PAIR_MIN_LENGTH_RATIO = 0.35;
 /** With more possible pairs than this a change is a rewrite: its lines stay unpaired. */
-export const MAX_ELIGIBLE_PAIRS = 300;
+const MAX_ELIGIBLE_PAIRS = 300;
 /** So do those of a change with more combinations of a deleted and an inserted line. */
 const MAX_COMBINATIONS = 4_000_000;
 

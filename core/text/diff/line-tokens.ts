@@ -54,7 +54,7 @@ function keysOf(tokens: readonly DiffToken[]): string[] {
   return tokens.map((token) => token.key);
 }
 
-export function mergeAdjacentSegments(segments: readonly DiffSegment[]): DiffSegment[] {
+function mergeAdjacentSegments(segments: readonly DiffSegment[]): DiffSegment[] {
   const merged: DiffSegment[] = [];
   for (const segment of segments) {
     const last = merged.at(-1);

@@ -70,6 +70,14 @@ test("the joined segments of a changed line give both lines exactly", () => {
   expect(row.after.map((part) => part.text).join("")).toBe(next);
 });
 
+test("a chapter that leaves a long outline takes no line of the others along", () => {
+  const chapter = (number: number) => [`### 第${number}章`, "细度：细纲", "", `第${number}场戏。`, ""];
+  const chapters = Array.from({ length: 500 }, (_, at) => chapter(at + 1));
+  const { rows, stats } = diffText(chapters.flat().join("\n"), chapters.toSpliced(100, 1).flat().join("\n"));
+  expect(stats).toMatchObject({ addedLines: 0, deletedLines: 5, changedLines: 0 });
+  expect(rows.filter(({ kind }) => kind === "delete").map(({ oldLine }) => oldLine)).toEqual([501, 502, 503, 504, 505]);
+});
+
 test("long documents are compared in time", () => {
   const outline = (lines: number, tone: string) =>
     Array.from(

@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { findNameNearMisses } from "./name-near-misses.ts";
+
+test.each<[string, string[], string, string[]]>([
+  ["one later character differs", ["陆远舟"], "陆远州到了，陆远州没说话。", ["陆远州→陆远舟 ×2"]],
+  ["the name itself is no miss", ["陆远舟"], "陆远舟到了。", []],
+  ["another known name is no miss", ["陆远舟", "陆远山"], "陆远山到了。", []],
+  ["another family name is somebody else", ["陆远舟"], "李远舟到了。", []],
+  ["two characters are too few to tell", ["林青"], "林清到了。", []],
+  ["a mark inside is no name", ["陆远舟"], "陆远，他到了。", []],
+  [
+    "the most frequent one comes first",
+    ["陆远舟", "沈如霜"],
+    "陆远州。沈如双，沈如双。",
+    ["沈如双→沈如霜 ×2", "陆远州→陆远舟 ×1"],
+  ],
+])("%s", (_, names, text, expected) => {
+  const misses = findNameNearMisses(names, text).map((miss) => `${miss.found}→${miss.expected} ×${miss.count}`);
+  expect(misses).toEqual(expected);
+});

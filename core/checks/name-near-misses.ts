@@ -1,0 +1,64 @@
+/** Spellings that differ from a known name in one character: a typo, a drifting transliteration, or somebody new. */
+
+export interface NameNearMiss {
+  /** The known name. */
+  expected: string;
+  /** What the text has instead. */
+  found: string;
+  count: number;
+}
+
+export type NearMissFinder = (text: string, limit?: number) => NameNearMiss[];
+
+const MIN_LENGTH = 3;
+const LIMIT = 8;
+
+export function findNameNearMisses(
+  names: readonly string[],
+  text: string,
+  { minLength = MIN_LENGTH, limit = LIMIT }: { minLength?: number; limit?: number } = {},
+): NameNearMiss[] {
+  return nearMissFinder(names, minLength)(text, limit);
+}
+
+/** For many texts against the same names, which are sorted out only once. */
+export function nearMissFinder(names: readonly string[], minLength = MIN_LENGTH): NearMissFinder {
+  const known = new Set(names.map((name) => name.trim()).filter((name) => name.length >= minLength));
+  /** By length, then by first character: a near miss shares both with the name it misses. */
+  const groups = new Map<number, Map<string, string[]>>();
+  for (const name of known) {
+    const group = groups.get(name.length) ?? new Map<string, string[]>();
+    const alike = group.get(name.charAt(0)) ?? [];
+    groups.set(name.length, group.set(name.charAt(0), [...alike, name]));
+  }
+  const lengths = [...groups.keys()].sort((a, b) => a - b);
+
+  return (text, limit = LIMIT) => {
+    const misses = new Map<string, NameNearMiss>();
+    for (const length of lengths) {
+      for (let start = 0; start + length <= text.length; start++) {
+        const alike = groups.get(length)?.get(text.charAt(start));
+        if (!alike) continue;
+        const found = text.slice(start, start + length);
+        if (known.has(found) || !IDEOGRAPHS_RE.test(found)) continue;
+        const expected = alike.find((name) => differences(name, found) === 1);
+        if (!expected) continue;
+        const miss = misses.get(found);
+        if (miss) miss.count++;
+        else misses.set(found, { expected, found, count: 1 });
+      }
+    }
+    return [...misses.values()]
+      .sort((a, b) => b.count - a.count || (a.expected < b.expected ? -1 : a.expected > b.expected ? 1 : 0))
+      .slice(0, limit);
+  };
+}
+
+const IDEOGRAPHS_RE = /^[\u3400-\u9fff]+$/;
+
+/** In how many places two texts of the same length differ. */
+export function differences(a: string, b: string): number {
+  let count = 0;
+  for (let i = 0; i < a.length; i++) if (a.charCodeAt(i) !== b.charCodeAt(i)) count++;
+  return count;
+}

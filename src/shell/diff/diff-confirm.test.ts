@@ -1,0 +1,62 @@
+import { expect, test, vi } from "vitest";
+import { PanelBus } from "../../panels/panel-bus.ts";
+import { createDiffConfirmer } from "./diff-confirm.ts";
+
+function openConfirmer() {
+  const posted: { type?: string; data?: { label: string; risk?: unknown } }[] = [];
+  const notify = { info: vi.fn(), warn: vi.fn(), error: vi.fn() };
+  const onOpenView = vi.fn();
+  const destroyView = vi.fn();
+  const bus = new PanelBus({
+    deliver: (_, message) => posted.push(message as object),
+    onOpenView,
+    destroyView,
+    notify,
+  });
+  const say = (message: object) => onOpenView.mock.lastCall?.[1].api.postMessage(message);
+  return { confirm: createDiffConfirmer(bus), say, posted, notify, onOpenView, destroyView };
+}
+
+const REQUEST = { label: "第 1 章", baseline: "他走进了房间。", modified: "他走进了书房。" };
+
+test("a page that starts late gets the review, and its answer closes the panel", async () => {
+  const { confirm, say, posted, destroyView } = openConfirmer();
+  const choice = confirm(REQUEST);
+  say({ type: "ready" });
+  expect(posted.map((message) => message.data?.label)).toEqual(["第 1 章", "第 1 章"]);
+  say({ type: "choice", choice: "顺便" });
+  say({ type: "choice", choice: "accept" });
+  expect(await choice).toBe("accept");
+  expect(destroyView).toHaveBeenCalledOnce();
+});
+
+test("a regenerated text comes into the same panel, without a warning", async () => {
+  const { confirm, say, posted, notify, onOpenView, destroyView } = openConfirmer();
+  const first = confirm(REQUEST);
+  say({ type: "choice", choice: "regenerate" });
+  expect(await first).toBe("regenerate");
+  const second = confirm({ ...REQUEST, modified: "他走进了茶房。" });
+  expect(posted).toHaveLength(2);
+  expect(onOpenView).toHaveBeenCalledOnce();
+  expect(notify.warn).not.toHaveBeenCalled();
+  say({ type: "close" });
+  expect(await second).toBe("reject");
+  expect(destroyView).toHaveBeenCalledOnce();
+});
+
+test("a newer review rejects the one that waits", async () => {
+  const { confirm, say, notify } = openConfirmer();
+  const older = confirm(REQUEST);
+  const newer = confirm({ ...REQUEST, label: "第 2 章" });
+  expect(await older).toBe("reject");
+  expect(notify.warn).toHaveBeenCalledWith("上一个待确认的 AI 对比已按「放弃」处理。");
+  say({ type: "choice", choice: "accept" });
+  expect(await newer).toBe("accept");
+});
+
+test("risk marks travel only when there are any", () => {
+  const { confirm, posted } = openConfirmer();
+  void confirm({ ...REQUEST, risk: { names: ["林青"] } });
+  void confirm({ ...REQUEST, modified: "林青走进了书房。", risk: { names: ["林青"] } });
+  expect(posted.map((message) => message.data?.risk !== undefined)).toEqual([false, true]);
+});

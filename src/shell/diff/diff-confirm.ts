@@ -1,0 +1,86 @@
+/**
+ * Nothing that a model wrote reaches a file before the author has seen what it changes and said yes. One panel shows
+ * one review at a time; asking again while a review waits rejects the older one.
+ */
+import { diffText } from "../../../core/text/diff/text-diff.ts";
+import type { PanelChannel, PanelOpener } from "../../panels/panel-bus.ts";
+import type { DiffChoice, DiffConfirmRequest } from "../../platform/interaction.ts";
+import type { DiffReview } from "./review-types.ts";
+import { computeRiskMarks } from "./risk-marks.ts";
+
+export type DiffConfirmer = (request: DiffConfirmRequest) => Promise<DiffChoice>;
+
+/** The one open panel. */
+interface OpenDiffPanel {
+  channel: PanelChannel;
+  lastData: DiffReview;
+  /** Settles the review that waits for an answer, if one does. */
+  pending?: ((choice: DiffChoice) => void) | undefined;
+}
+
+const CHOICES: readonly DiffChoice[] = ["accept", "reject", "regenerate"];
+
+export function createDiffConfirmer(bus: Pick<PanelOpener, "openPanel" | "notify">): DiffConfirmer {
+  let open: OpenDiffPanel | undefined;
+
+  const settle = (choice: DiffChoice) => {
+    const pending = open?.pending;
+    if (open) open.pending = undefined;
+    pending?.(choice);
+  };
+  const close = () => {
+    const channel = open?.channel;
+    open = undefined;
+    channel?.close();
+  };
+  const postReview = () => open?.channel.post({ type: "review", data: open.lastData });
+
+  const onMessage = (message: unknown) => {
+    const { type, choice } = (message ?? {}) as { type?: unknown; choice?: unknown };
+    if (type === "ready") {
+      if (open?.pending) postReview();
+    } else if (type === "choice") {
+      const chosen = CHOICES.find((known) => known === choice);
+      if (!open?.pending || !chosen || open.lastData.readonly) return;
+      settle(chosen);
+      if (chosen !== "regenerate") close();
+    } else if (type === "native") {
+      bus.notify?.info("手机版对比面板已内嵌字词级高亮。");
+    } else if (type === "close") {
+      settle("reject");
+      close();
+    }
+  };
+
+  return (request) => {
+    if (open?.pending) {
+      settle("reject");
+      bus.notify?.warn("上一个待确认的 AI 对比已按「放弃」处理。");
+    }
+    const lastData = reviewOf(request);
+    return new Promise((pending) => {
+      if (open) Object.assign(open, { lastData, pending });
+      else {
+        const channel = bus.openPanel("diff", onMessage);
+        open = { channel, lastData, pending };
+      }
+      postReview();
+    });
+  };
+}
+
+function reviewOf({ label, baseline, modified, readonly, risk }: DiffConfirmRequest): DiffReview {
+  const { rows, stats } = diffText(baseline, modified);
+  const review: DiffReview = { label, rows, stats };
+  if (readonly) review.readonly = true;
+  if (risk) {
+    try {
+      const report = computeRiskMarks(rows, baseline, modified, risk);
+      if (report.marks.length) review.risk = report;
+    } catch (error) {
+      // The marks are a help; the decision doesn't wait for them.
+      console.error("[diff] risk marks failed", error);
+    }
+  }
+  return review;
+}
