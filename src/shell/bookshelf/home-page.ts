@@ -1,12 +1,151 @@
-/** The bookshelf, where every visit begins. */
+/** The bookshelf, where every visit begins. It is drawn anew whenever something on it changed. */
+import { currentProvider } from "../../../core/ai/api-keys.ts";
+import { compareChinese } from "../../../core/text/collation.ts";
+import { refuseWhileTaskRuns } from "../../platform/book/book-creation.ts";
+import { isNativeBuild } from "../../platform/native-build.ts";
+import { sanitizeFolderName, uniquePath } from "../../platform/store-paths.ts";
+import { button, element } from "../elements.ts";
+import { failureText } from "../failure-text.ts";
+import { renderBackupCard } from "./backup-card.ts";
+import { findBackupReminder } from "./backup-record.ts";
+import { renderProjectRow } from "./book-row.ts";
+import { testApiConnection } from "./connection-check.ts";
+import type { HomeDeps } from "./home-deps.ts";
+import { importZipBackup } from "./import-backup.ts";
+import { type BookEntry, listBookFolders, listSampleProjects, readLastProjectRoot } from "./known-books.ts";
+import { createNewProject } from "./new-book.ts";
+import { renderOnboarding } from "./onboarding.ts";
+import { pickFiles } from "./pick-files.ts";
+import { showCorsGuide } from "./proxy-guide.ts";
+import { bookExporter } from "./save-backup.ts";
+import { importTxtSettings } from "./settings-import/import-settings.ts";
 
-export async function renderHome(container: HTMLElement): Promise<void> {
-  const page = document.createElement("main");
-  page.className = "home";
-  const brand = document.createElement("h1");
-  brand.textContent = "墨灯";
-  const empty = document.createElement("p");
-  empty.textContent = "三步开始：";
-  page.append(brand, empty);
+const IMPORT_ZIP = "zip 项目备份";
+const IMPORT_SETTINGS = "txt 设定文档";
+
+export async function renderHome(container: HTMLElement, deps: HomeDeps): Promise<void> {
+  const { fs, kv } = deps.ctx.adapter;
+  const redraw = () => void renderHome(container, deps);
+  const newProject = () => void startNewProject(deps);
+  const scrollTop = container.firstElementChild?.scrollTop ?? 0;
+
+  const page = element("main", "home");
+  const list = element("div", "home__list");
+  const skeletons = [element("div", "book book--skeleton"), element("div", "book book--skeleton")];
+  for (const row of skeletons) row.setAttribute("aria-hidden", "true");
+  list.append(...skeletons);
+  page.append(renderHero(), renderActions(deps, newProject, redraw), list, renderDataNotice(deps));
   container.replaceChildren(page);
+  page.scrollTop = scrollTop;
+
+  const books = (await listBookFolders(fs)).sort(byLastChange);
+  const lastRoot = readLastProjectRoot(kv);
+  const exportBook = bookExporter(deps, redraw);
+  const reminder =
+    exportBook &&
+    (await findBackupReminder(fs, kv, books, { preferRoot: lastRoot, skipRoots: listSampleProjects(kv) }));
+  const content: HTMLElement[] = reminder ? [renderBackupCard(reminder, deps, exportBook, redraw)] : [];
+  if (books.length) {
+    const heading = element("h2", "home__heading", "我的项目");
+    heading.append(element("span", "home__count", String(books.length)));
+    content.push(heading, ...books.map((book) => renderProjectRow(book, book.root === lastRoot, deps, redraw)));
+  } else content.push(await renderOnboarding(deps, newProject, redraw));
+  list.replaceChildren(...content);
+  page.scrollTop = scrollTop;
+}
+
+function byLastChange(a: BookEntry, b: BookEntry): number {
+  const time = (book: BookEntry) => (book.shelf && Date.parse(book.shelf.updatedAt)) || 0;
+  return time(b) - time(a) || compareChinese(a.root, b.root);
+}
+
+function renderHero(): HTMLElement {
+  const hero = element("header", "hero");
+  const mark = element("span", "hero__mark", "墨");
+  mark.setAttribute("aria-hidden", "true");
+  const name = element("h1", "hero__name", "墨灯");
+  name.append(element("span", "hero__subtitle", "笔耕台"));
+  const text = element("div");
+  text.append(name, element("p", "hero__slogan", "灯下一支笔，纸上万重山。"));
+  hero.append(mark, text);
+  return hero;
+}
+
+function renderActions(deps: HomeDeps, newProject: () => void, redraw: () => void): HTMLElement {
+  const { onPickTopic } = deps;
+  const row = element("div", "home__actions");
+  const importButton = labeledButton(
+    "导入",
+    "zip / txt",
+    "home-action",
+    () => void chooseImport(deps, importButton, redraw),
+  );
+  row.append(labeledButton("新建项目", "从题材模板开始", "home-action home-action--primary", newProject), importButton);
+  if (onPickTopic) {
+    row.append(labeledButton("选题台", "先扫榜选材，再决定开哪本书", "home-action home-action--wide", onPickTopic));
+  }
+  return row;
+}
+
+function labeledButton(label: string, hint: string, className: string, onClick: () => void): HTMLButtonElement {
+  const made = button("", className, onClick);
+  made.append(element("strong", "", label), element("small", "", hint));
+  return made;
+}
+
+function renderDataNotice(deps: HomeDeps): HTMLElement {
+  const { label } = currentProvider(deps.ctx);
+  const where = isNativeBuild()
+    ? "书稿保存在本机「文档/quillery」目录，文件管理器可见、可用网盘 App 同步；卸载 App 会清除数据，建议定期「导出」zip 备份。"
+    : "数据保存在本浏览器（IndexedDB），清理浏览器数据会丢失书稿；建议定期「导出」zip 备份。";
+  const notice = element("details", "data-notice");
+  const buttons = element("div", "home-buttons");
+  buttons.append(button("API 连接测试", "home-button home-button--quiet", () => void testApiConnection(deps)));
+  if (!isNativeBuild()) {
+    const openGuide = () => showCorsGuide(document.body, deps.interaction);
+    buttons.append(button("连接不通？", "home-button home-button--quiet", openGuide));
+  }
+  notice.append(
+    element("summary", "", "数据与备份须知"),
+    element("p", "", `${where}AI 生成需要 ${label} API Key（右上角 ⚙ 设置里配置，可切换供应商）。`),
+    buttons,
+  );
+  return notice;
+}
+
+async function startNewProject({ ctx, interaction, toasts, onOpenProject }: HomeDeps): Promise<void> {
+  if (refuseWhileTaskRuns(ctx)) return;
+  const answer = await interaction.input("新建小说项目：书名", "", "请输入书名");
+  if (answer === undefined) return;
+  const title = answer.trim();
+  if (!title) {
+    toasts.warn("书名不能为空。");
+    return;
+  }
+  try {
+    const folder = await uniquePath(ctx.adapter.fs, sanitizeFolderName(title));
+    if (await createNewProject(ctx, folder, title)) await onOpenProject(folder, { autoEditDoc: "premise" });
+  } catch (error) {
+    toasts.error(failureText(error, "项目没有建成，请重试。"));
+  }
+}
+
+async function chooseImport(deps: HomeDeps, importButton: HTMLButtonElement, redraw: () => void): Promise<void> {
+  const choice = await deps.interaction.confirm("选择导入内容", [IMPORT_ZIP, IMPORT_SETTINGS], { modal: true });
+  if (!choice) return;
+  const files = await (choice === IMPORT_ZIP
+    ? pickFiles(".zip,application/zip", false)
+    : pickFiles(".txt,.md,text/plain,text/markdown", true));
+  const [first] = files;
+  if (!first) return;
+  importButton.disabled = true;
+  try {
+    const book =
+      choice === IMPORT_ZIP ? { folder: await importZipBackup(deps, first) } : await importTxtSettings(deps, files);
+    if (!book?.folder) return;
+    // While a task runs the open book can't be left; the new one then shows on the shelf.
+    if (!(await deps.onOpenProject(book.folder, "autoEditDoc" in book ? book : {}))) redraw();
+  } finally {
+    importButton.disabled = false;
+  }
 }

@@ -1,37 +1,19 @@
 /** The page's skeleton: a slot for each view, and above them the place where overlay panels are laid. */
-import type { SlotName } from "./view-table.ts";
+import { element } from "../elements.ts";
+import { type SlotName, VIEW_NAMES } from "./view-table.ts";
 
 export type AppLayout = Record<SlotName, HTMLElement> & { viewHost: HTMLElement; overlayHost: HTMLElement };
 
 export function createAppLayout(root: HTMLElement): AppLayout {
-  root.replaceChildren();
-  const viewHost = block("app-view-host");
-  const slot = () => {
-    const element = block("app-view-slot");
-    element.hidden = true;
-    viewHost.append(element);
-    return element;
-  };
-  const layout: AppLayout = {
-    viewHost,
-    overlayHost: block("app-overlay-host"),
-    homeSlot: slot(),
-    studioSlot: slot(),
-    settingsSlot: slot(),
-    exportSlot: slot(),
-    proofreadSlot: slot(),
-    searchSlot: slot(),
-    historySlot: slot(),
-    assistantSlot: slot(),
-    topicSlot: slot(),
-  };
-  layout.homeSlot.hidden = false;
-  root.append(viewHost, layout.overlayHost);
-  return layout;
-}
-
-function block(className: string): HTMLElement {
-  const element = document.createElement("div");
-  element.className = className;
-  return element;
+  const viewHost = element("div", "app-view-host");
+  const overlayHost = element("div", "app-overlay-host");
+  const slots = {} as Record<SlotName, HTMLElement>;
+  for (const view of VIEW_NAMES) {
+    const slot = element("div", "app-view-slot");
+    slot.hidden = view !== "home";
+    slots[`${view}Slot`] = slot;
+    viewHost.append(slot);
+  }
+  root.replaceChildren(viewHost, overlayHost);
+  return { viewHost, overlayHost, ...slots };
 }

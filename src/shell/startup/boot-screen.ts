@@ -3,8 +3,8 @@
  * not before it was long enough on screen to be read, and once for everybody who waits for it.
  */
 
-export const BOOT_MIN_VISIBLE_MS = 900;
-export const BOOT_FADE_MS = 420;
+const BOOT_MIN_VISIBLE_MS = 900;
+const BOOT_FADE_MS = 420;
 
 let bootFadePromise: Promise<void> | undefined;
 

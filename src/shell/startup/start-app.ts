@@ -1,12 +1,127 @@
-/** Builds every long-lived object once, in order, and shows the first view. */
-import { renderHome } from "../bookshelf/home-page.ts";
+/**
+ * Builds every long-lived object once, in order, and shows the first view. Nothing built here is ever disposed of: all
+ * of it lives as long as the page.
+ */
+import { registerCandidatePanelFactory, registerDocOpener } from "../../../core/ai/host-registry.ts";
+import { appVersion } from "../../../core/ai/settings/app-version.ts";
+import { SettingsController } from "../../../core/ai/settings/settings-controller.ts";
+import { createPanels } from "../../panels/panels.ts";
+import { deletePendingArchive, writePendingArchiveForDiff } from "../../platform/book/ai-output-files.ts";
+import type { InteractionService } from "../../platform/interaction.ts";
+import { isNativeBuild } from "../../platform/native-build.ts";
+import { type PlatformAdapter, ProjectContext } from "../../platform/platform-adapter.ts";
+import { ASSET_ROOT } from "../../platform/project-layout.ts";
+import { createWebAdapter } from "../../platform/web/web-adapter.ts";
+import { seedAssets, seedGlobalMaterials } from "../bookshelf/asset-seeding.ts";
+import { createCandidatesPanelFactory } from "../candidates/candidates-panel.ts";
+import { createInteractionService } from "../dialogs/interaction-service.ts";
+import { element } from "../elements.ts";
+import { failureText } from "../failure-text.ts";
+import { ToastStack } from "../feedback/toast-stack.ts";
+import { AppShell } from "../router/app-shell.ts";
 import { createAppLayout } from "../router/layout.ts";
+import { publishStacking } from "../stacking.ts";
 import { fadeBootScreen } from "./boot-screen.ts";
+import { installBrowserExtras, installNativeExtras } from "./platform-extras.ts";
 
 export async function startApp(): Promise<void> {
   const root = document.getElementById("app");
   if (!root) return;
+  publishStacking(document.documentElement);
   const layout = createAppLayout(root);
-  await renderHome(layout.homeSlot);
+  /** Beside the root, so that sheets and toasts rise above whatever is in it. */
+  const mount = element("div", "app-interaction");
+  document.body.append(mount);
+  const toasts = new ToastStack(mount);
+
+  // Hooks below read these when they are called: before the context exists, no book is open.
+  let ctx: ProjectContext | undefined;
+  let shell: AppShell | undefined;
+  const { views, bus } = createPanels({
+    overlayMount: layout.overlayHost,
+    notify: toasts,
+    storage: localStorage,
+    projectRoot: () => shell?.studioRoot ?? ctx?.projectRoot,
+  });
+  const interaction = createInteractionService({
+    mount,
+    bridge: bus,
+    onOverflow: () => toasts.warn("操作太频繁，请稍候。"),
+    onInteract: () => fadeBootScreen(),
+    onDiffOpen: async (request) => {
+      if (ctx) await writePendingArchiveForDiff(ctx, request);
+    },
+    onDiffSettled: async (request, choice) => {
+      if (ctx && choice === "accept" && !request.holdArchiveOnAccept) await deletePendingArchive(ctx, request.label);
+    },
+  });
+
+  const adapter = isNativeBuild()
+    ? await openPhone(interaction, toasts)
+    : createWebAdapter({ onNotice: toasts.listener, interaction });
+  ctx = new ProjectContext(adapter);
+  ctx.assetRoot = ASSET_ROOT;
+  // Asked once, and a refusal changes nothing: the books are kept either way, only less surely.
+  if (!isNativeBuild()) void navigator.storage?.persist?.().catch(() => false);
+  await seedBuiltInPacks(adapter, toasts);
+
+  const settings = bus.openPanel("settings", (message) => settingsController.handleMessage(message));
+  const settingsController = new SettingsController(ctx, (answer) => settings.post(answer));
+
+  shell = new AppShell({
+    ctx,
+    interaction,
+    toasts,
+    layout,
+    views,
+    storage: localStorage,
+    postStudioMessage: (message) => bus.post("studio", message),
+  });
+
+  registerCandidatePanelFactory(createCandidatesPanelFactory(bus));
+  registerDocOpener((kind) => shell?.focusDoc(kind));
+
+  // Going back works from the first question on.
+  if (isNativeBuild()) await installNativeExtras(shell);
+  else installBrowserExtras(toasts);
+  await shell.start();
   await fadeBootScreen();
 }
+
+/** Nothing may read the store before the phone lets the program use its folder. */
+async function openPhone(interaction: InteractionService, toasts: ToastStack): Promise<PlatformAdapter> {
+  const [{ createNativeAdapter }, access, recovery] = await Promise.all([
+    import("../../platform/native/native-adapter.ts"),
+    import("../../platform/native/storage-access.ts"),
+    import("../../platform/native/grant-recovery.ts"),
+  ]);
+  const adapter = createNativeAdapter({ onNotice: toasts.listener, interaction });
+  await access.ensureNativeStorageAccess(interaction, toasts, adapter.fs, adapter.kv);
+  const deps = recovery.makeGrantRecoveryDeps(adapter.kv, interaction, toasts);
+  adapter.fs = recovery.wrapFsWithGrantRecovery(adapter.fs, deps);
+  await recovery.startNativeGrantWatch(adapter.kv, interaction, toasts);
+  return adapter;
+}
+
+/** The books don't need what is seeded here: a failure is said, and the next start tries again. */
+async function seedBuiltInPacks({ fs, kv, interaction }: PlatformAdapter, toasts: ToastStack): Promise<void> {
+  const seed = async () => {
+    await Promise.all([
+      seedAssets(fs, kv, loadTemplatePack, appVersion()),
+      seedGlobalMaterials(fs, kv, loadMaterialsPack, appVersion()),
+    ]);
+  };
+  try {
+    if (isNativeBuild()) {
+      const { markTreeOwnership, runNativeSeedWithGrant } = await import("../../platform/native/storage-access.ts");
+      await runNativeSeedWithGrant(seed, interaction, toasts);
+      await markTreeOwnership(fs, kv);
+    } else await seed();
+  } catch (error) {
+    console.error("[bootstrap] 内置资源播种失败", error);
+    toasts.warn(`内置资源播种失败，本次仍可继续使用（模板/全局素材可能不全）：${failureText(error, "未知错误")}`);
+  }
+}
+
+const loadTemplatePack = async () => (await import("../../../core/craft/packs/genre-templates.ts")).GENRE_TEMPLATES;
+const loadMaterialsPack = async () => (await import("../../../core/craft/packs/word-lists.ts")).WORD_LISTS;

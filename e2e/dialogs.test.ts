@@ -1,0 +1,203 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { useKit } from "./kit.ts";
+
+const { openKit } = useKit();
+
+/** Starts a question and gives its answer later, "nothing" for none. */
+function ask<Answer>(page: Page, question: () => Promise<Answer>) {
+  return page.evaluate(question).then((answer) => answer ?? "nothing");
+}
+
+test("the bottom button answers 取消, backing out answers nothing", async () => {
+  const page = await openKit();
+  const confirm = () =>
+    ask(page, () => window.kit.interaction.confirm("已有同名文件。", ["覆盖", "取消"], { level: "warn" }));
+  const ways: [() => Promise<unknown>, string][] = [
+    [() => page.getByRole("button", { name: "覆盖" }).click(), "覆盖"],
+    [() => page.getByRole("button", { name: "取消" }).click(), "取消"],
+    [() => page.keyboard.press("Escape"), "nothing"],
+    [() => page.mouse.click(180, 30), "nothing"],
+    [() => page.evaluate(() => window.dispatchEvent(new Event("app:viewchange"))), "nothing"],
+  ];
+  for (const [act, expected] of ways) {
+    const answer = confirm();
+    await page.getByRole("dialog", { name: "已有同名文件。" }).waitFor();
+    expect(await page.getByRole("dialog").getByRole("button").allTextContents()).toEqual(["覆盖", "取消"]);
+    await act();
+    expect(await answer).toBe(expected);
+    expect(await page.getByRole("dialog").count()).toBe(0);
+  }
+});
+
+test("questions come one after another, and the fourth is dropped", async () => {
+  const page = await openKit();
+  const answers = page.evaluate(() =>
+    Promise.all(["一", "二", "三", "四"].map((name) => window.kit.interaction.confirm(name, ["好"]))),
+  );
+  await page.getByRole("status").filter({ hasText: "⚠ 操作太频繁，请稍候。" }).waitFor();
+  for (const name of ["一", "二", "三"]) {
+    await page.getByRole("dialog", { name }).waitFor();
+    expect(await page.getByRole("dialog").count()).toBe(1);
+    await page.getByRole("button", { name: "好" }).click();
+  }
+  expect(await answers).toEqual(["好", "好", "好", undefined]);
+});
+
+test("a sheet follows the finger: a short drag springs back, a long one closes it", async () => {
+  const page = await openKit();
+  const answer = ask(page, () => window.kit.interaction.pick(["甲", "乙"], "选一个"));
+  const dialog = page.getByRole("dialog", { name: "选一个" });
+  const grab = dialog.locator(".ui-sheet__grab");
+  const drag = async (distance: number) => {
+    // The sheet has risen and rests.
+    await dialog.evaluate((sheet) => Promise.all(sheet.getAnimations().map((animation) => animation.finished)));
+    const { x = 0, y = 0 } = (await grab.boundingBox()) ?? {};
+    await page.mouse.move(x + 100, y + 10);
+    await page.mouse.down();
+    await page.mouse.move(x + 100, y + 10 + distance, { steps: 4 });
+    await page.waitForTimeout(150);
+    const moved = ((await grab.boundingBox())?.y ?? 0) - y;
+    await page.mouse.up();
+    return moved;
+  };
+  expect(await drag(40)).toBeCloseTo(40, 0);
+  await page.waitForTimeout(300);
+  expect(await dialog.isVisible()).toBe(true);
+  await drag(110);
+  expect(await answer).toBe("nothing");
+});
+
+test("the focus stays inside and comes back afterwards", async () => {
+  const page = await openKit();
+  await page.evaluate(() => {
+    const opener = document.createElement("button");
+    opener.id = "opener";
+    document.body.append(opener);
+    opener.focus();
+  });
+  const answer = ask(page, () => window.kit.interaction.pickMany(["甲", "乙"], "选几个"));
+  await page.getByRole("dialog").waitFor();
+  const focused = () => page.evaluate(() => document.activeElement?.textContent || document.activeElement?.tagName);
+  await page.keyboard.press("Shift+Tab");
+  expect(await focused()).toBe("取消");
+  await page.keyboard.press("Tab");
+  expect(await focused()).toBe("INPUT");
+  await page.keyboard.press("Shift+Tab");
+  expect(await focused()).toBe("取消");
+  await page.getByLabel("乙").check();
+  await page.getByRole("button", { name: "确定" }).click();
+  expect(await answer).toEqual(["乙"]);
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe("opener");
+});
+
+test("a key is typed masked, Enter sends it, and an input method keeps its own keys", async () => {
+  const page = await openKit();
+  const answer = ask(page, () => window.kit.interaction.input("API Key", "", "sk-…", { secret: true }));
+  const field = page.getByRole("textbox", { name: "API Key" });
+  await field.fill("sk-1");
+  expect(await field.getAttribute("type")).toBe("password");
+  await page.getByRole("button", { name: "显示" }).click();
+  expect(await field.getAttribute("type")).toBe("text");
+  await page.getByRole("button", { name: "隐藏" }).click();
+  for (const key of ["Enter", "Escape"]) {
+    await field.dispatchEvent("keydown", { key, isComposing: true });
+  }
+  expect(await field.isVisible()).toBe(true);
+  await field.press("Enter");
+  expect(await answer).toBe("sk-1");
+});
+
+test("the newest task shows; cancelling aborts it, and the card stays until it ends", async () => {
+  const page = await openKit();
+  await page.evaluate(() => {
+    const { interaction } = window.kit;
+    void interaction.withProgress({ title: "导入" }, async (progress) => {
+      progress.report("第 1 章");
+      await interaction.withProgress({ title: "起名", cancellable: true }, (_, signal) => {
+        return new Promise((resolve) => {
+          signal.addEventListener("abort", () => setTimeout(resolve, 400));
+        });
+      });
+      progress.report("第 2 章");
+      await new Promise((resolve) => setTimeout(resolve, 600));
+    });
+  });
+  const card = page.locator(".ui-progress");
+  await card.getByText("起名").waitFor();
+  await page.getByRole("button", { name: "取消当前任务" }).click();
+  expect(await card.innerText()).toContain("正在取消…");
+  await card.getByText("第 2 章").waitFor();
+  expect(await card.getByRole("button").count()).toBe(0);
+  await card.waitFor({ state: "hidden" });
+});
+
+test("text streams into a preview that can be put aside and brought back", async () => {
+  const page = await openKit();
+  await page.evaluate(() => {
+    const preview = window.kit.interaction.createPreview("第 3 章");
+    preview.append("\n　");
+    Object.assign(window, { preview });
+  });
+  const append = (text: string) =>
+    page.evaluate(
+      (piece) => (window as unknown as { preview: { append(t: string): void } }).preview.append(piece),
+      text,
+    );
+  const preview = page.getByRole("region", { name: "第 3 章" });
+  await preview.getByText("起笔中").waitFor();
+  await preview.getByText("已等待 2 秒 · 首字可能稍慢").waitFor();
+  await append("雨".repeat(12_345));
+  await preview.getByText("生成中").waitFor();
+  await preview.getByText("12,345 字").waitFor();
+
+  await preview.getByRole("button", { name: "收起预览" }).click();
+  await append("\n夜深了。");
+  const pill = page.getByRole("button", { name: "展开生成预览：第 3 章" });
+  await expect.poll(() => pill.textContent()).toBe("12,349 字 · 预览 · 第 3 章");
+  await pill.click();
+  const body = preview.getByRole("region", { name: "生成的正文" });
+  expect(await body.textContent()).toMatch(/雨\n夜深了。$/);
+  expect(await body.evaluate((text) => text.scrollHeight - text.scrollTop - text.clientHeight)).toBeLessThan(2);
+
+  // Whoever reads further up is left in peace.
+  await body.evaluate((text) => text.scrollTo(0, 0));
+  await append("又".repeat(200));
+  await preview.getByRole("button", { name: "回到最新生成内容" }).click();
+  expect(await body.evaluate((text) => text.scrollTop)).toBeGreaterThan(0);
+});
+
+test("three notices at most, at the top while a sheet is open, gone when touched", async () => {
+  const page = await openKit();
+  await page.evaluate(() => {
+    for (const text of ["一", "二", "三", "四"]) window.kit.toasts.error(text);
+  });
+  const toasts = page.getByRole("alert");
+  expect(await toasts.allTextContents()).toEqual(["✕ 二", "✕ 三", "✕ 四"]);
+  const top = async () => (await toasts.first().boundingBox())?.y ?? 0;
+  expect(await top()).toBeGreaterThan(370);
+  const answer = ask(page, () => window.kit.askForText("写点什么"));
+  await page.getByRole("dialog").waitFor();
+  await expect.poll(top).toBeLessThan(60);
+  await toasts.first().click();
+  expect(await toasts.allTextContents()).toEqual(["✕ 三", "✕ 四"]);
+  await page.getByRole("textbox", { name: "写点什么" }).fill("两行\n字");
+  await page.getByRole("button", { name: "确定" }).click();
+  expect(await answer).toBe("两行\n字");
+});
+
+test("a text that can't reach the clipboard directly is copied all the same", async () => {
+  const page = await openKit();
+  const copied = await page.evaluate(async () => {
+    Object.defineProperty(navigator, "clipboard", { value: undefined });
+    let text = "";
+    document.addEventListener("copy", () => {
+      text = String(document.getSelection());
+    });
+    await window.kit.interaction.copyText("雨夜");
+    document.execCommand = () => false;
+    const refused = await window.kit.interaction.copyText("雨夜").catch(() => "refused");
+    return [text, refused];
+  });
+  expect(copied).toEqual(["雨夜", "refused"]);
+});

@@ -1,0 +1,46 @@
+/**
+ * Going back first closes what floats on top. Every overlay of the program, in this page or inside a panel's frame,
+ * closes on Escape; this finds the topmost one and sends it that key.
+ */
+
+/** A new kind of overlay joins by adding its selector. */
+const OVERLAY_SELECTOR = [
+  ".assistant-sheet-backdrop",
+  ".ui-sheet-overlay",
+  // Inside the studio's page: its guide, its navigation, its reading preferences.
+  ".og-root",
+  ".nav-sheet.open",
+  ".rp-overlay:not([hidden])",
+  // Dialogs that a panel's page draws itself.
+  ".modal-overlay",
+].join();
+
+const OVERLAY_PANEL_FRAME_SELECTOR = "iframe[data-overlay-panel]";
+
+/** True when something was asked to close. */
+export function closeTopOverlay(page: Document = document): boolean {
+  const top = hasOpenOverlay(page)
+    ? page
+    : (topFrame(page, OVERLAY_PANEL_FRAME_SELECTOR, () => true) ?? topFrame(page, "iframe", hasOpenOverlay));
+  if (top) sendEscapeKey(top);
+  return top !== undefined;
+}
+
+function hasOpenOverlay(page: Document): boolean {
+  return page.querySelector(OVERLAY_SELECTOR) !== null;
+}
+
+/** Later frames are drawn above earlier ones; one without a box, such as the suspended studio's, is not drawn at all. */
+function topFrame(page: Document, selector: string, matches: (page: Document) => boolean): Document | undefined {
+  return [...page.querySelectorAll<HTMLIFrameElement>(selector)]
+    .filter((frame) => frame.getClientRects().length > 0)
+    .map((frame) => frame.contentDocument)
+    .findLast((inner): inner is Document => inner !== null && matches(inner));
+}
+
+function sendEscapeKey(page: Document): void {
+  const view = page.defaultView;
+  if (!view) return;
+  const event = new view.KeyboardEvent("keydown", { key: "Escape", code: "Escape", bubbles: true, cancelable: true });
+  (page.activeElement ?? page.body ?? page.documentElement).dispatchEvent(event);
+}

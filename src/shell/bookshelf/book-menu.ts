@@ -1,0 +1,69 @@
+/** What can be done with a book from the shelf. */
+import { isTaskLockHeld } from "../../../core/ai/task-lock.ts";
+import { failureText } from "../failure-text.ts";
+import type { HomeDeps } from "./home-deps.ts";
+import type { BookEntry } from "./known-books.ts";
+import { renameProject } from "./rename-book.ts";
+import { bookExporter } from "./save-backup.ts";
+import { saveAsSeriesTemplate, syncFromSeriesTemplate } from "./series-flows.ts";
+
+/** `redraw` shows the shelf as it is now. */
+export async function openBookMenu(deps: HomeDeps, book: BookEntry, redraw: () => void): Promise<void> {
+  const { ctx, interaction, toasts } = deps;
+  const { root, title } = book;
+  const exportBook = bookExporter(deps, redraw);
+  const entries: [label: string, action: (() => unknown) | undefined][] = [
+    ["导出", exportBook && (() => exportBook(book))],
+    ["创作助手", deps.onAssistant && (() => deps.onAssistant?.(root))],
+    ["全书检索", deps.onSearch && (() => deps.onSearch?.(root))],
+    ["历史版本", deps.onHistory && (() => deps.onHistory?.(root))],
+    ["校对与排版", deps.onProofread && (() => deps.onProofread?.(root))],
+    ["存为系列模板", () => runSeriesFlow(deps, () => saveAsSeriesTemplate(deps, book))],
+    ["从系列同步设定", () => runSeriesFlow(deps, () => syncFromSeriesTemplate(deps, book))],
+    [
+      "改名",
+      async () => {
+        if (await renameProject(ctx, root)) redraw();
+      },
+    ],
+    ["删除", () => deleteBook(deps, book, redraw)],
+  ];
+  const existing = entries.filter(([, action]) => action);
+  const choice = await interaction.confirm(
+    `《${title}》`,
+    existing.map(([label]) => label),
+    { modal: true },
+  );
+  try {
+    await existing.find(([label]) => label === choice)?.[1]?.();
+  } catch (error) {
+    toasts.error(failureText(error, `「${choice}」没有完成，请重试。`));
+  }
+}
+
+/** Declining to overwrite something is an answer, not a failure. */
+async function runSeriesFlow({ toasts }: HomeDeps, flow: () => Promise<void>): Promise<void> {
+  try {
+    await flow();
+  } catch (error) {
+    const text = failureText(error, "系列模板操作没有完成，请重试。");
+    toasts.show(text.includes("取消") ? "info" : "warn", text);
+  }
+}
+
+async function deleteBook(deps: HomeDeps, { root, title }: BookEntry, redraw: () => void): Promise<void> {
+  const { ctx, interaction, toasts } = deps;
+  // A running task would go on writing, and leave a book without its settings on the shelf.
+  const isBusy = () => {
+    const busy = root === ctx.projectRoot && isTaskLockHeld();
+    if (busy) toasts.warn("有任务正在进行中（生成/批量/问答），请等它结束（或先停止）再删除。");
+    return busy;
+  };
+  if (isBusy()) return;
+  const question = `删除项目《${title}》？书稿与设定将一并删除，不可恢复（建议先导出 zip 备份）。`;
+  if (!(await interaction.confirm(question, ["确认删除"], { modal: true, level: "warn" })) || isBusy()) return;
+  await ctx.adapter.fs.delete(root);
+  await deps.onProjectRemoved(root);
+  toasts.info(`《${title}》已删除。`);
+  redraw();
+}

@@ -1,0 +1,35 @@
+/** One book on the shelf. */
+import { button, element } from "../elements.ts";
+import { openBookMenu } from "./book-menu.ts";
+import { coverGradient, coverInitials, formatRelativeDay, formatShelfWords } from "./covers.ts";
+import type { HomeDeps } from "./home-deps.ts";
+import type { BookEntry } from "./known-books.ts";
+
+export function renderProjectRow(book: BookEntry, isLast: boolean, deps: HomeDeps, redraw: () => void): HTMLElement {
+  const { root, title, shelf } = book;
+  const row = element("article", "book");
+  const cover = element("div", "book__cover", coverInitials(title));
+  cover.style.background = coverGradient(title);
+  cover.setAttribute("aria-hidden", "true");
+
+  const text = element("div", "book__text");
+  const meta = element("p", "book__meta");
+  if (isLast) meta.append(element("span", "book__last", "上次写到这"));
+  const hint = shelf
+    ? `${formatShelfWords(shelf.words)} · 已写 ${shelf.written} 章 · ${formatRelativeDay(shelf.updatedAt)}`
+    : "打开工作台";
+  meta.append(element("span", "", hint));
+  // Its click reaches the row, which opens the book wherever it is touched.
+  text.append(
+    button(title, "book__title", () => {}),
+    meta,
+  );
+
+  const more = button("⋯", "book__more", () => void openBookMenu(deps, book, redraw));
+  more.setAttribute("aria-label", `《${title}》更多操作`);
+  row.append(cover, text, more);
+  row.addEventListener("click", (event) => {
+    if (!more.contains(event.target as Node)) void deps.onOpenProject(root);
+  });
+  return row;
+}

@@ -1,0 +1,31 @@
+/** What may be a title, and how the author types one. */
+import type { ProjectContext } from "../../platform/platform-adapter.ts";
+
+/** In code units. */
+export const TITLE_MAX_CHARS = 30;
+
+/** The first line without the marks that people and models put around a title, and without white space. */
+export function cleanTitle(text: string): string {
+  const [line = ""] = text.split("\n", 1);
+  return line
+    .trim()
+    .replace(/^[《「『"']+/, "")
+    .replace(/[》」』"']+$/, "")
+    .replace(/\s+/g, "");
+}
+
+/** What is wrong with it, or nothing. */
+function validateTitle(title: string): string | undefined {
+  if (!title) return "书名不能为空。";
+  return title.length > TITLE_MAX_CHARS ? `书名最长 ${TITLE_MAX_CHARS} 字（当前 ${title.length} 字）。` : undefined;
+}
+
+export async function askManualTitle(ctx: ProjectContext, current: string): Promise<string | undefined> {
+  const { interaction, notify } = ctx.adapter;
+  const answer = await interaction.input("输入新书名", current, "书名不能为空");
+  if (answer === undefined) return undefined;
+  const title = cleanTitle(answer);
+  const fault = validateTitle(title);
+  if (fault) notify.warn(fault);
+  return fault ? undefined : title;
+}

@@ -1,0 +1,56 @@
+import { expect, test } from "vitest";
+import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
+import { createTestContext } from "../../../testing/test-context.ts";
+import {
+  clearLastProjectRoot,
+  isSampleProject,
+  listBookFolders,
+  listSampleProjects,
+  markSampleProject,
+  readBookEntry,
+  readLastProjectRoot,
+  writeLastProjectRoot,
+} from "./known-books.ts";
+
+test("the books are the folders with a record, under their title or else their folder's name", async () => {
+  const shelf = { words: 3000, written: 1, updatedAt: "2031-03-04T00:00:00Z" };
+  const fs = new MemoryFileStore({
+    ".assets/templates/a.md": "",
+    "global-materials/a.md": "",
+    "a/novel.json": JSON.stringify({ title: " 长河 ", shelf }),
+    "b/novel.json": '{"title":" "}',
+    "c/novel.json": "{",
+    "d/novel.json": '{"title":"读不出来"}',
+    "novel.json": "{}",
+  });
+  fs.beforeCall = ({ operation, path }) => {
+    if (operation === "readTextMany" || path === "d/novel.json") throw new Error("EIO");
+  };
+  expect(await listBookFolders(fs)).toEqual([
+    { root: "a", title: "长河", shelf },
+    { root: "b", title: "b" },
+    { root: "c", title: "c" },
+    { root: "d", title: "d" },
+  ]);
+  expect(await readBookEntry(fs, "没有")).toEqual({ root: "没有", title: "没有" });
+});
+
+test("the last book is remembered until it is forgotten", async () => {
+  const { kv } = (await createTestContext()).context.adapter;
+  expect(readLastProjectRoot(kv)).toBeUndefined();
+  await writeLastProjectRoot(kv, "书");
+  expect(readLastProjectRoot(kv)).toBe("书");
+  await clearLastProjectRoot(kv);
+  expect(readLastProjectRoot(kv)).toBeUndefined();
+});
+
+test("a sample book is one that was marked, even under an odd name", async () => {
+  const { kv } = (await createTestContext()).context.adapter;
+  await kv.set("novel.sampleProjects", { 甲: true, 乙: "true" });
+  await markSampleProject(kv, "__proto__");
+  expect(listSampleProjects(kv)).toEqual(["甲", "__proto__"]);
+  expect(["甲", "乙", "__proto__", "toString"].filter((root) => isSampleProject(kv, root))).toEqual([
+    "甲",
+    "__proto__",
+  ]);
+});

@@ -1,0 +1,84 @@
+/** The books in the store, which of them was open last, and which are samples that nobody has to back up. */
+import { parseProjectMeta, type ShelfSummary } from "../../platform/book/project-meta.ts";
+import { readTextsSettled } from "../../platform/book/read-cache.ts";
+import { type FileStore, isMissingFileError } from "../../platform/file-store.ts";
+import type { KeyValueStore } from "../../platform/platform-adapter.ts";
+import { PROJECT_META_FILE } from "../../platform/project-layout.ts";
+import { joinPath } from "../../platform/store-paths.ts";
+
+/** A book as the shelf shows it. */
+export interface BookEntry {
+  /** Its folder. */
+  root: string;
+  title: string;
+  shelf?: ShelfSummary;
+}
+
+export const SAMPLE_TITLE = "灯下客（示例）";
+
+const LAST_PROJECT_KEY = "novel.lastProjectRoot";
+const SAMPLE_PROJECTS_KEY = "novel.sampleProjects";
+
+/** In the order of their folders; none when the store can't be listed. A book that can't be read goes by its folder. */
+export async function listBookFolders(fs: FileStore): Promise<BookEntry[]> {
+  const entries = await fs.readDir("").catch(() => []);
+  return readBooks(
+    fs,
+    entries.filter(({ isDirectory }) => isDirectory).map(({ name }) => name),
+  );
+}
+
+export async function readBookEntry(fs: FileStore, root: string): Promise<BookEntry> {
+  const [book] = await readBooks(fs, [root]);
+  return book ?? { root, title: root };
+}
+
+/** Of these folders, those that hold a book's record. */
+async function readBooks(fs: FileStore, roots: readonly string[]): Promise<BookEntry[]> {
+  const records = await readTextsSettled(
+    fs,
+    roots.map((root) => joinPath(root, PROJECT_META_FILE)),
+  );
+  return roots.flatMap((root, at) => {
+    const record = records[at];
+    if (record?.status === "fulfilled") return bookEntry(root, record.value);
+    return isMissingFileError(record?.reason) ? [] : { root, title: root };
+  });
+}
+
+function bookEntry(root: string, record: string): BookEntry {
+  try {
+    const { title, shelf } = parseProjectMeta(record);
+    return { root, title: title.trim() || root, ...(shelf && { shelf }) };
+  } catch {
+    return { root, title: root };
+  }
+}
+
+export function readLastProjectRoot(kv: KeyValueStore): string | undefined {
+  const root = kv.get(LAST_PROJECT_KEY);
+  return typeof root === "string" && root !== "" ? root : undefined;
+}
+
+export function writeLastProjectRoot(kv: KeyValueStore, root: string): Promise<void> {
+  return kv.set(LAST_PROJECT_KEY, root);
+}
+
+export function clearLastProjectRoot(kv: KeyValueStore): Promise<void> {
+  return kv.delete(LAST_PROJECT_KEY);
+}
+
+export function listSampleProjects(kv: KeyValueStore): string[] {
+  return Object.entries(kv.get<Record<string, unknown>>(SAMPLE_PROJECTS_KEY) ?? {}).flatMap(([root, isSample]) =>
+    isSample === true ? [root] : [],
+  );
+}
+
+export function isSampleProject(kv: KeyValueStore, root: string): boolean {
+  return listSampleProjects(kv).includes(root);
+}
+
+export function markSampleProject(kv: KeyValueStore, root: string): Promise<void> {
+  const samples = new Set([...listSampleProjects(kv), root]);
+  return kv.set(SAMPLE_PROJECTS_KEY, Object.fromEntries([...samples].map((sample) => [sample, true])));
+}

@@ -1,0 +1,76 @@
+/** What an author sees while the shelf is empty: three steps to a first book. */
+import { promptForApiKey } from "../../../core/ai/api-key-dialog.ts";
+import { apiKeyStatus, currentProvider } from "../../../core/ai/api-keys.ts";
+import { isNativeBuild } from "../../platform/native-build.ts";
+import { button, element } from "../elements.ts";
+import { testApiConnection } from "./connection-check.ts";
+import type { HomeDeps } from "./home-deps.ts";
+
+export async function renderOnboarding(
+  deps: HomeDeps,
+  startNewProject: () => void,
+  redraw: () => void,
+): Promise<HTMLElement> {
+  const { ctx } = deps;
+  const { label } = currentProvider(ctx);
+  const { configured } = await apiKeyStatus(ctx);
+
+  const first = renderOnboardingStep(
+    1,
+    false,
+    "建立第一个项目",
+    "题材模板预填世界观；有备份就点上方「导入 zip」恢复。",
+  );
+  first.body.append(button("新建项目", "home-button", startNewProject));
+
+  const second = renderOnboardingStep(
+    2,
+    configured,
+    `配置 ${label} API Key`,
+    `AI 生成走你自己的 Key，直连 ${label}，不经过任何第三方；按量计费，由供应商直接扣。示例项目不用 Key。要换供应商（智谱 / 百炼 / Kimi / 方舟）在设置页顶部切换，Key 可分别记忆。`,
+  );
+  if (configured) {
+    second.body.append(
+      element("span", "onboarding__tag", "已配置"),
+      button("测试连接", "home-button home-button--quiet", () => void testApiConnection(deps)),
+    );
+  } else {
+    const configure = async () => {
+      await promptForApiKey(ctx);
+      redraw();
+    };
+    second.body.append(button("配置 Key", "home-button", () => void configure()));
+  }
+
+  const third = renderOnboardingStep(
+    3,
+    false,
+    "知道稿子在哪、怎么备份",
+    isNativeBuild()
+      ? "书稿在本机「文档/quillery」目录；卸载 App 会清除数据——写完记得「导出」zip 备份。超过 7 天没导出，书架会提醒你。"
+      : "书稿只存在这个浏览器里，清理浏览器数据会丢稿——写完记得「导出」zip 备份。超过 7 天没导出，书架会提醒你。",
+  );
+
+  const card = element("section", "onboarding");
+  const steps = element("ol", "onboarding__steps");
+  steps.append(first.row, second.row, third.row);
+  card.append(
+    element("p", "onboarding__lead", "你的稿子和 Key 只在这台设备上——没有服务器，书稿不出设备。"),
+    element("h2", "onboarding__title", "三步开始："),
+    steps,
+    element("p", "onboarding__note", "建好项目后，到「概览」，有一遍一步一图的流程导览。"),
+  );
+  return card;
+}
+
+/** The row, and the place for its buttons. */
+function renderOnboardingStep(number: number, done: boolean, title: string, detail: string) {
+  const row = element("li", done ? "onboarding__step is-done" : "onboarding__step");
+  const badge = element("span", "onboarding__badge", done ? "✓" : String(number));
+  badge.setAttribute("aria-hidden", "true");
+  const text = element("div");
+  const body = element("div", "home-buttons");
+  text.append(element("h3", "", title), element("p", "", detail), body);
+  row.append(badge, text);
+  return { row, body };
+}

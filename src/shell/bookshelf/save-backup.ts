@@ -1,0 +1,50 @@
+/** Puts a whole book into one zip in the browser's downloads, and remembers that it did. */
+
+import { isNativeBuild } from "../../platform/native-build.ts";
+import { sanitizeFolderName } from "../../platform/store-paths.ts";
+import { streamProjectBackup } from "../../platform/zip/project-backup.ts";
+import type { Bytes } from "../../platform/zip/zip-writer.ts";
+import { failureText } from "../failure-text.ts";
+import { recordExport } from "./backup-record.ts";
+import type { HomeDeps } from "./home-deps.ts";
+import type { BookEntry } from "./known-books.ts";
+
+/** The browser has read the address by then. */
+const REVOKE_AFTER_MS = 5000;
+
+async function saveBackup({ ctx, interaction, toasts }: HomeDeps, root: string, title: string): Promise<void> {
+  const { fs } = ctx.adapter;
+  const fileName = `${sanitizeFolderName(title)}.zip`;
+  try {
+    await interaction.withProgress({ title: "正在生成项目备份…" }, async () => {
+      const parts: Bytes[] = [];
+      await streamProjectBackup(fs, root, (chunks) => void parts.push(...chunks));
+      downloadBlob(new Blob(parts, { type: "application/zip" }), fileName);
+    });
+  } catch (error) {
+    toasts.error(failureText(error, "备份失败，请重试。"));
+    return;
+  }
+  await recordExport(fs, root, "backup");
+  toasts.info(`已导出「${fileName}」到浏览器下载列表。`);
+}
+
+function downloadBlob(data: Blob, fileName: string): void {
+  const address = URL.createObjectURL(data);
+  const link = document.createElement("a");
+  link.href = address;
+  link.download = fileName;
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(address), REVOKE_AFTER_MS);
+}
+
+/** How a book leaves the device: through the export centre, else straight as a backup. Nothing where neither exists. */
+export function bookExporter(deps: HomeDeps, redraw: () => void): ((book: BookEntry) => unknown) | undefined {
+  const { onExport } = deps;
+  if (onExport) return ({ root }) => onExport(root);
+  if (isNativeBuild()) return undefined;
+  return async ({ root, title }) => {
+    await saveBackup(deps, root, title);
+    redraw();
+  };
+}

@@ -1,0 +1,140 @@
+/**
+ * Sorts an author's notes into the documents of a new book by the words of their headings. What can't be sorted safely
+ * is stashed as it was written, each piece with the reason.
+ */
+import { countWords } from "../../../../core/text/word-count.ts";
+import { CHAPTER_LABEL_RE, isHeadingOnlyBody, splitTxtSections, type TxtSection } from "./text-sections.ts";
+
+/** In this order in the summary, and the first filled one is opened for editing. */
+const TXT_IMPORT_DOCS = ["world", "characters", "synopsis"] as const;
+type TxtImportDoc = (typeof TXT_IMPORT_DOCS)[number];
+
+const TXT_IMPORT_DOC_LABELS: Record<TxtImportDoc, string> = {
+  world: "世界观设定",
+  characters: "人物设定",
+  synopsis: "故事主线",
+};
+
+/** The first group with a word in the label wins. */
+const TXT_DOC_KEYWORDS: readonly (readonly [TxtImportDoc, readonly string[]])[] = [
+  ["characters", ["人物设定", "人物", "角色", "主角", "男主", "女主", "配角", "反派"]],
+  [
+    "synopsis",
+    // biome-ignore format: one list
+    ["故事主线", "主线", "故事梗概", "剧情梗概", "梗概", "剧情简介", "故事简介", "简介", "剧情走向", "故事线", "核心冲突"],
+  ],
+  [
+    "world",
+    // biome-ignore format: one list
+    ["世界观", "世界设定", "背景设定", "力量体系", "修炼体系", "功法", "境界", "等级", "地图", "地理", "势力", "门派",
+      "宗门", "组织", "种族", "历史背景", "背景故事", "金手指", "系统", "规则", "设定"],
+  ],
+];
+
+const CHAPTER_REASON = "章节/卷内容不自动导入（大纲请在应用内生成或粘贴）";
+
+export interface TxtFile {
+  name: string;
+  text: string;
+}
+
+interface SectionSource {
+  file: string;
+  heading: string;
+  chars: number;
+}
+
+export interface TxtStash extends SectionSource {
+  reason: string;
+  text: string;
+}
+
+export interface TxtImportPlan {
+  suggestedTitle: string;
+  /** Files that hold at least one section. */
+  fileCount: number;
+  docs: { doc: TxtImportDoc; text: string; sources: SectionSource[] }[];
+  stashes: TxtStash[];
+  /** Of the whole text of those files. */
+  totalWords: number;
+}
+
+type SectionClass = { doc: TxtImportDoc } | { reason: string };
+
+function classifySettingsSection(label: string): SectionClass {
+  const text = label.trim();
+  const has = (...words: readonly string[]) => words.some((word) => text.includes(word));
+  if (has("创作要求", "写作要求")) return { reason: "创作要求是固定格式（premise.md），请在应用内按小节填写" };
+  if (CHAPTER_LABEL_RE.test(text)) return { reason: CHAPTER_REASON };
+  if (has("大纲", "细纲", "章纲")) return { reason: "大纲类内容不自动导入（outline.md 是结构化格式）" };
+  const known = TXT_DOC_KEYWORDS.find(([, words]) => has(...words));
+  if (known) return { doc: known[0] };
+  if (has("剧情", "情节")) return { reason: "剧情类内容未识别出明确归类（世界观/人物/主线）" };
+  return { reason: "未识别出与设定文档相关的关键词" };
+}
+
+export function fileStem(name: string): string {
+  return name.replace(/\.[^.]*$/, "").trim();
+}
+
+export function planTxtSettingsImport(files: readonly TxtFile[]): TxtImportPlan {
+  const plan: TxtImportPlan = { suggestedTitle: "", fileCount: 0, docs: [], stashes: [], totalWords: 0 };
+  const sorted = new Map<TxtImportDoc, { sections: TxtSection[]; sources: SectionSource[] }>();
+  for (const { name, text } of files) {
+    const sections = splitTxtSections(text).filter(({ heading, body }) => heading || !isHeadingOnlyBody(body));
+    if (!sections.length) continue;
+    const stem = fileStem(name);
+    plan.fileCount++;
+    plan.totalWords += countWords(text);
+    plan.suggestedTitle ||= stem;
+    for (const section of sections) {
+      const { heading, body } = section;
+      // A heading of its own mark may stand alone; the title of a chapter is the author's work even without a text.
+      if (!body && !section.chapter) continue;
+      const source = { file: name, heading, chars: countWords(body) };
+      const found = classifySettingsSection(heading || stem || name);
+      if ("doc" in found && body) {
+        const doc = sorted.get(found.doc) ?? { sections: [], sources: [] };
+        doc.sections.push(section);
+        doc.sources.push(source);
+        sorted.set(found.doc, doc);
+      } else {
+        const reason = "reason" in found ? found.reason : CHAPTER_REASON;
+        plan.stashes.push({ ...source, reason, text: renderSection(section) });
+      }
+    }
+  }
+  for (const doc of TXT_IMPORT_DOCS) {
+    const content = sorted.get(doc);
+    if (content) plan.docs.push({ doc, text: renderImportedDoc(doc, content.sections), sources: content.sources });
+  }
+  plan.suggestedTitle ||= "未命名";
+  return plan;
+}
+
+function renderSection({ heading, body }: TxtSection): string {
+  return [heading && `## ${heading}`, body].filter(Boolean).join("\n\n");
+}
+
+function renderImportedDoc(doc: TxtImportDoc, sections: readonly TxtSection[]): string {
+  return tidy([`# ${TXT_IMPORT_DOC_LABELS[doc]}`, ...sections.map(renderSection)].join("\n\n"));
+}
+
+/** No gaps, and one line break at the end. */
+export function tidy(text: string): string {
+  return `${text.replace(/\n{3,}/g, "\n\n").trimEnd()}\n`;
+}
+
+export function renderTxtImportSummary(plan: TxtImportPlan): string {
+  const lines = [plan.docs.length ? "将导入到新项目的设定文档：" : "未识别出可直接导入设定文档的内容。"];
+  for (const { doc, sources } of plan.docs) {
+    const chars = sources.reduce((sum, source) => sum + source.chars, 0);
+    const names = [...new Set(sources.map((source) => source.file))].join("、");
+    lines.push(`· ${TXT_IMPORT_DOC_LABELS[doc]}：${sources.length} 处 / ${chars} 字（来源：${names}）`);
+  }
+  if (plan.stashes.length) {
+    lines.push(`· 未归类 ${plan.stashes.length} 处 → 原样存入素材箱「设定原稿」，可后续手动整理`);
+  }
+  lines.push("", `共 ${plan.fileCount} 个文件 / ${plan.totalWords} 字。确认后输入书名即可创建项目。`);
+  return lines.join("\n");
+}

@@ -1,0 +1,42 @@
+/** The way from an author's text files to a new book with its settings filled in. */
+import { decodeTextBytes } from "../../../platform/decode-text.ts";
+import { sanitizeFolderName, uniquePath } from "../../../platform/store-paths.ts";
+import { failureText } from "../../failure-text.ts";
+import type { HomeDeps } from "../home-deps.ts";
+import { planTxtSettingsImport, renderTxtImportSummary } from "./import-plan.ts";
+import { writeTxtImportProject } from "./write-book.ts";
+
+const CONFIRM = "确认，继续建项目";
+
+/** The new book's folder and the document to open first, or nothing when there is no new book. */
+export async function importTxtSettings({ ctx, interaction, toasts }: HomeDeps, files: readonly File[]) {
+  const { fs } = ctx.adapter;
+  try {
+    const texts = files.map(async (file) => ({
+      name: file.name,
+      text: decodeTextBytes(new Uint8Array(await file.arrayBuffer())),
+    }));
+    const plan = planTxtSettingsImport(await Promise.all(texts));
+    if (!plan.fileCount) {
+      toasts.warn("没有读到有效文本，请检查所选文件。");
+      return undefined;
+    }
+    const summary = renderTxtImportSummary(plan);
+    if ((await interaction.confirm(summary, [CONFIRM], { modal: true, level: "info" })) !== CONFIRM) return undefined;
+    const answer = await interaction.input("导入 txt 设定：书名", plan.suggestedTitle, "请输入书名");
+    if (answer === undefined) return undefined;
+    const title = answer.trim();
+    if (!title) {
+      toasts.warn("书名不能为空。");
+      return undefined;
+    }
+    const folder = await uniquePath(fs, sanitizeFolderName(title));
+    await writeTxtImportProject(fs, folder, title, plan);
+    const left = plan.stashes.length ? `，${plan.stashes.length} 处未归类内容已存入素材箱` : "";
+    toasts.info(`已从 ${plan.fileCount} 个文件建立项目「${title}」${left}。`);
+    return { folder, autoEditDoc: plan.docs[0]?.doc };
+  } catch (error) {
+    toasts.error(failureText(error, "txt 导入失败。"));
+    return undefined;
+  }
+}

@@ -1,0 +1,97 @@
+import { expect, test } from "vitest";
+import { planTxtSettingsImport, renderTxtImportSummary, type TxtFile } from "./import-plan.ts";
+import { detectSectionHeading } from "./text-sections.ts";
+import { renderStashFiles } from "./write-book.ts";
+
+test.each([
+  ["## 世界观 ##", "世界观"],
+  ["#人物", "人物"],
+  ["###", null],
+  ["【势力】 ", "势力"],
+  ["第十二章 雨夜来客", "第十二章 雨夜来客"],
+  ["楔子", "楔子"],
+  ["1、世界观", "世界观"],
+  ["3. 2024年", null],
+  ["3．Level one", null],
+  ["（二）人物小传", "人物小传"],
+  ["(3)势力", "势力"],
+  [`一、${"长".repeat(41)}`, null],
+  ["他推门进来。", null],
+])("the line %s is the heading %s", (line, heading) => {
+  expect(detectSectionHeading(line)?.text ?? null).toBe(heading);
+});
+
+/** Where every piece went: "world: # …" and "stash: …（reason）". */
+function sorted(...files: TxtFile[]): string[] {
+  const plan = planTxtSettingsImport(files);
+  return [
+    ...plan.docs.map(({ doc, text }) => `${doc}: ${text}`),
+    ...plan.stashes.map(({ text, reason }) => `stash: ${text}（${reason.slice(0, 4)}）`),
+  ];
+}
+
+test.each<[string, TxtFile, string[]]>([
+  [
+    "a file without headings goes by its name",
+    { name: "人物设定.txt", text: "李雷，主角。" },
+    ["characters: # 人物设定\n\n李雷，主角。\n"],
+  ],
+  [
+    "a numbered list is text, not a row of empty headings",
+    { name: "a.txt", text: "【世界观】\n1、天地分九州\n2、灵气每百年枯竭一次\n\n【人物】\n1、李雷\n主角。" },
+    [
+      "world: # 世界观设定\n\n## 世界观\n\n1、天地分九州\n2、灵气每百年枯竭一次\n",
+      "stash: ## 李雷\n\n主角。（未识别出）",
+    ],
+  ],
+  [
+    "chapters are stashed, whatever they speak of",
+    { name: "a.txt", text: "第一章 世界观\n正文" },
+    ["stash: ## 第一章 世界观\n\n正文（章节/卷）"],
+  ],
+  [
+    "so are chapter titles without a text",
+    { name: "a.txt", text: "第一章 入门\n第二章 下山" },
+    ["stash: ## 第一章 入门（章节/卷）", "stash: ## 第二章 下山（章节/卷）"],
+  ],
+  ["headings alone have nothing to say", { name: "a.md", text: "# 世界观\n## 地理\n" }, []],
+])("%s", (_, file, expected) => expect(sorted(file)).toEqual(expected));
+
+test("the summary counts sections and names each file once", () => {
+  const plan = planTxtSettingsImport([
+    { name: "设定.txt", text: "【地理】\n九州。\n【宗门】\n三宗。\n【杂记】\n买纸。" },
+    { name: "空.txt", text: "\n\n" },
+    { name: "补充.md", text: "# 势力\n朝廷。" },
+  ]);
+  expect(renderTxtImportSummary(plan)).toBe(
+    [
+      "将导入到新项目的设定文档：",
+      "· 世界观设定：3 处 / 9 字（来源：设定.txt、补充.md）",
+      "· 未归类 1 处 → 原样存入素材箱「设定原稿」，可后续手动整理",
+      "",
+      "共 2 个文件 / 27 字。确认后输入书名即可创建项目。",
+    ].join("\n"),
+  );
+  expect(plan.suggestedTitle).toBe("设定");
+});
+
+test("what is left over is kept in a file of its own for each imported file", () => {
+  const stash = (file: string) => ({ file, heading: "", chars: 2, reason: "没有归类", text: `来自 ${file}` });
+  const files = renderStashFiles([stash("设定.txt"), stash("设定.md"), stash("设定.txt"), stash('<"?">.txt')]);
+  expect([...files.keys()]).toEqual(["设定原稿-设定.md", "设定原稿-设定-2.md", "设定原稿-未命名.md"]);
+  expect(files.get("设定原稿-设定.md")).toBe(
+    `# 设定原稿 · 设定
+
+> txt 导入时未自动归入设定文档的内容，原样保存在这里；可手动粘贴到对应文档后删除本条。
+分类：设定原稿
+
+来自 设定.txt
+
+> 未归类原因：没有归类
+
+来自 设定.txt
+
+> 未归类原因：没有归类
+`,
+  );
+});

@@ -1,0 +1,94 @@
+/**
+ * Cuts an author's notes into sections at the lines that look like headings. No line with something to say is lost: a
+ * numbered line that nothing follows was no heading but an entry of a list.
+ */
+import { splitLines } from "../../../../core/text/lines.ts";
+
+export interface TxtSection {
+  /** "" for what stands before the first heading. */
+  heading: string;
+  body: string;
+  /** The heading is the title line of a chapter. */
+  chapter?: true;
+}
+
+interface SectionHeading {
+  text: string;
+  /** "marked": by "#" or 【】; "chapter": the title line of a chapter; "numbered": perhaps only an entry of a list. */
+  form: "marked" | "chapter" | "numbered";
+}
+
+const TXT_HEADING_MAX = 40;
+/** Room for the marks around a heading. */
+const HEADING_LINE_MAX = TXT_HEADING_MAX + 6;
+
+const CHAPTER_NUMBER = "第[0-9〇零一二三四五六七八九十百千两]{1,7}[章卷部篇节]";
+const OPENING_WORDS = "(?:序章|楔子|引子)";
+
+/** The label of a chapter, a volume or a prologue. */
+export const CHAPTER_LABEL_RE = new RegExp(`^(?:${CHAPTER_NUMBER}|${OPENING_WORDS})`);
+
+/** The first form that a line has counts. What a pattern captures is the heading, else the whole line is. */
+const HEADING_FORMS: readonly (readonly [SectionHeading["form"], RegExp])[] = [
+  ["marked", /^#{1,6}\s*([^#\s].*?)\s*#*$/],
+  ["marked", /^【([^【】]{1,30})】$/],
+  ["chapter", new RegExp(`^${CHAPTER_NUMBER}.{0,30}$`)],
+  ["chapter", new RegExp(`^${OPENING_WORDS}.{0,20}$`)],
+  ["numbered", /^[0-9]{1,3}[、.．]\s*([^0-9\s].*)$/],
+  ["numbered", /^(?:[一二三四五六七八九十]{1,3}[、.．]|[（(][一二三四五六七八九十0-9]{1,3}[)）])\s*(\S.*)$/],
+];
+const IDEOGRAPH_RE = /[\u4e00-\u9fff]/;
+
+export function detectSectionHeading(line: string): SectionHeading | null {
+  const trimmed = line.trim();
+  if (!trimmed || trimmed.length > HEADING_LINE_MAX) return null;
+  for (const [form, pattern] of HEADING_FORMS) {
+    const match = pattern.exec(trimmed);
+    const text = match && (match[1] ?? match[0]);
+    if (!text || text.length > TXT_HEADING_MAX) continue;
+    // "2. 2024" counts something; a heading names it.
+    if (form !== "numbered" || IDEOGRAPH_RE.test(text)) return { text, form };
+  }
+  return null;
+}
+
+interface OpenSection extends SectionHeading {
+  line: string;
+  body: string[];
+}
+
+export function splitTxtSections(text: string): TxtSection[] {
+  const sections: OpenSection[] = [{ text: "", form: "marked", line: "", body: [] }];
+  const closeLast = () => {
+    const last = sections.at(-1);
+    if (last?.form !== "numbered" || last.body.some((line) => line.trim())) return;
+    sections.pop();
+    sections.at(-1)?.body.push(last.line);
+  };
+  for (const line of splitLines(text)) {
+    const heading = detectSectionHeading(line);
+    if (heading) {
+      closeLast();
+      sections.push({ ...heading, line, body: [] });
+    } else sections.at(-1)?.body.push(line);
+  }
+  closeLast();
+  return sections
+    .map(
+      (section): TxtSection => ({
+        heading: section.text.trim(),
+        body: section.body
+          .join("\n")
+          .replace(/\n{3,}/g, "\n\n")
+          .trim(),
+        ...(section.form === "chapter" && { chapter: true }),
+      }),
+    )
+    .filter((section) => section.heading || section.body);
+}
+
+/** Only headings too long or too odd to be told as such: nothing to import. */
+export function isHeadingOnlyBody(body: string): boolean {
+  const lines = body.split("\n").filter((line) => line.trim());
+  return lines.length > 0 && lines.every((line) => line.trim().startsWith("#"));
+}

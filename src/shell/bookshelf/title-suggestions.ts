@@ -1,0 +1,132 @@
+/** Asks a model for titles that fit the book as it stands, as many times as the author likes. */
+import { requireApiKey } from "../../../core/ai/api-key-dialog.ts";
+import { chatWithRetry } from "../../../core/ai/chat-client.ts";
+import { formatLlmError, LlmError } from "../../../core/ai/llm-errors.ts";
+import { clampMaxTokens, modelForTier } from "../../../core/ai/model-limits.ts";
+import { providerConnection } from "../../../core/ai/provider-options.ts";
+import { getSettings } from "../../../core/ai/settings/settings-model.ts";
+import { releaseTaskLock, tryAcquireTaskLock } from "../../../core/ai/task-lock.ts";
+import { recordReplyUsage } from "../../../core/ai/usage/ledger-file.ts";
+import type { Prompt } from "../../../core/craft/prompt.ts";
+import { buildBrainstormContext } from "../../../core/planning/brainstorm-context.ts";
+import { parseBrainstormItems } from "../../../core/planning/brainstorm-reply.ts";
+import type { Project } from "../../platform/book/project.ts";
+import { ProjectContext } from "../../platform/platform-adapter.ts";
+import { askManualTitle, cleanTitle, TITLE_MAX_CHARS } from "./book-title.ts";
+
+const TITLE_SUGGESTION_COUNT = 6;
+const TITLE_MAX_TOKENS = 1024;
+/** Each further batch is freer than the one before. */
+const TITLE_TEMPERATURE_STEP = 0.1;
+const TITLE_TEMPERATURE_CAP = 1.3;
+const RECENT_RECAPS = 3;
+
+const TITLE_SYSTEM_PROMPT = "你是番茄小说这类网文平台的资深编辑，最清楚什么样的书名能让读者在书库里一眼停下、点进来。";
+
+const REROLL = "🔄 换一批";
+const MANUAL = "✍️ 自己输入";
+
+/** The title that the author settles on, or nothing. */
+export async function pickSuggestedTitle(ctx: ProjectContext, project: Project): Promise<string | undefined> {
+  const { interaction, notify } = ctx.adapter;
+  for (let batch = 0; ; batch++) {
+    let titles: string[] | undefined;
+    try {
+      titles = await suggestTitles(ctx, project, batch);
+    } catch (error) {
+      if (!(error instanceof LlmError && error.kind === "aborted")) notify.error(formatLlmError(error));
+      return undefined;
+    }
+    if (!titles) return undefined;
+    if (!titles.length) notify.warn("没解析出候选书名，可「换一批」重试或自己输入。");
+    const answer = await interaction.pick([...titles, REROLL, MANUAL], "AI 候选书名：选一个，或换一批 / 自己输入");
+    if (answer === MANUAL) return askManualTitle(ctx, project.meta.title);
+    if (answer !== REROLL) return answer;
+  }
+}
+
+/** Nothing without a key, or while another task runs. */
+async function suggestTitles(ctx: ProjectContext, project: Project, batch: number): Promise<string[] | undefined> {
+  const { interaction, notify } = ctx.adapter;
+  const apiKey = await requireApiKey(ctx);
+  if (!apiKey) return undefined;
+  if (!tryAcquireTaskLock()) {
+    notify.warn("另一个任务正在进行中，请等它结束后再起名。");
+    return undefined;
+  }
+  try {
+    return await interaction.withProgress({ title: "AI 正在根据创作情况起名…", cancellable: true }, (_, signal) =>
+      requestTitles(ctx, project, batch, apiKey, signal),
+    );
+  } finally {
+    releaseTaskLock();
+  }
+}
+
+async function requestTitles(
+  ctx: ProjectContext,
+  project: Project,
+  batch: number,
+  apiKey: string,
+  signal: AbortSignal,
+): Promise<string[]> {
+  const settings = getSettings(ctx);
+  const { system, user } = buildTitlePrompt(project);
+  const model = modelForTier(settings, "planning");
+  const reply = await chatWithRetry({
+    ...providerConnection(ctx, apiKey),
+    messages: [
+      { role: "system", content: system },
+      { role: "user", content: user },
+    ],
+    model,
+    temperature: Math.min(settings.temperatureCreative + batch * TITLE_TEMPERATURE_STEP, TITLE_TEMPERATURE_CAP),
+    maxTokens: clampMaxTokens(TITLE_MAX_TOKENS, settings),
+    signal,
+  });
+  // The cost belongs to the book that gets the title, which need not be the open one.
+  const bookContext = new ProjectContext(ctx.adapter);
+  bookContext.projectRoot = project.root;
+  await recordReplyUsage(bookContext, model, reply, system, { category: "起名" });
+  return parseTitleSuggestions(reply.text, project.meta.title);
+}
+
+function buildTitlePrompt({ meta, premise, synopsis, outline, recap }: Project): Prompt {
+  const context = buildBrainstormContext({
+    scope: "book",
+    bookTitle: meta.title,
+    premise,
+    synopsis,
+    bookOutline: outline.volumes.map(({ title, chapters }) => ({
+      volumeTitle: title || "（无卷名）",
+      chapterTitles: chapters.map((chapter) => `第${chapter.index}章 ${chapter.title}`.trimEnd()),
+    })),
+  });
+  const recent = [...recap]
+    .sort((a, b) => a.index - b.index)
+    .slice(-RECENT_RECAPS)
+    .map(({ index, summary }) => `第${index}章：${summary}`);
+  const user = [
+    `请根据这部作品当前的创作情况，起 ${TITLE_SUGGESTION_COUNT} 个「番茄风」书名（现书名《${meta.title}》）。`,
+    "",
+    "## 番茄风书名要点（灵活运用，不要每条都套同一个套路）",
+    "- 核心卖点直接写进书名：金手指、身份反差、情感钩子或开局悬念，读者一看就知道爽在哪里。",
+    "- 自带冲突或悬念，让人想点开第一章。",
+    "- 口语、有画面，不用抽象的文艺词；4 到 15 个字最好。",
+    "- 几个候选风格要拉开，且都不能与现书名相同。",
+    "",
+    "## 作品现状（仅供起名参考，不要在输出中复述本小节）",
+    context.trim() || "（尚无设定，按泛网文方向起名）",
+    ...(recent.length ? ["", "### 最近章节提要（书名要压得住当前剧情）", ...recent] : []),
+    "",
+    "## 输出格式",
+    `- 严格输出编号列表（1. 2. 3. ……共 ${TITLE_SUGGESTION_COUNT} 条），每条一个编号一个书名，编号之间不要空行。`,
+    "- 书名不要带书名号，不要解释，不要输出编号清单之外的任何内容。",
+  ];
+  return { system: TITLE_SYSTEM_PROMPT, user: user.join("\n") };
+}
+
+export function parseTitleSuggestions(reply: string, current: string): string[] {
+  const titles = parseBrainstormItems(reply).map((item) => cleanTitle(item.text));
+  return [...new Set(titles)].filter((title) => title && title.length <= TITLE_MAX_CHARS && title !== current);
+}

@@ -1,0 +1,55 @@
+/** Every notice of the program ends up here, for a few seconds. */
+import type { NoticeLevel } from "../../platform/interaction.ts";
+import type { NoticeListener } from "../../platform/platform-adapter.ts";
+import { button, element } from "../elements.ts";
+
+const TOAST_DURATION_MS = 3600;
+const TOAST_ERROR_MS = 8000;
+const TOAST_MAX_VISIBLE = 3;
+const TOAST_LEVEL_PREFIX: Record<NoticeLevel, string> = { info: "", warn: "⚠ ", error: "✕ " };
+
+/** While one of these covers the lower part of the page, toasts stand at its top. */
+const MODAL_SELECTOR = ".ui-sheet-overlay, .assistant-sheet-backdrop";
+
+export class ToastStack {
+  readonly #durationMs: number;
+  readonly #stack = element("div", "ui-toast-stack");
+
+  constructor(mount: HTMLElement, durationMs = TOAST_DURATION_MS) {
+    this.#durationMs = durationMs;
+    mount.append(this.#stack);
+    this.#place();
+    const observer = new MutationObserver(() => this.#place());
+    observer.observe(mount, { childList: true });
+    observer.observe(document.body, { childList: true });
+  }
+
+  readonly listener: NoticeListener = (level, message) => this.show(level, message);
+
+  info(message: string): void {
+    this.show("info", message);
+  }
+
+  warn(message: string): void {
+    this.show("warn", message);
+  }
+
+  error(message: string): void {
+    this.show("error", message);
+  }
+
+  show(level: NoticeLevel, message: string): void {
+    this.#place();
+    while (this.#stack.childElementCount >= TOAST_MAX_VISIBLE) this.#stack.firstElementChild?.remove();
+    const text = TOAST_LEVEL_PREFIX[level] + message;
+    const toast = button(text, `ui-toast ui-toast--${level}`, () => toast.remove());
+    toast.setAttribute("role", level === "error" ? "alert" : "status");
+    toast.setAttribute("aria-atomic", "true");
+    this.#stack.append(toast);
+    setTimeout(() => toast.remove(), level === "error" ? TOAST_ERROR_MS : this.#durationMs);
+  }
+
+  #place(): void {
+    this.#stack.classList.toggle("ui-toast-stack--above-modal", document.querySelector(MODAL_SELECTOR) !== null);
+  }
+}

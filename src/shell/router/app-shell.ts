@@ -1,0 +1,420 @@
+/**
+ * Owns the window: which view shows, which book is open, and where "back" leads. The address names the view; whoever
+ * wants another view changes the address.
+ */
+import { focusStudioView, readPanelState, removePanelState, requestStudioAutoEdit } from "../../panels/panel-state.ts";
+import type { PanelViewManager } from "../../panels/panel-view-manager.ts";
+import { refuseWhileTaskRuns } from "../../platform/book/book-creation.ts";
+import { forgetBook } from "../../platform/book/project-loader.ts";
+import type { PageStorage } from "../../platform/platform-adapter.ts";
+import { type DocKind, PROJECT_META_FILE } from "../../platform/project-layout.ts";
+import { joinPath } from "../../platform/store-paths.ts";
+import { returnToHash, setOwnHash } from "../back/back-guard.ts";
+import { nudgeBackupOnce } from "../bookshelf/backup-notice.ts";
+import type { HomeDeps } from "../bookshelf/home-deps.ts";
+import { renderHome } from "../bookshelf/home-page.ts";
+import {
+  clearLastProjectRoot,
+  readBookEntry,
+  readLastProjectRoot,
+  writeLastProjectRoot,
+} from "../bookshelf/known-books.ts";
+import { VIEW_CHANGE_EVENT } from "../dialogs/sheet-frame.ts";
+import { type AssistantSeed, type FoundPlace, type HistoryFocus, revealMessage } from "./found-places.ts";
+import type { AppLayout } from "./layout.ts";
+import { reviewPendingDiffs } from "./leftover-output.ts";
+import { ProjectPages } from "./project-pages.ts";
+import { type ReturnTarget, TopBar } from "./top-bar.ts";
+import { drawStudioPlaceholder, drawTopicOpening, showViewError } from "./view-notices.ts";
+import {
+  isPageName,
+  PAGE_LOADERS,
+  type PageHost,
+  type PageLoaders,
+  type PageName,
+  VIEW_NAMES,
+  VIEWS,
+  type ViewName,
+} from "./view-table.ts";
+
+export interface AppShellDeps extends PageHost {
+  layout: AppLayout;
+  views: PanelViewManager;
+  /** Holds the panels' saved state. */
+  storage: PageStorage;
+  postStudioMessage(message: object): void;
+  /** Opens the topic desk's panel. Without it there is no topic desk. */
+  startTopicSelection?(): Promise<void>;
+  pages?: PageLoaders;
+}
+
+const PANEL_FAILURE = "面板资源加载失败，请检查网络后重试。";
+
+function hashOf(view: ViewName): string {
+  return view === "home" ? "#/" : `#/${view}`;
+}
+
+export class AppShell {
+  /** The book that the studio's page was built for. What that page saves belongs to this book, whichever is open. */
+  studioRoot: string | undefined;
+
+  readonly #deps: AppShellDeps;
+  readonly #pages: ProjectPages;
+  readonly #bar: TopBar;
+  readonly #returns = new Map<ViewName, ReturnTarget>();
+
+  #view: ViewName = "home";
+  /** Counts renderings: one that waited for a module and finds a later one leaves the window to it. */
+  #turn = 0;
+  /** The topic desk was asked for and not closed since. */
+  #topicRequested = false;
+  #topicOpening = false;
+
+  constructor(deps: AppShellDeps) {
+    this.#deps = deps;
+    this.#pages = new ProjectPages(deps, deps.pages ?? PAGE_LOADERS, (place) => void this.jumpToPlace(place));
+    this.#bar = new TopBar({
+      back: () => returnToHash(hashOf(this.#returnTarget(this.#view))),
+      settings: () => this.openSettings(this.#view === "studio" ? "studio" : "home"),
+    });
+    deps.layout.viewHost.before(this.#bar.element);
+  }
+
+  async start(): Promise<void> {
+    const { ctx } = this.#deps;
+    // The shelf has one address, so that a way back to it is found again.
+    if (!location.hash) history.replaceState(history.state, "", hashOf("home"));
+    window.addEventListener("hashchange", () => this.#onHashChange());
+    this.#pages.prefetch();
+    const root = readLastProjectRoot(ctx.adapter.kv);
+    if (!root || !(await ctx.adapter.fs.exists(joinPath(root, PROJECT_META_FILE)))) {
+      await this.render();
+      return;
+    }
+    ctx.projectRoot = root;
+    setOwnHash("#/studio");
+    // First the view, then the questions: a change of view would close them.
+    const rendered = this.render();
+    await reviewPendingDiffs(ctx);
+    await rendered;
+    await nudgeBackupOnce(ctx, root);
+  }
+
+  // Routing
+
+  navigate(view: ViewName): void {
+    if (this.#currentHash() !== view) setOwnHash(hashOf(view));
+  }
+
+  #currentHash(): ViewName {
+    const name = location.hash.replace(/^#\/?/, "");
+    return VIEW_NAMES.find((view) => view === name && this.#exists(view)) ?? "home";
+  }
+
+  #exists(view: ViewName): boolean {
+    if (view === "topic") return this.#deps.startTopicSelection !== undefined;
+    return !isPageName(view) || this.#pages.has(view);
+  }
+
+  /** A view that needs a book shows the shelf while none is open; the address keeps its hash. */
+  #addressedView(): ViewName {
+    const view = this.#currentHash();
+    return VIEWS[view].needsBook && !this.#deps.ctx.projectRoot ? "home" : view;
+  }
+
+  /** An address that leads to what is shown already, as after a step that was taken back, changes nothing. */
+  #onHashChange(): void {
+    if (this.#addressedView() !== this.#view) void this.render();
+  }
+
+  async render(): Promise<void> {
+    const { layout, views } = this.#deps;
+    const turn = ++this.#turn;
+    const view = this.#addressedView();
+    if (view !== this.#view) {
+      this.#view = view;
+      window.dispatchEvent(new Event(VIEW_CHANGE_EVENT));
+      requestAnimationFrame(() => requestAnimationFrame(() => this.#animateEnteringView()));
+    }
+    for (const name of VIEW_NAMES) layout[`${name}Slot`].hidden = name !== view;
+    document.body.classList.toggle("app-view--studio", view === "studio");
+    this.#bar.update(view, this.#returnTarget(view));
+    // The studio and the topic desk have their own bar, once they are there.
+    this.#bar.element.hidden = this.#coversWindow(view);
+
+    if (view === "studio") await this.#renderStudio(turn);
+    else if (view === "settings") await this.#mountPanel(turn, "settings");
+    else if (view === "topic") await this.#renderTopic(turn);
+    else {
+      views.unmountMain();
+      const isCurrent = () => turn === this.#turn;
+      if (isPageName(view)) await this.#pages.render(view, layout[`${view}Slot`], isCurrent, () => void this.render());
+      else await renderHome(layout.homeSlot, this.#homeDeps());
+    }
+  }
+
+  #coversWindow(view: ViewName): boolean {
+    const { views } = this.#deps;
+    if (view === "studio") return views.isShown("studio", this.studioRoot);
+    return view === "topic" && views.isShown("rankscan");
+  }
+
+  async #renderStudio(turn: number): Promise<void> {
+    const { ctx, layout, views } = this.#deps;
+    const root = ctx.requireProjectRoot();
+    if (!views.hasChannel("studio")) {
+      views.unmountMain();
+      const { title } = await readBookEntry(ctx.adapter.fs, root);
+      if (turn === this.#turn) drawStudioPlaceholder(layout.studioSlot, title);
+      return;
+    }
+    if (this.studioRoot !== root) this.#dropStudio();
+    this.studioRoot = root;
+    await this.#mountPanel(turn, "studio", root);
+  }
+
+  async #mountPanel(turn: number, id: "studio" | "settings", subject?: string): Promise<void> {
+    const { layout, views, toasts } = this.#deps;
+    try {
+      await views.mountMain(id, layout[`${id}Slot`], subject);
+    } catch (error) {
+      console.error(`[shell] ${id} 面板装配失败`, error);
+      if (turn === this.#turn) toasts.error(PANEL_FAILURE);
+      return;
+    }
+    if (turn === this.#turn) this.#bar.element.hidden = this.#coversWindow(id);
+  }
+
+  async #renderTopic(turn: number): Promise<void> {
+    const { layout, views, toasts, startTopicSelection } = this.#deps;
+    const slot = layout.topicSlot;
+    if (this.#topicOpening) return;
+    if (!this.#topicRequested) {
+      this.#topicRequested = true;
+      this.#topicOpening = true;
+      const placeholder = drawTopicOpening(slot);
+      let failed = false;
+      try {
+        await startTopicSelection?.();
+      } catch (error) {
+        console.error("[shell] 选题台没能打开", error);
+        failed = true;
+      }
+      placeholder.remove();
+      this.#topicOpening = false;
+      if (failed || !views.hasChannel("rankscan")) {
+        this.#topicRequested = false;
+        if (this.#currentHash() !== "topic") return;
+        if (failed) toasts.error("选题台没能打开，请稍后重试。");
+        this.navigate(this.#returnTarget("topic"));
+        return;
+      }
+    }
+    try {
+      await views.mountMain("rankscan", slot);
+    } catch (error) {
+      console.error("[shell] 选题台加载失败", error);
+      if (turn !== this.#turn) return;
+      toasts.error("选题台加载失败，请检查网络后重试。");
+      showViewError(slot, VIEWS.topic.title, () => void this.render());
+      return;
+    }
+    if (turn === this.#turn) this.#bar.element.hidden = this.#coversWindow("topic");
+  }
+
+  #animateEnteringView(): void {
+    if (matchMedia("(prefers-reduced-motion: reduce)").matches || this.#view === "topic") return;
+    const slot = this.#deps.layout[`${this.#view}Slot`];
+    slot.classList.remove("is-entering");
+    // Reading the layout in between is what makes the animation begin anew.
+    void slot.offsetWidth;
+    slot.classList.add("is-entering");
+  }
+
+  #returnTarget(view: ViewName): ReturnTarget {
+    return this.#returns.get(view) === "studio" && this.#deps.ctx.projectRoot ? "studio" : "home";
+  }
+
+  // The open book
+
+  #homeDeps(): HomeDeps {
+    const { ctx, interaction, toasts } = this.#deps;
+    const opener = (name: PageName, open: (root: string) => Promise<void>) =>
+      this.#pages.has(name) ? (root: string) => void open(root) : undefined;
+    return {
+      ctx,
+      interaction,
+      toasts,
+      onOpenProject: (root, options) => this.openProject(root, options),
+      onProjectRemoved: (root) => this.projectRemoved(root),
+      onExport: opener("export", (root) => this.openExport(root)),
+      onProofread: opener("proofread", (root) => this.openProofread(root)),
+      onSearch: opener("search", (root) => this.openSearch(root)),
+      onHistory: opener("history", (root) => this.openHistory(root)),
+      onAssistant: opener("assistant", (root) => this.openAssistant(root)),
+      onPickTopic: this.#exists("topic") ? () => this.openTopic("home") : undefined,
+    };
+  }
+
+  /** False, with a word to the author, when a running task writes into another book. */
+  #switchBook(root: string): boolean {
+    const { ctx } = this.#deps;
+    if (root !== ctx.projectRoot && refuseWhileTaskRuns(ctx)) return false;
+    // The page saves as it goes, so it goes before the book changes.
+    if (this.studioRoot !== root) this.#dropStudio();
+    ctx.projectRoot = root;
+    return true;
+  }
+
+  #dropStudio(): void {
+    if (!this.studioRoot) return;
+    this.#deps.views.dropMain("studio");
+    this.studioRoot = undefined;
+  }
+
+  /** False when the open book could not be left. */
+  async openProject(root: string, { autoEditDoc }: { autoEditDoc?: DocKind } = {}): Promise<boolean> {
+    const { ctx, storage } = this.#deps;
+    if (!this.#switchBook(root)) return false;
+    await writeLastProjectRoot(ctx.adapter.kv, root);
+    if (autoEditDoc) {
+      this.#dropStudio();
+      requestStudioAutoEdit(storage, root, autoEditDoc);
+    }
+    this.navigate("studio");
+    const rendered = this.render();
+    await reviewPendingDiffs(ctx);
+    await rendered;
+    await nudgeBackupOnce(ctx, root);
+    return true;
+  }
+
+  async projectRemoved(root: string): Promise<void> {
+    const { ctx, storage } = this.#deps;
+    if (root === this.studioRoot) this.#dropStudio();
+    if (root === ctx.projectRoot) {
+      ctx.projectRoot = undefined;
+      await clearLastProjectRoot(ctx.adapter.kv);
+    }
+    removePanelState(storage, "studio", root);
+    await forgetBook(ctx.adapter, root);
+  }
+
+  // From the shelf: these lead back to it.
+
+  openExport(root: string): Promise<void> {
+    return this.#openFromShelf("export", root);
+  }
+
+  openProofread(root: string): Promise<void> {
+    return this.#openFromShelf("proofread", root);
+  }
+
+  openSearch(root: string, query?: string): Promise<void> {
+    return this.#openFromShelf("search", root, () => {
+      this.#pages.searchQuery = query?.trim() || undefined;
+    });
+  }
+
+  openHistory(root: string): Promise<void> {
+    return this.#openFromShelf("history", root, () => {
+      this.#pages.historyFocus = undefined;
+    });
+  }
+
+  openAssistant(root: string, seed?: AssistantSeed): Promise<void> {
+    return this.#openFromShelf("assistant", root, () => {
+      this.#pages.assistantSeed = seed;
+    });
+  }
+
+  async #openFromShelf(view: PageName, root: string, prepare?: () => void): Promise<void> {
+    if (!this.#switchBook(root)) return;
+    this.#returns.set(view, "home");
+    prepare?.();
+    if (this.#currentHash() === view) await this.render();
+    else this.navigate(view);
+  }
+
+  // From the studio: these lead back to it.
+
+  openExportCurrent(): void {
+    this.#openFromStudio("export");
+  }
+
+  openProofreadCurrent(): void {
+    this.#openFromStudio("proofread");
+  }
+
+  openSearchCurrent(query?: string): void {
+    this.#openFromStudio("search", () => {
+      this.#pages.searchQuery = query?.trim() || undefined;
+    });
+  }
+
+  openHistoryCurrent(focus?: HistoryFocus): void {
+    this.#openFromStudio("history", () => {
+      this.#pages.historyFocus = focus;
+    });
+  }
+
+  openAssistantCurrent(): void {
+    this.#openFromStudio("assistant", () => {
+      this.#pages.assistantSeed = undefined;
+    });
+  }
+
+  #openFromStudio(view: PageName, prepare?: () => void): void {
+    if (!this.#deps.ctx.projectRoot) return;
+    this.#returns.set(view, "studio");
+    prepare?.();
+    this.navigate(view);
+  }
+
+  openSettings(from: ReturnTarget = "home"): void {
+    if (this.#currentHash() === "settings") return;
+    this.#returns.set("settings", from);
+    this.navigate("settings");
+  }
+
+  // The topic desk
+
+  openTopic(from: ReturnTarget = this.#view === "studio" ? "studio" : "home"): void {
+    this.#returns.set("topic", from);
+    if (this.#currentHash() === "topic") void this.render();
+    else this.navigate("topic");
+  }
+
+  /** The ranking scan's panel opened: it takes the window, wherever it was started. */
+  onRankscanOpened(): void {
+    this.#topicOpening = false;
+    this.#topicRequested = true;
+    if (this.#currentHash() === "topic") void this.render();
+    else {
+      if (this.#view === "studio") this.#returns.set("topic", "studio");
+      this.navigate("topic");
+    }
+  }
+
+  onRankscanClosed(): void {
+    this.#topicRequested = false;
+    if (!this.#topicOpening && this.#view === "topic") this.navigate(this.#returnTarget("topic"));
+  }
+
+  // Places in the book
+
+  /** Both ways: the saved state carries a page that is still to be built, the message moves one that is there. */
+  focusDoc(kind: DocKind): void {
+    const { ctx, storage, postStudioMessage } = this.#deps;
+    focusStudioView(storage, ctx.projectRoot, kind);
+    const { view } = (readPanelState(storage, "studio", ctx.projectRoot) ?? {}) as { view?: string };
+    postStudioMessage({ type: "focusView", view });
+    this.navigate("studio");
+  }
+
+  async jumpToPlace(place: FoundPlace): Promise<void> {
+    this.navigate("studio");
+    await this.render();
+    this.#deps.postStudioMessage(revealMessage(place));
+  }
+}

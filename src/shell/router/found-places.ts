@@ -1,0 +1,88 @@
+/** Places in a book that a search or the assistant found, and how the studio is told to show them. */
+import { headByTokens } from "../../../core/text/token-budget.ts";
+
+/** The document that a hit lies in, as the search index names it. */
+export interface PlaceTarget {
+  kind: string;
+  /** Of a chapter. */
+  id?: string;
+  index?: number;
+}
+
+export interface SearchSource {
+  label: string;
+  /** Absent for what can't be opened. */
+  meta?: PlaceTarget;
+}
+
+interface LinePlace {
+  /** From 0. */
+  line: number;
+  character: number;
+  length: number;
+  lineText: string;
+}
+
+export interface SearchHit extends LinePlace {
+  snippet: string;
+  /** Ranges within the snippet. */
+  marks: readonly { start: number; end: number }[];
+}
+
+/** What the assistant names as its source, and what a search hit comes down to. */
+export interface FoundPlace extends LinePlace {
+  target: PlaceTarget;
+  needle: string;
+  label: string;
+}
+
+export interface HistoryFocus {
+  id?: string;
+  index?: number;
+}
+
+/** A selection in the reader that the author wants to ask about. */
+export interface AssistantSeed {
+  quote: string;
+  chapterIndex: number;
+  chapterTitle?: string;
+  chapterId?: string;
+}
+
+export interface AssistantAttachment {
+  label: string;
+  text: string;
+  excerpt: string;
+  chapter: { index: number; id: string };
+}
+
+const QUOTE_TOKENS = 1600;
+const EXCERPT_TOKENS = 160;
+
+export function attachmentOf(seed: AssistantSeed | undefined): AssistantAttachment | undefined {
+  if (!seed?.quote.trim()) return undefined;
+  const { quote, chapterIndex, chapterTitle, chapterId = "" } = seed;
+  const title = chapterTitle?.trim();
+  return {
+    label: [`第 ${chapterIndex} 章`, title, "圈选片段"].filter(Boolean).join(" · "),
+    text: headByTokens(quote, QUOTE_TOKENS).trim(),
+    excerpt: headByTokens(quote, EXCERPT_TOKENS).trim(),
+    chapter: { index: chapterIndex, id: chapterId },
+  };
+}
+
+export function searchHitPlace(source: SearchSource, hit: SearchHit): FoundPlace | undefined {
+  const { meta: target, label } = source;
+  if (!target) return undefined;
+  const { line, character, length, lineText, snippet, marks } = hit;
+  const needle = marks[0] ? snippet.slice(marks[0].start, marks[0].end) : "";
+  return { target, line, character, length, lineText, needle, label };
+}
+
+/** The message that takes the studio to a place. */
+export function revealMessage(place: FoundPlace): object {
+  const { target, line, character, length, lineText, needle, label } = place;
+  return target.kind === "chapter"
+    ? { type: "revealLocation", id: target.id, index: target.index, line, character, length }
+    : { type: "revealHit", target, line, character, length, lineText, needle, anchor: label };
+}

@@ -1,0 +1,39 @@
+import { expect, test, vi } from "vitest";
+import { createTestContext } from "../../../testing/test-context.ts";
+import { reviewPendingDiffs } from "./leftover-output.ts";
+
+const COPY = "复制全文并删除存档";
+const FILES = {
+  "雨夜/novel.json": "{}",
+  "雨夜/pending-第 1 章.raw.md": "一",
+  "雨夜/pending-第 2 章.raw.md": "二",
+  "雨夜/pending-第 3 章.raw.md": "三",
+};
+
+test("texts taken along gather on the clipboard, and what the author leaves unanswered stays", async () => {
+  const { context, store, author, notices } = await createTestContext({
+    files: FILES,
+    projectRoot: "雨夜",
+    answers: [COPY, COPY, undefined],
+  });
+  await reviewPendingDiffs(context);
+  expect(author.copied.at(-1)).toBe("一\n\n二");
+  expect(notices.map((notice) => notice.text)).toContain("「第 2 章」的生成内容已复制到剪贴板。");
+  expect(Object.keys(store.snapshot())).toEqual(["雨夜/novel.json", "雨夜/pending-第 3 章.raw.md"]);
+});
+
+test("a text that was not copied is not deleted, and a failed deletion stops nothing", async () => {
+  const { context, store, author, notices } = await createTestContext({
+    files: FILES,
+    projectRoot: "雨夜",
+    answers: [COPY, "删除存档", "删除存档"],
+  });
+  author.copyText = () => Promise.reject(new Error("复制失败"));
+  store.beforeCall = ({ operation, path }) => {
+    if (operation === "delete" && path.includes("第 2 章")) throw new Error("磁盘忙");
+  };
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  await reviewPendingDiffs(context);
+  expect(notices).toEqual([{ level: "error", text: "存档读取失败，已保留。" }]);
+  expect(Object.keys(store.snapshot())).toHaveLength(3);
+});

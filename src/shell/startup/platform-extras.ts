@@ -1,0 +1,41 @@
+/** What start-up adds for the platform it runs on: the way back, the phone's status bar, the browser's offline copy. */
+import { installBackGuard } from "../back/back-guard.ts";
+import { closeTopOverlay } from "../back/close-overlay.ts";
+import type { ToastStack } from "../feedback/toast-stack.ts";
+import type { AppShell } from "../router/app-shell.ts";
+
+const BAR_COLOUR = "#1a1915";
+
+/** Never fails: the app works without either. */
+export async function installNativeExtras(shell: AppShell): Promise<void> {
+  const connect = async () => (await import("../../platform/native/connected-device.ts")).connectedDevice();
+  const listenForBack = async () => {
+    const { app } = await connect();
+    await app.onBackButton(() => {
+      if (closeTopOverlay()) return;
+      if (location.hash === "" || location.hash === "#/") void app.exit();
+      else if (history.length > 1) history.back();
+      else shell.navigate("home");
+    });
+  };
+  const dressStatusBar = async () => {
+    const { statusBar } = await connect();
+    await statusBar.setStyle({ style: "dark" });
+    await statusBar.setBackgroundColor({ color: BAR_COLOUR });
+  };
+  await Promise.allSettled([listenForBack(), dressStatusBar()]);
+}
+
+export function installBrowserExtras(toasts: Pick<ToastStack, "info">): void {
+  installBackGuard();
+  if (!("serviceWorker" in navigator)) return;
+  const { serviceWorker } = navigator;
+  const onChange = () => {
+    if (!serviceWorker.controller) return;
+    serviceWorker.removeEventListener("controllerchange", onChange);
+    toasts.info("墨灯已更新：刷新页面后生效。当前页面可继续写作，不丢内容。");
+  };
+  serviceWorker.addEventListener("controllerchange", onChange);
+  // Refused in private windows, for example; the app then needs the network to start.
+  serviceWorker.register("/offline-worker.js").catch(() => {});
+}
