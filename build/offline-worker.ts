@@ -6,7 +6,7 @@ import { createHash } from "node:crypto";
 import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import type { Plugin, Rolldown } from "vite";
-import { version } from "../package.json" with { type: "json" };
+import manifest from "../package.json" with { type: "json" };
 import { compilePageScript } from "./panel-text.ts";
 
 const WORKER_SOURCE = "src/shell/offline/offline-worker.ts";
@@ -47,7 +47,7 @@ export function offlineWorker(): Plugin {
         const files = outputs.map((output) => output.fileName).filter((name) => /\.(?:js|css)$/.test(name));
         const start = filesOfStart(bundle);
         const build = {
-          version: `${version}-${hash.digest("hex").slice(0, 12)}`,
+          version: `${manifest.version}-${hash.digest("hex").slice(0, 12)}`,
           startFiles: [...files.filter((name) => start.has(name)), ...START_ASSETS].map((name) => `/${name}`),
           otherFiles: files.filter((name) => !start.has(name)).map((name) => `/${name}`),
         };

@@ -2,6 +2,7 @@
  * A long serial as its author would have it after years: 2,000 chapters, 6 million characters, with outline, ledgers,
  * materials and, on demand, kept versions. The same seed gives the same book, to the letter.
  */
+import type { KnowledgeLedger, KnowledgeNote, KnowledgeRecord } from "../core/project/knowledge/ledger.ts";
 
 export interface LongBookOptions {
   chapters: number;
@@ -21,6 +22,8 @@ export interface BookFile {
 const DEFAULTS: LongBookOptions = { chapters: 2000, chapterLength: 3000, versions: 0, seed: 1 };
 const CHAPTERS_PER_VOLUME = 100;
 const PEOPLE = 300;
+const FIRST_DRAFT_AT = Date.UTC(2024, 0, 1);
+const DAY_MS = 86_400_000;
 
 const SURNAMES = [..."林苏沈顾陆江周许秦宋谢裴温叶楚萧容季白程"];
 const GIVEN = [..."青瑶舟砚行之宁远昭晚秋寒山河清越微澜怀瑾知意长安景明"];
@@ -41,6 +44,7 @@ const SENTENCES = [
   "{a}笑了笑，把茶推到{b}面前：“凉了，就不好喝了。”",
   "城里的消息传得比马快，不到半天，{p}就空了。",
   "“走。”{b}压低声音，“再不走，就走不了了。”",
+  "{a}今年二十七岁，在{p}已经住了九年。",
 ];
 
 /** Small, fast and the same everywhere; nothing here needs good randomness. */
@@ -81,6 +85,11 @@ export function longBookChapterTitle(index: number): string {
   const head = TITLE_HEADS[index % TITLE_HEADS.length];
   const tail = TITLE_TAILS[Math.floor(index / TITLE_HEADS.length) % TITLE_TAILS.length];
   return `${head}${tail}`;
+}
+
+/** Chapter 2n plants clue n, chapter 4n pays it off. */
+function clueTitle(clue: number): string {
+  return `${THINGS[clue % THINGS.length]}之${clue}`;
 }
 
 const threeDigits = (value: number) => String(value).padStart(3, "0");
@@ -144,6 +153,21 @@ export function* longBookFiles(options: Partial<LongBookOptions> = {}): Generato
   const foreshadowing = ["# 伏笔与悬念台账", ""];
   const timeline = ["# 故事内时间线", ""];
   const volumes = ["# 卷摘要", ""];
+  const review = ["# 体检报告", ""];
+  const knowledge: KnowledgeLedger["chapters"] = {};
+  /** Each chapter keeps three people in the dark and enlightens one, sooner or later, who was. */
+  const open: KnowledgeRecord[] = [];
+  const nextNote = (): KnowledgeNote => {
+    const known = open.length > 30 ? open.splice(random(open.length), 1) : [];
+    const unknown = Array.from({ length: 3 }, () => {
+      const thing = pick(THINGS);
+      // Most secrets have words of their own; a few are about things that everybody talks of.
+      const keywords = random(10) ? [`${pick(PLACES)}的${thing}`, `${thing}的来历`] : [thing];
+      return { person: person(), fact: keywords.join("、"), keywords };
+    });
+    open.push(...unknown);
+    return { known, unknown };
+  };
   for (let index = 1; index <= chapters; index++) {
     const title = longBookChapterTitle(index);
     if (index % CHAPTERS_PER_VOLUME === 1) {
@@ -154,11 +178,12 @@ export function* longBookFiles(options: Partial<LongBookOptions> = {}): Generato
     }
     outline.push(`### 第${index}章 ${title} <!-- cid:${longBookChapterId(index)} -->`, "", "细度：细纲");
     outline.push(`- 目的：${fill("让{a}拿到{t}")}`, `- 钩子：悬念未解｜${fill("{b}为什么在{p}")}`, "", prose(200), "");
+    if (index % 4 === 0) outline.push(`- 伏笔：收${clueTitle(index / 4)}`, "");
     recap.push(`## 第${index}章 ${title} ${"★".repeat(1 + random(3))}`, "", prose(150), "");
     if (index % 2 === 0) {
       const clue = index / 2;
       const kind = clue % 2 ? "伏笔" : "悬念";
-      foreshadowing.push(`## ${kind}：${pick(THINGS)}之${clue}`, `- 状态：${clue % 3 ? "埋设" : "回收"}`);
+      foreshadowing.push(`## ${kind}：${clueTitle(clue)}`, `- 状态：${clue % 3 ? "埋设" : "回收"}`);
       foreshadowing.push(`- 埋设章：${index}`, `- 最近提及：${index}`, `- 回收章：${clue % 3 ? "" : index}`);
       foreshadowing.push(`- 关联人物：${person()}`, `- 内容：${fill(pick(SENTENCES))}`, "");
     }
@@ -167,12 +192,23 @@ export function* longBookFiles(options: Partial<LongBookOptions> = {}): Generato
       timeline.push("- 季节：", `- 地点：${pick(PLACES)}`, `- 人物：${person()}、${person()}`);
       timeline.push(`- 事件：${fill(pick(SENTENCES))}`, "");
     }
+    review.push(`## 第${index}章 ${title}`, `<!-- cid:${longBookChapterId(index)} -->`, "");
+    for (const dimension of ["节奏", "对白"]) {
+      review.push(`### ${dimension}可以再紧一些`, "- 类型：章节体检", `- 维度：${dimension}`, "- 严重度：轻微");
+      review.push(`- 引文：${fill(pick(SENTENCES))}`, `- 问题：${prose(40)}`, `- 建议：${prose(40)}`, "");
+    }
+    knowledge[index] = nextNote();
   }
   yield { path: "outline.md", text: outline.join("\n") };
   yield { path: "recap.md", text: recap.join("\n") };
   yield { path: "foreshadowing.md", text: foreshadowing.join("\n") };
   yield { path: "timeline.md", text: timeline.join("\n") };
   yield { path: "volume-summaries.md", text: volumes.join("\n") };
+  yield { path: "review.md", text: review.join("\n") };
+  yield {
+    path: ".novel/knowledge.json",
+    text: JSON.stringify({ v: 1, chapters: knowledge } satisfies KnowledgeLedger),
+  };
   for (let index = 1; index <= 40; index++) yield { path: `materials/资料${threeDigits(index)}.md`, text: prose(3000) };
 
   for (let index = 1; index <= chapters; index++) {
@@ -180,9 +216,11 @@ export function* longBookFiles(options: Partial<LongBookOptions> = {}): Generato
     const text = `<!-- cid:${id} -->\n${prose(chapterLength)}\n`;
     yield { path: `chapters/${threeDigits(index)}-${longBookChapterTitle(index)}.md`, text };
     for (let version = 0; version < versions; version++) {
-      const at = 1_700_000_000_000 + (index * 100 + version) * 60_000;
+      // One draft a day, each a little longer than the one before.
+      const at = FIRST_DRAFT_AT + version * DAY_MS + index * 60_000;
       const hash = (index * 100 + version).toString(16).padStart(16, "0");
-      yield { path: `.novel/chapter-history/${id}/${at}-${hash}-save-${chapterLength}.md`, text: text.slice(0, 400) };
+      const draft = text.slice(0, Math.ceil((text.length * (version + 20)) / (versions + 20)));
+      yield { path: `.novel/chapter-history/${id}/${at}-${hash}-save-${draft.length}.md`, text: draft };
     }
   }
 }

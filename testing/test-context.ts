@@ -20,6 +20,8 @@ export interface TestContextOptions {
   settings?: Partial<Settings>;
   secrets?: Readonly<Record<string, string>>;
   fetch?: HttpFetch;
+  /** Holds settings and small values; in memory unless given. */
+  storage?: PageStorage;
 }
 
 export interface TestContext {
@@ -44,7 +46,7 @@ export async function createTestContext(options: TestContextOptions = {}): Promi
   const author = new ScriptedAuthor(...(options.answers ?? []));
   const notices: TestContext["notices"] = [];
   const secrets = new Map(Object.entries(options.secrets ?? {}));
-  const storage = memoryPageStorage();
+  const storage = options.storage ?? memoryPageStorage();
   const adapter: PlatformAdapter = {
     fs: store,
     secrets: {

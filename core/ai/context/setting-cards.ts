@@ -14,7 +14,7 @@ import {
   worldCardTriggerTerms,
 } from "../../project/bible/setting-cards.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
-import { nameFinder } from "./name-finder.ts";
+import { wordFinder } from "../../text/word-finder.ts";
 
 export interface SettingDocument {
   preamble: string;
@@ -74,8 +74,8 @@ interface SourceFinder {
 
 function findInSources({ chapterTitle = "", chapterSummary, volumeNoteText, contextSources }: TriggerSources) {
   // No name holds a line break, so none is found where two texts meet.
-  const inPlan = nameFinder([chapterTitle, chapterSummary, volumeNoteText].join("\n"));
-  return { inPlan, inContext: nameFinder(contextSources.join("\n")) };
+  const inPlan = wordFinder([chapterTitle, chapterSummary, volumeNoteText].join("\n"));
+  return { inPlan, inContext: wordFinder(contextSources.join("\n")) };
 }
 
 function selectItems<Item>(

@@ -37,6 +37,8 @@ export interface KnowledgeLeak {
   occurrences: [IssueOccurrence];
 }
 
+type Sentence = SentenceSpan & { text: string };
+
 const QUOTE_MAX_LENGTH = 120;
 
 /** Questions, hearsay and pretence: who speaks so doesn't show that he knows. */
@@ -112,19 +114,17 @@ export function findKnowledgeLeaks({ index, content }: ChapterText, people: read
   for (const { names, spans } of people) {
     const present = names.filter(isMentioned);
     if (present.length === 0) continue;
-    let naming: (Sentence & { name: string })[] | undefined;
+    let naming: Sentence[] | undefined;
     for (const { person, fact, keywords, from, until = Number.POSITIVE_INFINITY } of spans) {
       if (index < from || index >= until) continue;
       const mentioned = keywords.filter(isMentioned);
       if (mentioned.length === 0) continue;
-      sentences ??= plainSentences(content);
-      naming ??= sentences.flatMap((sentence) => {
-        const name = present.find((candidate) => sentence.text.includes(candidate));
-        return name ? [{ ...sentence, name }] : [];
-      });
-      for (const { start, end, text, name } of naming) {
+      sentences ??= splitSentences(content).map((span) => ({ ...span, text: content.slice(span.start, span.end) }));
+      naming ??= sentences.filter(({ text }) => present.some((name) => text.includes(name)));
+      for (const { start, end, text } of naming) {
         const keyword = mentioned.find((candidate) => text.includes(candidate));
-        if (!keyword) continue;
+        if (!keyword || isHedgedSentence(text)) continue;
+        const name = present.find((candidate) => text.includes(candidate));
         const id = `knowledge:${index}:${person}:${keyword}`;
         if (!leaks.has(id)) {
           leaks.set(id, {
@@ -150,13 +150,4 @@ export function findKnowledgeLeaks({ index, content }: ChapterText, people: read
     }
   }
   return [...leaks.values()];
-}
-
-type Sentence = SentenceSpan & { text: string };
-
-/** Those that state something. */
-function plainSentences(content: string): Sentence[] {
-  return splitSentences(content)
-    .map((span) => ({ ...span, text: content.slice(span.start, span.end) }))
-    .filter(({ text }) => !isHedgedSentence(text));
 }

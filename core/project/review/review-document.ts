@@ -3,7 +3,7 @@
 import { parseLabeledFields } from "../../text/field-lines.ts";
 import { detectLineEnding, lineSpans, normalizeNewlines, splitLines } from "../../text/lines.ts";
 import { headingSpans, splitSubsections } from "../../text/markdown-sections.ts";
-import { appendBlock } from "../../text/section-edits.ts";
+import { appendBlocks, type TextBlock } from "../../text/section-edits.ts";
 import { readHeadingChapterId, withHeadingChapterId } from "../outline/chapter-id.ts";
 import type { ReviewIssue, ReviewKind } from "./review-issues.ts";
 
@@ -81,15 +81,15 @@ export function serializeReviewDoc(chapters: readonly ReviewChapter[], current =
     written.set(key, [...(written.get(key) ?? []), block]);
   });
 
-  let text = current.trim() ? current.slice(0, sections[0]?.start) : `# 体检报告${ending}`;
   let asItStood = true;
-  for (const chapter of chapters.map(formatChapter)) {
+  const blocks = chapters.map(formatChapter).map((chapter): TextBlock => {
     const block = written.get(chapter)?.shift();
-    if (block && asItStood && /[\r\n]$|^$/.test(text)) text += block;
-    else text = appendBlock(text, block ?? chapter.replaceAll("\n", ending), ending);
+    const isInPlace = asItStood && block !== undefined;
     asItStood = block !== undefined;
-  }
-  return text;
+    return { text: block ?? chapter.replaceAll("\n", ending), isInPlace };
+  });
+  const start = current.trim() ? current.slice(0, sections[0]?.start) : `# 体检报告${ending}`;
+  return appendBlocks(start, blocks, ending);
 }
 
 export function formatReviewChapterHeading({ index, title, id }: Omit<ReviewChapter, "issues">): string {

@@ -3,7 +3,7 @@
 import type { ExtraField } from "../../text/field-lines.ts";
 import { detectLineEnding } from "../../text/lines.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
-import { appendBlock } from "../../text/section-edits.ts";
+import { appendBlock, appendBlocks } from "../../text/section-edits.ts";
 import { shortHash36 } from "../../text/text-hash.ts";
 import {
   formatReviewChapterHeading,
@@ -171,8 +171,5 @@ export function renumberReviews(
   }
   if (entries.length === sections.length && !entries.some(({ moved }) => moved)) return text;
   entries.sort((a, b) => a.place - b.place);
-  return entries.reduce(
-    (written, entry) => appendBlock(written, entry.text, ending),
-    text.slice(0, sections[0]?.start),
-  );
+  return appendBlocks(text.slice(0, sections[0]?.start), entries, ending);
 }

@@ -1,5 +1,6 @@
 /** A book as one zip: every file of its folder under its own path, so that any computer can open it. */
 import { compareChinese } from "../../../core/text/collation.ts";
+import { readTextsSettled } from "../book/read-cache.ts";
 import type { FileStore } from "../file-store.ts";
 import { joinPath } from "../store-paths.ts";
 import { type Bytes, createZipWriter } from "./zip-writer.ts";
@@ -33,9 +34,15 @@ export async function streamProjectBackup(
 ): Promise<void> {
   const writer = createZipWriter();
   for (const names of inGroups(await listTreeFiles(fs, root))) {
-    const texts = await Promise.all(names.map((name) => fs.readFile(joinPath(root, name))));
+    const texts = await readTextsSettled(
+      fs,
+      names.map((name) => joinPath(root, name)),
+    );
     for (const [index, name] of names.entries()) {
-      await sink(writer.add({ name, data: new TextEncoder().encode(texts[index]) }));
+      const text = texts[index];
+      // A book without one of its files is no backup.
+      if (text?.status !== "fulfilled") throw text?.reason;
+      await sink(writer.add({ name, data: new TextEncoder().encode(text.value) }));
     }
   }
   await sink(writer.finish());

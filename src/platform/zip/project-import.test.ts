@@ -43,7 +43,10 @@ test("a backup that can't read a file says so instead of leaving it out", async 
   await runWithFaults(
     below("书", BOOK),
     (store) => backUp(store, "书"),
-    ({ fault, result }) => expect(result.ok).toBe(fault === undefined),
+    async ({ fault, result }) => {
+      if (result.ok) expect((await importFiles(result.value)).files).toEqual(below("新", BOOK));
+      else expect(fault).toBeDefined();
+    },
   );
 });
 
