@@ -37,7 +37,7 @@ export function offlineWorker(): Plugin {
     generateBundle: {
       order: "post",
       async handler(_options, bundle) {
-        const hash = createHash("sha256");
+        const hash = createHash("sha256").update(await readFile(WORKER_SOURCE));
         const outputs = Object.values(bundle).sort((a, b) => (a.fileName < b.fileName ? -1 : 1));
         for (const output of outputs) hash.update(output.fileName).update(contentOf(output));
         const publicEntries = await readdir(publicDir, { recursive: true, withFileTypes: true });

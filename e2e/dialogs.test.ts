@@ -162,9 +162,10 @@ test("text streams into a preview that can be put aside and brought back", async
 
   // Whoever reads further up is left in peace.
   await body.evaluate((text) => text.scrollTo(0, 0));
-  await append("又".repeat(200));
+  await append(`${"又".repeat(200)}\n\n天亮了。`);
   await preview.getByRole("button", { name: "回到最新生成内容" }).click();
   expect(await body.evaluate((text) => text.scrollTop)).toBeGreaterThan(0);
+  expect(await body.textContent()).toBe(`\n　${"雨".repeat(12_345)}\n夜深了。${"又".repeat(200)}\n\n天亮了。`);
 });
 
 test("three notices at most, at the top while a sheet is open, gone when touched", async () => {

@@ -78,44 +78,48 @@ function inPage<Result>(page: Page, body: string): Promise<Result> {
     const { WebSecretStore } = await import("/src/platform/web/web-secret-store.ts");
     const store = new WebFileStore();
     const paths = Array.from({ length: ${FILES} }, (_, index) => "书/chapters/" + index + ".md");
-    const draft = (name, path) => (name + path + "。").repeat(5000);
+    const draft = (path, number) => (number + path + "。").repeat(5000);
     ${body}
   })()`);
 }
 
-test.each([1, 15, 30])(
-  "killed after %i of 50 saves, every chapter holds its old or its new text, whole",
-  async (saves) => {
-    const [before, after] = [`旧稿${saves}`, `新稿${saves}`];
-    const page = await openBrowser();
-    await inPage(page, `await Promise.all(paths.map((path) => store.writeFile(path, draft("${before}", path))));`);
-    const saved: string[] = [];
-    const reached = new Promise<void>((resolve) => {
-      page.on("console", (message) => {
-        saved.push(message.text());
-        if (saved.length === saves) resolve();
-      });
+test.each([1, 20, 90])("killed at save %i, every chapter holds one of its drafts, whole", async (saves) => {
+  const page = await openBrowser();
+  const saved = new Map<string, number>();
+  let count = 0;
+  const reached = new Promise<void>((resolve) => {
+    page.on("console", (message) => {
+      const [path = "", number] = message.text().split(" ");
+      saved.set(path, Number(number));
+      if (++count === saves) resolve();
     });
-    await inPage(
-      page,
-      `for (const path of paths) store.writeFile(path, draft("${after}", path)).then(() => console.log(path));`,
-    );
-    await reached;
-    await killBrowser();
+  });
+  // It never ends by itself: however slow this machine is, the browser dies in the middle of a save.
+  await inPage(
+    page,
+    `const save = (path, number) => store.writeFile(path, draft(path, number)).then(() => console.log(path, number));
+     const saveAll = (number) => Promise.all(paths.map((path) => save(path, number))).then(() => saveAll(number + 1));
+     await store.delete("");
+     saveAll(1);`,
+  );
+  await reached;
+  await killBrowser();
 
-    const found = await inPage<Record<string, string>>(
-      await openBrowser(),
-      `const texts = await store.readTextMany(paths);
-     const nameOf = (path, text) => ["${before}", "${after}"].find((name) => text === draft(name, path)) ?? "torn";
-     return Object.fromEntries(paths.map((path, index) => [path, nameOf(path, texts[index])]));`,
-    );
-    await killBrowser();
-    expect(Object.values(found)).toHaveLength(FILES);
-    expect(Object.values(found)).not.toContain("torn");
-    expect(saved.length).toBeLessThan(FILES);
-    for (const path of saved) expect(found[path], `${path} was reported as saved`).toBe(after);
-  },
-);
+  const found = await inPage<(number | "torn" | undefined)[]>(
+    await openBrowser(),
+    `return (await store.readTextMany(paths)).map((text, at) => {
+       const number = text && Number.parseInt(text);
+       return text === undefined || text === draft(paths[at], number) ? number : "torn";
+     });`,
+  );
+  await killBrowser();
+  expect(found).toHaveLength(FILES);
+  for (const [at, number] of found.entries()) {
+    const path = `书/chapters/${at}.md`;
+    expect(number, path).not.toBe("torn");
+    expect(number ?? 0, `${path} as it was reported saved`).toBeGreaterThanOrEqual(saved.get(path) ?? 0);
+  }
+});
 
 test("an API key outlives the browser, and none of its files holds it readable", async () => {
   const [name, key] = ["novel.apiKey.deepseek", "sk-0123456789abcdef"];

@@ -118,3 +118,23 @@ test("a connection that neither answers nor fails does not hold the start up", a
   await expect.poll(() => page.title()).toBe("1");
   expect(Date.now() - begin).toBeLessThan(8000);
 });
+
+test("a release that is cut off half-way leaves the old program, which still starts", async () => {
+  await release("1");
+  const page = await browser.open(DESKTOP, url);
+  await controlled(page);
+  await release("2");
+  const whole = answer;
+  answer = (request, response) => (request.url === "/app-2.js" ? response.destroy() : whole?.(request, response));
+  await page.reload();
+  await page.evaluate(async () => {
+    const registration = await navigator.serviceWorker.ready;
+    await registration.update().catch(() => {});
+    const { installing } = registration;
+    if (installing) await new Promise((resolve) => installing.addEventListener("statechange", resolve));
+  });
+  await expect.poll(() => caches(page)).toEqual(["quillery-1"]);
+  answer = undefined;
+  await page.reload();
+  await expect.poll(() => page.title()).toBe("1");
+});

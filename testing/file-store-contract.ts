@@ -50,8 +50,9 @@ export function testFileStoreContract(createEmpty: () => Promise<FileStore>): vo
     expect(await names(store, "")).toEqual(["a.md"]);
   });
 
-  test("a path that climbs is refused", async () => {
+  test("a path that climbs is refused, and so is a text in the root's place", async () => {
     const store = await createEmpty();
+    await expect(store.writeFile("/", "文")).rejects.toThrow("非法路径：/");
     await expect(store.readFile("书/../a.md")).rejects.toThrow("非法路径：书/../a.md");
     await expect(store.writeFile("../a.md", "文")).rejects.toThrow("非法路径：../a.md");
     await expect(store.mkdir("..")).rejects.toThrow("非法路径：..");

@@ -10,6 +10,8 @@ export interface LongBookOptions {
   chapterLength: number;
   /** Kept versions of every chapter. */
   versions: number;
+  /** Characters of a version at most, for who needs only their number. */
+  versionLength: number;
   seed: number;
 }
 
@@ -19,7 +21,13 @@ export interface BookFile {
   text: string;
 }
 
-const DEFAULTS: LongBookOptions = { chapters: 2000, chapterLength: 3000, versions: 0, seed: 1 };
+const DEFAULTS: LongBookOptions = {
+  chapters: 2000,
+  chapterLength: 3000,
+  versions: 0,
+  versionLength: Number.POSITIVE_INFINITY,
+  seed: 1,
+};
 const CHAPTERS_PER_VOLUME = 100;
 const PEOPLE = 300;
 const FIRST_DRAFT_AT = Date.UTC(2024, 0, 1);
@@ -96,7 +104,7 @@ const threeDigits = (value: number) => String(value).padStart(3, "0");
 
 /** All files of the book, one after another, so that nobody has to hold 6 million characters at once. */
 export function* longBookFiles(options: Partial<LongBookOptions> = {}): Generator<BookFile> {
-  const { chapters, chapterLength, versions, seed } = { ...DEFAULTS, ...options };
+  const { chapters, chapterLength, versions, versionLength, seed } = { ...DEFAULTS, ...options };
   const random = randomFrom(seed);
   const pick = <T>(list: readonly T[]): T => list[random(list.length)] as T;
   const person = () => personName(random(PEOPLE));
@@ -219,7 +227,8 @@ export function* longBookFiles(options: Partial<LongBookOptions> = {}): Generato
       // One draft a day, each a little longer than the one before.
       const at = FIRST_DRAFT_AT + version * DAY_MS + index * 60_000;
       const hash = (index * 100 + version).toString(16).padStart(16, "0");
-      const draft = text.slice(0, Math.ceil((text.length * (version + 20)) / (versions + 20)));
+      const written = Math.ceil((text.length * (version + 20)) / (versions + 20));
+      const draft = text.slice(0, Math.min(written, versionLength));
       yield { path: `.novel/chapter-history/${id}/${at}-${hash}-save-${draft.length}.md`, text: draft };
     }
   }

@@ -122,8 +122,9 @@ export class MemoryFileStore implements FileStore {
     // A real store never answers at once, and a caller must not rely on it.
     await Promise.resolve();
     await this.beforeCall?.(call);
-    const climbing = paths.find((path) => path.split("/").includes(".."));
-    if (climbing !== undefined) throw new Error(`非法路径：${climbing}`);
+    const isWrite = operation === "writeFile" || operation === "writeTextMany";
+    const illegal = paths.find((path) => path.split("/").includes("..") || (isWrite && trim(path) === ""));
+    if (illegal !== undefined) throw new Error(`非法路径：${illegal}`);
   }
 
   #put(path: string, text: string): void {

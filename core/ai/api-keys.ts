@@ -55,8 +55,8 @@ export async function saveApiKey(ctx: ProjectContext, key: string): Promise<void
   await ctx.adapter.secrets.set(apiKeyStorageKey(currentProvider(ctx).id), key.trim());
 }
 
-/** Asks the provider whether it takes the key. "unreachable" says nothing about the key. */
-export async function verifyApiKey(ctx: ProjectContext, key: string): Promise<"ok" | "invalid" | "unreachable"> {
+/** What the provider answers to this key: an HTTP status, as far as there is an answer. */
+export async function tryApiKey(ctx: ProjectContext, key: string): Promise<number | "no answer"> {
   const attempt = new AbortController();
   const send = async () =>
     ctx.adapter.http.fetch(`${getSettings(ctx).baseUrl}/models`, {
@@ -64,12 +64,17 @@ export async function verifyApiKey(ctx: ProjectContext, key: string): Promise<"o
       signal: attempt.signal,
     });
   try {
-    const { ok, status } = await withTimeout(send(), VERIFY_TIMEOUT_MS, "");
-    if (ok) return "ok";
-    return status === 401 || status === 403 ? "invalid" : "unreachable";
+    return (await withTimeout(send(), VERIFY_TIMEOUT_MS, "")).status;
   } catch {
-    return "unreachable";
+    return "no answer";
   } finally {
     attempt.abort();
   }
+}
+
+/** Whether the provider takes the key. "unreachable" says nothing about the key. */
+export async function verifyApiKey(ctx: ProjectContext, key: string): Promise<"ok" | "invalid" | "unreachable"> {
+  const status = await tryApiKey(ctx, key);
+  if (status === 401 || status === 403) return "invalid";
+  return status !== "no answer" && status >= 200 && status < 300 ? "ok" : "unreachable";
 }

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { stripCodeFence } from "./code-fence.ts";
 
 test.each([
-  ["a fenced reply", " ```markdown\r\n\n# 大纲\n```\n", "# 大纲"],
+  ["a fenced reply", " ```markdown\n\n# 大纲\n```\n", "# 大纲"],
   ["a closing fence on the last line", "```\n大纲```", "大纲"],
   ["a block within the document", "```markdown\n一\n```js\nx\n```\n二\n```", "一\n```js\nx\n```\n二"],
   ["two blocks", "```\n一\n```\n和\n```\n二\n```", "```\n一\n```\n和\n```\n二\n```"],

@@ -5,7 +5,7 @@ const FENCE = "```";
 /** The trimmed content when the reply is one fenced block, else the trimmed reply. */
 export function stripCodeFence(reply: string): string {
   const trimmed = reply.trim();
-  const opening = /^```[A-Za-z]*[ \t]*\r?\n/.exec(trimmed)?.[0];
+  const opening = /^```[A-Za-z]*[ \t]*\n/.exec(trimmed)?.[0];
   if (!opening || !trimmed.endsWith(FENCE) || trimmed.length < opening.length + FENCE.length) return trimmed;
   const content = trimmed.slice(opening.length, -FENCE.length);
   // A bare fence line closes the block that is open: what follows it would be a second block.

@@ -85,7 +85,7 @@ test("the write-back log keeps the newest 20 entries, each with ten short items"
 
 test("a rename mends and keeps what the file holds", async () => {
   const fs = new MemoryFileStore({
-    [PATH]: '{"driftCheckedThrough":5.9,"canonSyncedThrough":-3.7,"ignoredIssues":[" a ","a","",1],"future":1}',
+    [PATH]: '\ufeff{"driftCheckedThrough":5.9,"canonSyncedThrough":-3.7,"ignoredIssues":[" a ","a","",1],"future":1}',
   });
   const book = openBook(fs);
   await saveProjectMeta(book, { ...book.meta, title: "新名" });

@@ -107,7 +107,7 @@ function asCount(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? Math.max(0, Math.floor(value)) : 0;
 }
 
-export function parseReviewFingerprints(value: unknown): Record<string, number> | undefined {
+function parseReviewFingerprints(value: unknown): Record<string, number> | undefined {
   const kept = Object.entries(asObject(value) ?? {}).filter(
     (entry): entry is [string, number] => typeof entry[1] === "number" && Number.isFinite(entry[1]),
   );
@@ -140,14 +140,14 @@ function shortItem(text: string): string {
     : text;
 }
 
-export function normalizeOutlineSyncLog(value: unknown): OutlineSyncEntry[] | undefined {
+function normalizeOutlineSyncLog(value: unknown): OutlineSyncEntry[] | undefined {
   const entries = asList(value)
     .map(parseOutlineSyncEntry)
     .filter((entry) => entry !== undefined);
   return entries.length > 0 ? entries.slice(-OUTLINE_SYNC_LOG_MAX) : undefined;
 }
 
-export function normalizeOutlineSyncPending(value: unknown): OutlineSyncPending | undefined {
+function normalizeOutlineSyncPending(value: unknown): OutlineSyncPending | undefined {
   const stored = asObject(value);
   if (!stored || !isFilledText(stored.at) || !isFilledText(stored.snapshot)) return undefined;
   const ids = asList(stored.ids).filter(isFilledText);
@@ -155,7 +155,7 @@ export function normalizeOutlineSyncPending(value: unknown): OutlineSyncPending 
   return ids.length > 0 && log ? { at: stored.at, snapshot: stored.snapshot, ids, log } : undefined;
 }
 
-export function parseShelfSummary(value: unknown): ShelfSummary | undefined {
+function parseShelfSummary(value: unknown): ShelfSummary | undefined {
   const stored = asObject(value);
   const isCount = (count: unknown): count is number =>
     typeof count === "number" && Number.isFinite(count) && count >= 0;
@@ -167,7 +167,8 @@ export function parseShelfSummary(value: unknown): ShelfSummary | undefined {
 
 /** Fails only when the text is not JSON: a member of the wrong kind falls back to its default. */
 export function parseProjectMeta(text: string, defaultTitle = ""): ProjectMeta {
-  const stored = asObject(JSON.parse(text)) ?? {};
+  // Trimmed because some editors put an invisible mark at the beginning.
+  const stored = asObject(JSON.parse(text.trim())) ?? {};
   const defaults = defaultProjectMeta(defaultTitle);
   const meta: ProjectMeta = {
     ...defaults,

@@ -13,12 +13,12 @@ export async function isAllFilesGranted(): Promise<boolean> {
 }
 
 /** Opens the system's setting; the author is still there when this resolves. */
-export function requestAllFilesAccess(): Promise<void> {
+function requestAllFilesAccess(): Promise<void> {
   return connectedDevice().storageAccess.request();
 }
 
 /** Resolves the next time the app comes to the foreground, however long that takes. */
-export function waitForAppResume(): Promise<void> {
+function waitForAppResume(): Promise<void> {
   return new Promise((resolve, reject) => {
     const listener = connectedDevice().app.onStateChange(({ active }) => {
       if (!active) return;

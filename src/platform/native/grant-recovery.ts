@@ -15,7 +15,7 @@ import {
 import { connectedDevice } from "./connected-device.ts";
 
 /** "1" once the permission was seen granted: only then can it get lost. */
-export const GRANT_EVER_KV_KEY = "novel.storageGrantEver";
+const GRANT_EVER_KV_KEY = "novel.storageGrantEver";
 
 const REFUSAL_COOL_DOWN_MS = 30_000;
 
@@ -32,12 +32,12 @@ export interface GrantWatch extends GrantRecovery {
 let lastRefusal: number | undefined;
 let recovery: Promise<boolean> | undefined;
 
-export async function markGrantEver(kv: KeyValueStore): Promise<void> {
+async function markGrantEver(kv: KeyValueStore): Promise<void> {
   if (!kv.get(GRANT_EVER_KV_KEY)) await kv.set(GRANT_EVER_KV_KEY, "1");
 }
 
 /** True when the permission is there (again). Whoever asks meanwhile shares the one question and its answer. */
-export function recoverStorageAccess(deps: GrantRecovery): Promise<boolean> {
+function recoverStorageAccess(deps: GrantRecovery): Promise<boolean> {
   recovery ??= askForAccess(deps).finally(() => {
     recovery = undefined;
   });
@@ -116,7 +116,7 @@ async function isRecovered(deps: GrantRecovery): Promise<boolean> {
 }
 
 /** Notices a lost permission when the author comes back to the app, before his next save does. */
-export async function startGrantWatch(deps: GrantWatch): Promise<void> {
+async function startGrantWatch(deps: GrantWatch): Promise<void> {
   if (!deps.kv.get(GRANT_EVER_KV_KEY)) return;
   let wasGranted = await deps.isGranted();
   await deps.onForeground(async () => {

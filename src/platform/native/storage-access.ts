@@ -18,7 +18,7 @@ import { connectedDevice } from "./connected-device.ts";
 import { NATIVE_ROOT_PREFIX } from "./native-file-store.ts";
 
 /** This installation's own copy of the text in `OWNER_TOKEN_FILE`. */
-export const OWNER_TOKEN_KV_KEY = "novel.treeOwnerToken";
+const OWNER_TOKEN_KV_KEY = "novel.treeOwnerToken";
 
 export interface GrantLoop extends GrantDialog {
   /** True when the files can be used. */
@@ -27,7 +27,7 @@ export interface GrantLoop extends GrantDialog {
 }
 
 /** Sends the author to the setting until the probe passes. Without access the app can't go on: then it fails. */
-export async function ensureStorageAccess(loop: GrantLoop): Promise<void> {
+async function ensureStorageAccess(loop: GrantLoop): Promise<void> {
   const { probe, confirm, warn, maxAttempts = 3 } = loop;
   if (await probe()) return;
   for (let attempt = 1; attempt <= maxAttempts; attempt++) {
@@ -68,7 +68,7 @@ async function canWrite(): Promise<boolean> {
 }
 
 /** True when another installation wrote the folder: the system may let this one see only a part of it. */
-export async function detectForeignTree(fs: FileStore, kv: KeyValueStore): Promise<boolean> {
+async function detectForeignTree(fs: FileStore, kv: KeyValueStore): Promise<boolean> {
   try {
     return (await fs.readFile(OWNER_TOKEN_FILE)).trim() !== kv.get(OWNER_TOKEN_KV_KEY);
   } catch (error) {
@@ -84,7 +84,7 @@ export async function markTreeOwnership(fs: FileStore, kv: KeyValueStore): Promi
 }
 
 /** Repeats the operation once when it failed for want of permission and the author has given it. */
-export async function runWithStorageGrant<Result>(operation: () => Promise<Result>, loop: GrantLoop): Promise<Result> {
+async function runWithStorageGrant<Result>(operation: () => Promise<Result>, loop: GrantLoop): Promise<Result> {
   try {
     return await operation();
   } catch (error) {

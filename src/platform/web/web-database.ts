@@ -2,7 +2,7 @@
 import { mapQuotaError } from "../quota-error.ts";
 
 export const WEB_DB_NAME = "quillery";
-export const WEB_DB_VERSION = 1;
+const WEB_DB_VERSION = 1;
 export const ENTRIES_STORE = "entries";
 export const SECRETS_STORE = "secrets";
 
@@ -11,15 +11,17 @@ let connection: Promise<IDBDatabase> | undefined;
 /** The open connection, the same for every caller. A failed open is forgotten, so that the next call tries again. */
 export function openWebDatabase(): Promise<IDBDatabase> {
   if (connection) return connection;
-  const opening: Promise<IDBDatabase> = openConnection(() => {
+  const forget = () => {
     if (connection === opening) connection = undefined;
-  });
+  };
+  const opening = openConnection(forget);
+  opening.catch(forget);
   connection = opening;
   return opening;
 }
 
-/** `forget` is called once the connection can't be used any longer. */
-function openConnection(forget: () => void): Promise<IDBDatabase> {
+/** `onLost` is called once the open connection can't be used any longer. */
+function openConnection(onLost: () => void): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {
     const request = indexedDB.open(WEB_DB_NAME, WEB_DB_VERSION);
     request.onupgradeneeded = () => {
@@ -27,17 +29,14 @@ function openConnection(forget: () => void): Promise<IDBDatabase> {
         if (!request.result.objectStoreNames.contains(name)) request.result.createObjectStore(name);
       }
     };
-    request.onerror = () => {
-      forget();
-      reject(request.error ?? new Error("IndexedDB 打开失败"));
-    };
+    request.onerror = () => reject(request.error ?? new Error("IndexedDB 打开失败"));
     request.onsuccess = () => {
       const database = request.result;
       // Browsers drop connections of pages in the background.
-      database.onclose = forget;
+      database.onclose = onLost;
       database.onversionchange = () => {
         database.close();
-        forget();
+        onLost();
       };
       resolve(database);
     };

@@ -59,14 +59,25 @@ test("an open page doesn't stand in the way of another that needs the database f
   expect(await store.readFile("a.md")).toBe("文");
 });
 
-test("a database that can't be opened is tried again by the next call", async () => {
+test.each([
+  [
+    "fails",
+    () => {
+      const request = { error: new Error("磁盘忙") } as unknown as IDBOpenDBRequest;
+      queueMicrotask(() => request.onerror?.(new Event("error")));
+      return request;
+    },
+  ],
+  [
+    "is refused at once",
+    () => {
+      throw new Error("磁盘忙");
+    },
+  ],
+])("a database whose opening %s is tried again by the next call", async (_, open) => {
   const store = await emptyStore();
   (await openWebDatabase()).close();
-  vi.spyOn(indexedDB, "open").mockImplementationOnce(() => {
-    const request = { error: new Error("磁盘忙") } as unknown as IDBOpenDBRequest;
-    queueMicrotask(() => request.onerror?.(new Event("error")));
-    return request;
-  });
+  vi.spyOn(indexedDB, "open").mockImplementationOnce(open);
   await expect(store.readFile("a.md")).rejects.toThrow("磁盘忙");
   await store.writeFile("a.md", "文");
   expect(await store.readFile("a.md")).toBe("文");

@@ -109,6 +109,7 @@ test("names are made fit for every device, and no two files end on one", async (
     "./a:b.md",
     "x//尾. .md ",
     "???/丢.md",
+    "x",
     long,
   ];
   const { result, files } = await importFiles(buildZip([...names.map((name) => ({ name, data: name })), META]));
@@ -125,10 +126,11 @@ test("names are made fit for every device, and no two files end on one", async (
     "新/chapters/_CON.md": "chapters/CON.md",
     "新/ab.md": "./a:b.md",
     "新/x/尾. .md": "x//尾. .md ",
+    "新/x-2": "x",
     [short]: long,
   });
   expect(result).toMatchObject({
-    files: 11,
+    files: 12,
     notes: expect.arrayContaining([
       "是谁?.md → 是谁-2.md（重名）",
       "CON.md → _CON.md（Windows 保留名）",
@@ -142,6 +144,24 @@ test("of two entries with one name the later counts", async () => {
     buildZip([META, { name: "a.md", data: "旧" }, { name: "a.md", data: "新" }]),
   );
   expect([result, files["新/a.md"]]).toEqual([{ files: 2, notes: [] }, "新"]);
+});
+
+test("a folder becomes a book only when all of it is there", async () => {
+  const store = new MemoryFileStore({}, { basic: true });
+  const files = Object.entries(BOOK).map(([name, data]) => ({ name, data }));
+  store.beforeCall = async ({ path }) => {
+    if (path === "新/novel.json") expect(Object.keys(store.snapshot())).toHaveLength(files.length - 1);
+    else await new Promise((resolve) => setTimeout(resolve, 5));
+  };
+  await importProjectZip(store, buildZip(files), "新");
+});
+
+test("many small files are written at once, but only few large ones", async () => {
+  const store = new MemoryFileStore();
+  const sizes = [...Array<number>(40).fill(10), 3 * 2 ** 20, 3 * 2 ** 20, 9 * 2 ** 20];
+  const files = sizes.map((size, at) => ({ name: `${at}.md`, data: new Uint8Array(size), deflate: true }));
+  await importProjectZip(store, buildZip([META, ...files]), "新");
+  expect(store.calls.map(({ path }) => path.split(", ").length)).toEqual([41, 1, 1, 1]);
 });
 
 test.each([

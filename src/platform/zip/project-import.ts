@@ -12,6 +12,10 @@ import { inGroups } from "./project-backup.ts";
 import { readZip, type ZipReadEntry } from "./zip-reader.ts";
 import type { Bytes } from "./zip-writer.ts";
 
+/** Unpacked and written in one go. */
+const FILES_PER_PORTION = 64;
+const BYTES_PER_PORTION = 4 * 2 ** 20;
+
 const WINDOWS_RESERVED_NAMES = /^(CON|PRN|AUX|NUL|COM[1-9]|LPT[1-9])$/i;
 
 export interface ImportResult {
@@ -34,13 +38,13 @@ export async function importProjectZip(fs: FileStore, bytes: Bytes, target: stri
   const notes = new Set<string>();
   const files = withoutCollisions(selectFiles(await readZip(bytes), notes), notes);
   if (files.length === 0) throw new Error("zip 里没有可导入的文件。");
-  // Only novel.json makes a folder a book: written last, it never stands for half of one, even if the program dies now.
-  const bookLast = [...files].sort(
-    (a, b) => Number(a.path === PROJECT_META_FILE) - Number(b.path === PROJECT_META_FILE),
-  );
+  // Only novel.json makes a folder a book: alone after all the others, it never stands for half of one, even if the
+  // program dies now.
+  const record = files.filter(({ path }) => path === PROJECT_META_FILE);
+  const others = files.filter(({ path }) => path !== PROJECT_META_FILE);
   try {
-    for (const group of inGroups(bookLast)) {
-      const texts = group.map(async ({ path, entry }) => ({
+    for (const portion of [...inPortions(others), record]) {
+      const texts = portion.map(async ({ path, entry }) => ({
         path: joinPath(target, path),
         text: decodeTextBytes(await entry.read()),
       }));
@@ -53,12 +57,30 @@ export async function importProjectZip(fs: FileStore, bytes: Bytes, target: stri
   return { files: files.length, notes: [...notes] };
 }
 
+/** What is in memory at once: many small files, since each write waits for the disk, but only few large ones. */
+function* inPortions(files: readonly ImportedFile[]): Generator<ImportedFile[]> {
+  let portion: ImportedFile[] = [];
+  let bytes = 0;
+  for (const file of files) {
+    if (portion.length === FILES_PER_PORTION || (portion.length > 0 && bytes + file.entry.size > BYTES_PER_PORTION)) {
+      yield portion;
+      portion = [];
+      bytes = 0;
+    }
+    portion.push(file);
+    bytes += file.entry.size;
+  }
+  if (portion.length > 0) yield portion;
+}
+
 async function writeFiles(fs: FileStore, files: readonly TextFile[]): Promise<void> {
   if (fs.writeTextMany) return fs.writeTextMany(files);
-  // All have to settle: a write still under way would bring back part of a folder that is cleaned up.
-  const writes = await Promise.allSettled(files.map(({ path, text }) => fs.writeFile(path, text)));
-  const failed = writes.find((write) => write.status === "rejected");
-  if (failed) throw failed.reason;
+  for (const group of inGroups(files)) {
+    // All have to settle: a write still under way would bring back part of a folder that is cleaned up.
+    const writes = await Promise.allSettled(group.map(({ path, text }) => fs.writeFile(path, text)));
+    const failed = writes.find((write) => write.status === "rejected");
+    if (failed) throw failed.reason;
+  }
 }
 
 /** "" when the book lies at the top of the zip, "<folder>/" when it lies in a folder. */
@@ -125,9 +147,12 @@ function splitExtension(path: string): { stem: string; extension: string } {
 function withoutCollisions(files: readonly ImportedFile[], notes: Set<string>): ImportedFile[] {
   // The phone's documents folder doesn't tell capital letters from small ones.
   const placeOf = (path: string) => path.toLowerCase();
-  const nextNumber = new Map<string, number>();
+  // Folders have their names already: a file in the place of one could be neither seen nor written.
+  const folders = files.flatMap(({ path }) => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index)));
+  const nextNumber = new Map(folders.map((folder) => [placeOf(folder), 2]));
   const placed = new Map<ImportedFile, string>();
   // Without its novel.json a folder is no book, so that name goes to nobody else.
+  nextNumber.delete(PROJECT_META_FILE);
   const claim = ({ name, path }: ImportedFile) => (name === PROJECT_META_FILE ? 0 : path === name ? 1 : 2);
   const byClaim = [...files].sort((a, b) => claim(a) - claim(b));
   for (const file of byClaim) {

@@ -21,7 +21,8 @@ import type { Bytes } from "./zip-writer.ts";
 
 export interface ZipReadEntry {
   name: string;
-  /** The unpacked data. */
+  /** Bytes of the unpacked data. */
+  size: number;
   read(): Promise<Bytes>;
 }
 
@@ -52,7 +53,7 @@ export async function readZip(bytes: Bytes): Promise<ZipReadEntry[]> {
   for (const entry of entries) {
     if (!(await isIntact(entry))) throw new Error(`zip 条目 ${entry.name} 校验失败（文件可能已损坏）。`);
   }
-  return entries.map((entry) => ({ name: entry.name, read: () => unpack(entry) }));
+  return entries.map((entry) => ({ name: entry.name, size: entry.size, read: () => unpack(entry) }));
 }
 
 function readDirectory(bytes: Bytes): StoredEntry[] {

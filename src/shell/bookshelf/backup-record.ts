@@ -80,19 +80,15 @@ export function daysSinceExport(record: BackupRecord, now = Date.now()): number 
 
 interface ReminderFacts {
   record: BackupRecord;
-  hasContent: boolean;
-  now?: number;
-  snoozedUntil?: number;
+  now: number;
+  snoozedUntil: number;
   /** Days without an export after which to remind. */
   days?: number | undefined;
-  skip?: boolean;
 }
 
-function evaluateBackupReminder(facts: ReminderFacts): { remind: boolean; days?: number; never: boolean } {
-  const now = facts.now ?? Date.now();
-  const days = daysSinceExport(facts.record, now);
-  const silent = facts.skip || !facts.hasContent || (facts.snoozedUntil ?? 0) > now;
-  const remind = !silent && (days === undefined || days >= (facts.days ?? BACKUP_REMIND_DAYS));
+function evaluateBackupReminder({ record, now, snoozedUntil, days: limit = BACKUP_REMIND_DAYS }: ReminderFacts) {
+  const days = daysSinceExport(record, now);
+  const remind = snoozedUntil <= now && (days === undefined || days >= limit);
   return { remind, never: days === undefined, ...(days !== undefined && { days }) };
 }
 
@@ -154,14 +150,12 @@ export async function findBackupReminder(
 ): Promise<BackupReminder | undefined> {
   const preferred = books.filter((book) => book.root === preferRoot);
   const ordered = [...preferred, ...books.filter((book) => book.root !== preferRoot)];
-  const reminders = await Promise.all(
-    ordered.map(async ({ root, title }) => {
-      if (skipRoots.includes(root)) return undefined;
-      const [record, hasContent] = await Promise.all([readBackupRecord(fs, root), hasChapterFiles(fs, root)]);
-      const snoozedUntil = backupSnoozedUntil(kv, root);
-      const { remind, ...age } = evaluateBackupReminder({ record, hasContent, now, snoozedUntil, days });
-      return remind ? { root, title, ...age } : undefined;
-    }),
-  );
-  return reminders.find((reminder) => reminder !== undefined);
+  for (const { root, title } of ordered) {
+    if (skipRoots.includes(root)) continue;
+    const facts = { record: await readBackupRecord(fs, root), now, snoozedUntil: backupSnoozedUntil(kv, root), days };
+    const { remind, ...age } = evaluateBackupReminder(facts);
+    // Asked last, of one book at a time: listing the chapters of a whole shelf would hold it up.
+    if (remind && (await hasChapterFiles(fs, root))) return { root, title, ...age };
+  }
+  return undefined;
 }

@@ -1,7 +1,6 @@
 /** Finds out whether the provider answers with the author's key, and says what to do when it doesn't. */
 import { promptForApiKey } from "../../../core/ai/api-key-dialog.ts";
-import { getApiKey } from "../../../core/ai/api-keys.ts";
-import { getSettings } from "../../../core/ai/settings/settings-model.ts";
+import { getApiKey, tryApiKey } from "../../../core/ai/api-keys.ts";
 import { isNativeBuild } from "../../platform/native-build.ts";
 import type { PageHost } from "../router/view-table.ts";
 import { showCorsGuide } from "./proxy-guide.ts";
@@ -9,11 +8,8 @@ import { showCorsGuide } from "./proxy-guide.ts";
 export async function testApiConnection({ ctx, interaction, toasts }: PageHost): Promise<void> {
   const key = (await getApiKey(ctx)) ?? (await promptForApiKey(ctx));
   if (!key) return;
-  let status: number;
-  try {
-    const headers = { Authorization: `Bearer ${key}` };
-    ({ status } = await ctx.adapter.http.fetch(`${getSettings(ctx).baseUrl}/models`, { headers }));
-  } catch {
+  const status = await tryApiKey(ctx, key);
+  if (status === "no answer") {
     // A browser doesn't tell a blocked request from a dead line, but it knows when there is no line at all.
     if (isNativeBuild() || !navigator.onLine) {
       toasts.error("网络请求失败，请检查网络连接后重试。");
@@ -21,9 +17,7 @@ export async function testApiConnection({ ctx, interaction, toasts }: PageHost):
     }
     toasts.error("浏览器直连被拦截（CORS）——稿子与 Key 都没问题，自救指南已打开。");
     showCorsGuide(document.body, interaction);
-    return;
-  }
-  if (status >= 200 && status < 300) toasts.info("API 直连可用，可以开始生成。");
+  } else if (status >= 200 && status < 300) toasts.info("API 直连可用，可以开始生成。");
   else if (status === 401 || status === 403) toasts.warn(`API Key 无效（HTTP ${status}），请到设置页检查密钥。`);
   else toasts.warn(`API 返回 HTTP ${status}，请检查设置页的 baseUrl。`);
 }

@@ -38,5 +38,7 @@ export function replaceOutlineTitle(outline: string, title: string): string {
   const lines = outline.split("\n");
   const first = lines.findIndex((line) => line.trim());
   const line = lines[first] ?? "";
-  return /^#\s/.test(line) ? lines.with(first, `# ${title}${line.endsWith("\r") ? "\r" : ""}`).join("\n") : outline;
+  if (!/^#\s/.test(line)) return outline;
+  lines[first] = `# ${title}${line.endsWith("\r") ? "\r" : ""}`;
+  return lines.join("\n");
 }

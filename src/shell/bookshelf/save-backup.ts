@@ -1,5 +1,4 @@
 /** Puts a whole book into one zip in the browser's downloads, and remembers that it did. */
-
 import { isNativeBuild } from "../../platform/native-build.ts";
 import { sanitizeFolderName } from "../../platform/store-paths.ts";
 import { streamProjectBackup } from "../../platform/zip/project-backup.ts";
@@ -38,12 +37,16 @@ function downloadBlob(data: Blob, fileName: string): void {
   setTimeout(() => URL.revokeObjectURL(address), REVOKE_AFTER_MS);
 }
 
-/** How a book leaves the device: through the export centre, else straight as a backup. Nothing where neither exists. */
+/** Whether a book has a way off the device: through the export centre, else into the browser's downloads. */
+export function canExport(hasExportCentre: boolean): boolean {
+  return hasExportCentre || !isNativeBuild();
+}
+
+/** What takes a book off the device, where there is a way. */
 export function bookExporter(deps: HomeDeps, redraw: () => void): ((book: BookEntry) => unknown) | undefined {
-  const { onExport } = deps;
-  if (onExport) return ({ root }) => onExport(root);
-  if (isNativeBuild()) return undefined;
+  if (!canExport(deps.onExport !== undefined)) return undefined;
   return async ({ root, title }) => {
+    if (deps.onExport) return deps.onExport(root);
     await saveBackup(deps, root, title);
     redraw();
   };

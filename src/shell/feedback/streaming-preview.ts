@@ -9,6 +9,8 @@ import type { PreviewBuffer } from "../../platform/interaction.ts";
 import { button, element } from "../elements.ts";
 
 const NEAR_BOTTOM_PX = 40;
+/** Characters after which finished lines are set apart. */
+const BLOCK_LENGTH = 2000;
 let previews = 0;
 
 export class StreamingPreview implements PreviewBuffer {
@@ -33,6 +35,8 @@ export class StreamingPreview implements PreviewBuffer {
   });
   readonly #hide = button("收起", "ui-preview__hide", () => this.#collapse(this.#hide.matches(":focus-visible")));
   readonly #body = element("pre", "ui-preview__body");
+  /** The text behind the last block. */
+  readonly #open = element("span");
   readonly #empty = element("div", "ui-preview__empty");
   readonly #hint = element("p", "ui-preview__hint", "正在准备第一段…");
   readonly #pill = button("", "ui-preview-pill", () => this.#restore());
@@ -95,6 +99,7 @@ export class StreamingPreview implements PreviewBuffer {
     const header = element("header", "ui-preview__head");
     header.append(title, this.#status, this.#count, this.#jump, this.#hide);
 
+    this.#body.append(this.#open);
     this.#body.tabIndex = 0;
     this.#body.setAttribute("role", "region");
     this.#body.setAttribute("aria-label", "生成的正文");
@@ -113,10 +118,24 @@ export class StreamingPreview implements PreviewBuffer {
 
   #draw(text: string): void {
     const follow = this.#nearBottom();
-    this.#body.append(text);
+    this.#write(text);
     if (follow) this.#scrollToEnd();
     else this.#jump.hidden = false;
     this.#updateCounts();
+  }
+
+  /**
+   * With every piece the browser lays out the whole block that it joins. So finished lines go into blocks of their own,
+   * and the end of a long text costs no more than its beginning.
+   */
+  #write(text: string): void {
+    const lineEnd = text.lastIndexOf("\n") + 1;
+    if (lineEnd > 0 && (this.#open.textContent ?? "").length + lineEnd >= BLOCK_LENGTH) {
+      const block = element("div");
+      block.append(...this.#open.childNodes, text.slice(0, lineEnd));
+      this.#open.before(block);
+      this.#open.append(text.slice(lineEnd));
+    } else this.#open.append(text);
   }
 
   #markStarted(): void {
@@ -164,7 +183,9 @@ export class StreamingPreview implements PreviewBuffer {
     this.#pill.hidden = true;
     this.#region.hidden = false;
     this.#syncBodyFlag();
-    this.#body.textContent = this.text();
+    this.#open.textContent = "";
+    this.#body.replaceChildren(this.#open);
+    this.#write(this.text());
     this.#scrollToEnd();
     this.#updateCounts();
     if (hadFocus) this.#hide.focus();

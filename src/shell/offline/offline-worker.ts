@@ -48,7 +48,13 @@ async function install(): Promise<void> {
   const cache = await caches.open(CACHE_NAME);
   // Past the browser's own cache: a start page of the last release would name files that are gone.
   const fresh = (file: string) => new Request(file, { cache: "reload" });
-  await cache.addAll([START_PAGE, ...OFFLINE_BUILD.startFiles].map(fresh));
+  try {
+    await cache.addAll([START_PAGE, ...OFFLINE_BUILD.startFiles].map(fresh));
+  } catch (error) {
+    // Left behind empty, it would pass for the generation that open pages run on.
+    await caches.delete(CACHE_NAME);
+    throw error;
+  }
   await Promise.allSettled(OFFLINE_BUILD.otherFiles.map((file) => cache.add(fresh(file))));
 }
 
@@ -81,16 +87,19 @@ async function openPage(event: WorkerFetchEvent): Promise<Response> {
   const { request } = event;
   const cache = await caches.open(CACHE_NAME);
   const isStartPage = new URL(request.url).pathname === START_PAGE;
-  const fetched = fetch(request).then(async (response) => {
-    if (isStartPage && response.status === 200) await cache.put(START_PAGE, response.clone());
-    return response;
-  });
+  const fetched = fetch(request);
   // The answer may come too late for this page and still be kept for the next one.
-  event.waitUntil(fetched.catch(() => {}));
+  if (isStartPage) event.waitUntil(fetched.then((response) => keepStartPage(cache, response.clone())).catch(() => {}));
   const stored = isStartPage ? await cache.match(START_PAGE) : undefined;
   if (!stored) return fetched.catch(async () => (await cache.match(START_PAGE)) ?? Response.error());
   const patience = new Promise<Response>((resolve) => setTimeout(resolve, NETWORK_PATIENCE_MS, stored));
   return Promise.race([fetched.catch(() => stored), patience]);
+}
+
+/** Only with the program that is stored beside it: a newer release's page could not start before its own worker came. */
+async function keepStartPage(cache: Cache, page: Response): Promise<void> {
+  const program = /<script type="module"[^>]* src="([^"]+)"/.exec(await page.clone().text())?.[1];
+  if (page.status === 200 && program && OFFLINE_BUILD.startFiles.includes(program)) await cache.put(START_PAGE, page);
 }
 
 /** This generation's copy, then the one before it, then the network. */

@@ -2,7 +2,7 @@
  * Owns the window: which view shows, which book is open, and where "back" leads. The address names the view; whoever
  * wants another view changes the address.
  */
-import { focusStudioView, readPanelState, removePanelState, requestStudioAutoEdit } from "../../panels/panel-state.ts";
+import { focusStudioView, removePanelState, requestStudioAutoEdit } from "../../panels/panel-state.ts";
 import type { PanelViewManager } from "../../panels/panel-view-manager.ts";
 import { refuseWhileTaskRuns } from "../../platform/book/book-creation.ts";
 import { forgetBook } from "../../platform/book/project-loader.ts";
@@ -19,6 +19,7 @@ import {
   readLastProjectRoot,
   writeLastProjectRoot,
 } from "../bookshelf/known-books.ts";
+import { canExport } from "../bookshelf/save-backup.ts";
 import { VIEW_CHANGE_EVENT } from "../dialogs/sheet-frame.ts";
 import { type AssistantSeed, type FoundPlace, type HistoryFocus, revealMessage } from "./found-places.ts";
 import type { AppLayout } from "./layout.ts";
@@ -93,11 +94,7 @@ export class AppShell {
     }
     ctx.projectRoot = root;
     setOwnHash("#/studio");
-    // First the view, then the questions: a change of view would close them.
-    const rendered = this.render();
-    await reviewPendingDiffs(ctx);
-    await rendered;
-    await nudgeBackupOnce(ctx, root);
+    await this.#showOpened(root);
   }
 
   // Routing
@@ -282,11 +279,17 @@ export class AppShell {
       requestStudioAutoEdit(storage, root, autoEditDoc);
     }
     this.navigate("studio");
+    await this.#showOpened(root);
+    return true;
+  }
+
+  /** First the view, then the questions: a change of view would close them. */
+  async #showOpened(root: string): Promise<void> {
+    const { ctx } = this.#deps;
     const rendered = this.render();
     await reviewPendingDiffs(ctx);
     await rendered;
-    await nudgeBackupOnce(ctx, root);
-    return true;
+    if (canExport(this.#pages.has("export"))) await nudgeBackupOnce(ctx, root);
   }
 
   async projectRemoved(root: string): Promise<void> {
@@ -406,8 +409,7 @@ export class AppShell {
   /** Both ways: the saved state carries a page that is still to be built, the message moves one that is there. */
   focusDoc(kind: DocKind): void {
     const { ctx, storage, postStudioMessage } = this.#deps;
-    focusStudioView(storage, ctx.projectRoot, kind);
-    const { view } = (readPanelState(storage, "studio", ctx.projectRoot) ?? {}) as { view?: string };
+    const view = focusStudioView(storage, ctx.projectRoot, kind);
     postStudioMessage({ type: "focusView", view });
     this.navigate("studio");
   }

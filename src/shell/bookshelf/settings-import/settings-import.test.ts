@@ -45,6 +45,15 @@ test.each<[string, TxtFile, string[]]>([
     ],
   ],
   [
+    "a list has its title in the numbered line above it",
+    { name: "a.txt", text: "一、世界观\n1、天地分九州\n2、灵气枯竭\n\n二、人物\n（1）李雷\n三、势力\n1、朝廷\n昏聩。" },
+    [
+      "world: # 世界观设定\n\n## 世界观\n\n1、天地分九州\n2、灵气枯竭\n",
+      "characters: # 人物设定\n\n## 人物\n\n（1）李雷\n三、势力\n",
+      "stash: ## 朝廷\n\n昏聩。（未识别出）",
+    ],
+  ],
+  [
     "chapters are stashed, whatever they speak of",
     { name: "a.txt", text: "第一章 世界观\n正文" },
     ["stash: ## 第一章 世界观\n\n正文（章节/卷）"],

@@ -14,8 +14,11 @@ export interface TxtSection {
 
 interface SectionHeading {
   text: string;
-  /** "marked": by "#" or 【】; "chapter": the title line of a chapter; "numbered": perhaps only an entry of a list. */
-  form: "marked" | "chapter" | "numbered";
+  /**
+   * "marked": by "#" or 【】; "chapter": the title line of a chapter. A numbered line has the depth at which its kind of
+   * number usually stands, and is perhaps only an entry of a list.
+   */
+  form: "marked" | "chapter" | number;
 }
 
 const TXT_HEADING_MAX = 40;
@@ -34,8 +37,10 @@ const HEADING_FORMS: readonly (readonly [SectionHeading["form"], RegExp])[] = [
   ["marked", /^【([^【】]{1,30})】$/],
   ["chapter", new RegExp(`^${CHAPTER_NUMBER}.{0,30}$`)],
   ["chapter", new RegExp(`^${OPENING_WORDS}.{0,20}$`)],
-  ["numbered", /^[0-9]{1,3}[、.．]\s*([^0-9\s].*)$/],
-  ["numbered", /^(?:[一二三四五六七八九十]{1,3}[、.．]|[（(][一二三四五六七八九十0-9]{1,3}[)）])\s*(\S.*)$/],
+  [1, /^[一二三四五六七八九十]{1,3}[、.．]\s*(\S.*)$/],
+  [2, /^[（(][一二三四五六七八九十]{1,3}[)）]\s*(\S.*)$/],
+  [3, /^[0-9]{1,3}[、.．]\s*([^0-9\s].*)$/],
+  [4, /^[（(][0-9]{1,3}[)）]\s*(\S.*)$/],
 ];
 const IDEOGRAPH_RE = /[\u4e00-\u9fff]/;
 
@@ -47,7 +52,7 @@ export function detectSectionHeading(line: string): SectionHeading | null {
     const text = match && (match[1] ?? match[0]);
     if (!text || text.length > TXT_HEADING_MAX) continue;
     // "2. 2024" counts something; a heading names it.
-    if (form !== "numbered" || IDEOGRAPH_RE.test(text)) return { text, form };
+    if (typeof form === "string" || IDEOGRAPH_RE.test(text)) return { text, form };
   }
   return null;
 }
@@ -59,21 +64,13 @@ interface OpenSection extends SectionHeading {
 
 export function splitTxtSections(text: string): TxtSection[] {
   const sections: OpenSection[] = [{ text: "", form: "marked", line: "", body: [] }];
-  const closeLast = () => {
-    const last = sections.at(-1);
-    if (last?.form !== "numbered" || last.body.some((line) => line.trim())) return;
-    sections.pop();
-    sections.at(-1)?.body.push(last.line);
-  };
   for (const line of splitLines(text)) {
     const heading = detectSectionHeading(line);
-    if (heading) {
-      closeLast();
-      sections.push({ ...heading, line, body: [] });
-    } else sections.at(-1)?.body.push(line);
+    if (heading) sections.push({ ...heading, line, body: [] });
+    else sections.at(-1)?.body.push(line);
   }
-  closeLast();
-  return sections
+  // First the lists come under their titles; then the titles that have none are known.
+  return joinLists(joinLists(sections, true), false)
     .map(
       (section): TxtSection => ({
         heading: section.text.trim(),
@@ -85,6 +82,19 @@ export function splitTxtSections(text: string): TxtSection[] {
       }),
     )
     .filter((section) => section.heading || section.body);
+}
+
+/** Puts numbered lines that nothing follows back into the text before them. What a deeper number follows may be a title. */
+function joinLists(sections: readonly OpenSection[], keepTitles: boolean): OpenSection[] {
+  const joined: OpenSection[] = [];
+  sections.forEach((section, index) => {
+    const { form, line, body } = section;
+    const next = sections[index + 1]?.form;
+    const isTitle = keepTitles && typeof next === "number" && next > Number(form);
+    if (typeof form === "string" || isTitle || body.some((text) => text.trim())) joined.push(section);
+    else joined.at(-1)?.body.push(line, ...body);
+  });
+  return joined;
 }
 
 /** Only headings too long or too odd to be told as such: nothing to import. */
