@@ -137,6 +137,35 @@ test("back closes what is open first, then leaves the view", async () => {
   expect(hash()).toBe("#/");
 });
 
+test("back closes a dialog on the very first page too, and then leaves the program", async () => {
+  const page = await openShelf();
+  const start = page.url();
+  await page.goto(new URL("download.html", start).href);
+  await page.goto(start);
+  for (const _ of ["once", "and again"]) {
+    await press(page, "新建项目");
+    await page.getByRole("textbox").fill("雨夜");
+    await page.goBack();
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    expect(page.url()).toBe(start);
+  }
+  await press(page, "新建项目");
+  await press(page, "取消");
+  await page.goBack();
+  await page.waitForURL("**/download.html");
+});
+
+test("a double tap on delete only asks", async () => {
+  const page = await openShelf();
+  await createBook(page, "雨夜");
+  await toShelf(page);
+  await press(page, "更多操作");
+  await page.getByRole("button", { name: "删除" }).dblclick();
+  await page.getByText(/^删除项目《雨夜》？/).waitFor();
+  await press(page, "确认删除");
+  await notice(page, "《雨夜》已删除。");
+});
+
 test("the way back on the screen leaves no trail for the browser's back button", async () => {
   const page = await openShelf();
   await page.goto(new URL("download.html", page.url()).href);
@@ -148,7 +177,7 @@ test("the way back on the screen leaves no trail for the browser's back button",
   await toShelf(page);
   await page.getByText("我的项目").waitFor();
   await page.goBack();
-  expect(new URL(page.url()).pathname).toBe("/download.html");
+  await page.waitForURL("**/download.html");
 });
 
 test("the connection check says what is wrong", async () => {

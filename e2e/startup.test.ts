@@ -53,6 +53,7 @@ test("without storage the author reads what to do, not a boot screen", async () 
   );
   await page.getByText("应用启动失败。请检查是否处于隐私/无痕模式或存储被禁用，然后刷新重试。").waitFor();
   expect(await page.locator("pre").textContent()).toContain("storage is blocked");
+  expect(await page.getByRole("button", { name: "重新载入" }).isVisible()).toBe(true);
   await page.locator("#boot").waitFor({ state: "detached" });
 });
 

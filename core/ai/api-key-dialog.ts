@@ -77,7 +77,7 @@ async function checkAndSave(ctx: ProjectContext, { label }: ProviderPreset, key:
     notify.warn("API Key 看起来太短（不足 10 位），请检查后重新输入。");
     return "again";
   }
-  const verdict = await verifyApiKey(ctx, key);
+  const verdict = await interaction.withProgress({ title: "正在验证 API Key…" }, () => verifyApiKey(ctx, key));
   if (verdict === "invalid") {
     notify.warn("API Key 无效（服务器拒绝，HTTP 401/403），未保存。请检查后重新输入。");
     return "again";

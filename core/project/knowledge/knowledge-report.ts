@@ -31,8 +31,8 @@ interface CheckedBook {
   chapters: Map<number, { content: string; leaks: KnowledgeLeak[] }>;
 }
 
-/** So long a check may hold up the page before it lets it draw and answer. */
-const PAUSE_AFTER_MS = 32;
+/** After this long a check lets the page draw and answer; with the chapter at hand, two frames are lost at most. */
+const PAUSE_AFTER_MS = 24;
 
 const checkedBooks = new WeakMap<object, CheckedBook>();
 
@@ -65,9 +65,9 @@ async function checkChapters(
   chapters: readonly ChapterText[],
   notes: readonly KnowledgeChapter[],
 ): Promise<KnowledgeLeak[]> {
+  let since = performance.now();
   const book = bringUpToDate(project, notes);
   const leaks: KnowledgeLeak[] = [];
-  let since = performance.now();
   for (const chapter of chapters) {
     let checked = book.chapters.get(chapter.index);
     if (checked?.content !== chapter.content) {

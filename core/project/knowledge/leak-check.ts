@@ -110,7 +110,7 @@ export function findKnowledgeLeaks({ index, content }: ChapterText, people: read
   const leaks = new Map<string, KnowledgeLeak>();
   // A protagonist may have thousands of open facts in every chapter.
   const isMentioned = wordFinder(content);
-  let sentences: Sentence[] | undefined;
+  let sentences: SentenceSpan[] | undefined;
   for (const { names, spans } of people) {
     const present = names.filter(isMentioned);
     if (present.length === 0) continue;
@@ -119,8 +119,8 @@ export function findKnowledgeLeaks({ index, content }: ChapterText, people: read
       if (index < from || index >= until) continue;
       const mentioned = keywords.filter(isMentioned);
       if (mentioned.length === 0) continue;
-      sentences ??= splitSentences(content).map((span) => ({ ...span, text: content.slice(span.start, span.end) }));
-      naming ??= sentences.filter(({ text }) => present.some((name) => text.includes(name)));
+      sentences ??= splitSentences(content);
+      naming ??= sentencesWith(present, content, sentences);
       for (const { start, end, text } of naming) {
         const keyword = mentioned.find((candidate) => text.includes(candidate));
         if (!keyword || isHedgedSentence(text)) continue;
@@ -150,4 +150,20 @@ export function findKnowledgeLeaks({ index, content }: ChapterText, people: read
     }
   }
   return [...leaks.values()];
+}
+
+/** Follows each name through the text: most sentences hold none of them, and a chapter has many people. */
+function sentencesWith(names: readonly string[], content: string, sentences: readonly SentenceSpan[]): Sentence[] {
+  const found = new Set<SentenceSpan>();
+  for (const name of names) {
+    let at = content.indexOf(name);
+    for (const sentence of sentences) {
+      if (at >= 0 && at < sentence.start) at = content.indexOf(name, sentence.start);
+      if (at < 0) break;
+      if (at + name.length <= sentence.end) found.add(sentence);
+    }
+  }
+  return [...found]
+    .sort((a, b) => a.start - b.start)
+    .map(({ start, end }) => ({ start, end, text: content.slice(start, end) }));
 }

@@ -28,17 +28,29 @@ function fitsTable(old: readonly string[], next: readonly string[]): boolean {
   return (old.length + 1) * (next.length + 1) <= LCS_CELL_LIMIT;
 }
 
+/** Most changes leave a long text as it is but for one place, and only that place has to be searched. */
+function longTextSteps(old: readonly string[], next: readonly string[]): SequenceStep[] {
+  const shorter = Math.min(old.length, next.length);
+  let start = 0;
+  while (start < shorter && old[start] === next[start]) start++;
+  let end = 0;
+  while (end < shorter - start && old[old.length - 1 - end] === next[next.length - 1 - end]) end++;
+  const changed = stepsBetweenSingleLines(old.slice(start, old.length - end), next.slice(start, next.length - end));
+  return [...Array(start).fill("equal"), ...changed, ...Array(end).fill("equal")];
+}
+
 /**
  * Lines that stand only once in either text lead the way, in the old text's order; the lines between them are compared
  * among themselves. An outline repeats the same short lines in every chapter: matched first, they would tie one chapter
  * to the next, and a single changed chapter would show as a whole new outline.
  */
-function longTextSteps(old: readonly string[], next: readonly string[]): SequenceStep[] {
+function stepsBetweenSingleLines(old: readonly string[], next: readonly string[]): SequenceStep[] {
   const steps: SequenceStep[] = [];
   let i = 0;
   let j = 0;
   const compareTo = (oldEnd: number, nextEnd: number) => {
     for (; i < oldEnd && j < nextEnd && old[i] === next[j]; i++, j++) steps.push("equal");
+    if (i === oldEnd && j === nextEnd) return;
     const [left, right] = [old.slice(i, oldEnd), next.slice(j, nextEnd)];
     for (const step of fitsTable(left, right) ? sequenceSteps(left, right) : greedySteps(left, right)) steps.push(step);
     i = oldEnd;

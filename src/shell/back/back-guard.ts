@@ -2,7 +2,7 @@
  * In a browser, the back button closes the topmost overlay and leaves the view as it is. The browser reports the
  * program's own changes of address in the same way as the author's steps; the program announces its own here first.
  */
-import { closeTopOverlay } from "./close-overlay.ts";
+import { closeTopOverlay, topOverlayPage } from "./close-overlay.ts";
 
 /** The address that the program itself has just set, until the browser reports it. */
 let ownAddress: string | undefined;
@@ -30,24 +30,39 @@ export function returnToHash(hash: string): void {
   } else setOwnHash(hash);
 }
 
+/** The step with which the author came in: the one behind it leaves the program, and no guard can hold him back. */
+const isFirstStep = () => history.state?.isFirst === true;
+
 /** Returns what removes the guard. */
 export function installBackGuard(): () => void {
   let address = location.href;
+  if (history.state === null) history.replaceState({ isFirst: true }, "");
+  // So while something is open on the first step, a second one to the same address lies before it.
+  const observer = new MutationObserver(() => {
+    if (!isFirstStep() || !topOverlayPage()) return;
+    address = location.href;
+    history.pushState({}, "", address);
+  });
+  observer.observe(document.body, { childList: true, subtree: true });
   const onHashChange = () => {
     address = location.href;
   };
   const onPopState = () => {
     const own = ownAddress === location.href;
+    const sameAddress = location.href === address;
     ownAddress = undefined;
-    if (own || !closeTopOverlay() || location.href === address) {
-      address = location.href;
+    if (!own && closeTopOverlay()) {
+      if (!sameAddress) history.pushState(history.state, "", address);
       return;
     }
-    history.pushState(history.state, "", address);
+    address = location.href;
+    // With nothing left to close, the author meant to leave.
+    if (!own && sameAddress && isFirstStep()) history.back();
   };
   window.addEventListener("popstate", onPopState);
   window.addEventListener("hashchange", onHashChange);
   return () => {
+    observer.disconnect();
     window.removeEventListener("popstate", onPopState);
     window.removeEventListener("hashchange", onHashChange);
   };

@@ -19,11 +19,15 @@ const OVERLAY_PANEL_FRAME_SELECTOR = "iframe[data-overlay-panel]";
 
 /** True when something was asked to close. */
 export function closeTopOverlay(page: Document = document): boolean {
-  const top = hasOpenOverlay(page)
-    ? page
-    : (topFrame(page, OVERLAY_PANEL_FRAME_SELECTOR, () => true) ?? topFrame(page, "iframe", hasOpenOverlay));
+  const top = topOverlayPage(page);
   if (top) sendEscapeKey(top);
   return top !== undefined;
+}
+
+/** The page that the topmost overlay belongs to, this one or a frame's; none when nothing is open. */
+export function topOverlayPage(page: Document = document): Document | undefined {
+  if (hasOpenOverlay(page)) return page;
+  return topFrame(page, OVERLAY_PANEL_FRAME_SELECTOR, () => true) ?? topFrame(page, "iframe", hasOpenOverlay);
 }
 
 function hasOpenOverlay(page: Document): boolean {

@@ -150,12 +150,12 @@ export async function findBackupReminder(
 ): Promise<BackupReminder | undefined> {
   const preferred = books.filter((book) => book.root === preferRoot);
   const ordered = [...preferred, ...books.filter((book) => book.root !== preferRoot)];
-  for (const { root, title } of ordered) {
+  for (const { root, title, shelf } of ordered) {
     if (skipRoots.includes(root)) continue;
     const facts = { record: await readBackupRecord(fs, root), now, snoozedUntil: backupSnoozedUntil(kv, root), days };
     const { remind, ...age } = evaluateBackupReminder(facts);
-    // Asked last, of one book at a time: listing the chapters of a whole shelf would hold it up.
-    if (remind && (await hasChapterFiles(fs, root))) return { root, title, ...age };
+    // The folder is the last to be asked: listing the chapters of every book would hold up the shelf.
+    if (remind && (shelf?.written || (await hasChapterFiles(fs, root)))) return { root, title, ...age };
   }
   return undefined;
 }

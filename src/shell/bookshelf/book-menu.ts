@@ -51,7 +51,7 @@ async function runSeriesFlow({ toasts }: HomeDeps, flow: () => Promise<void>): P
   }
 }
 
-async function deleteBook(deps: HomeDeps, { root, title }: BookEntry, redraw: () => void): Promise<void> {
+async function deleteBook(deps: HomeDeps, { root, title, hasTwin }: BookEntry, redraw: () => void): Promise<void> {
   const { ctx, interaction, toasts } = deps;
   // A running task would go on writing, and leave a book without its settings on the shelf.
   const isBusy = () => {
@@ -61,7 +61,8 @@ async function deleteBook(deps: HomeDeps, { root, title }: BookEntry, redraw: ()
   };
   if (isBusy()) return;
   const question = `删除项目《${title}》？书稿与设定将一并删除，不可恢复（建议先导出 zip 备份）。`;
-  if (!(await interaction.confirm(question, ["确认删除"], { modal: true, level: "warn" })) || isBusy()) return;
+  const which = hasTwin ? `\n书架上有同名的书，这一本在文件夹「${root}」。` : "";
+  if (!(await interaction.confirm(question + which, ["确认删除"], { modal: true, level: "warn" })) || isBusy()) return;
   await ctx.adapter.fs.delete(root);
   await deps.onProjectRemoved(root);
   toasts.info(`《${title}》已删除。`);

@@ -6,7 +6,7 @@ import type { HomeDeps } from "./home-deps.ts";
 import type { BookEntry } from "./known-books.ts";
 
 export function renderProjectRow(book: BookEntry, isLast: boolean, deps: HomeDeps, redraw: () => void): HTMLElement {
-  const { root, title, shelf } = book;
+  const { root, title, shelf, hasTwin } = book;
   const row = element("article", "book");
   const cover = element("div", "book__cover", coverInitials(title));
   cover.style.background = coverGradient(title);
@@ -19,6 +19,7 @@ export function renderProjectRow(book: BookEntry, isLast: boolean, deps: HomeDep
     ? `${formatShelfWords(shelf.words)} · 已写 ${shelf.written} 章 · ${formatRelativeDay(shelf.updatedAt)}`
     : "打开工作台";
   meta.append(element("span", "", hint));
+  if (hasTwin) meta.append(element("span", "", `文件夹「${root}」`));
   // Its click reaches the row, which opens the book wherever it is touched.
   text.append(
     button(title, "book__title", () => {}),

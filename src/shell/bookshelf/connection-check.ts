@@ -8,7 +8,7 @@ import { showCorsGuide } from "./proxy-guide.ts";
 export async function testApiConnection({ ctx, interaction, toasts }: PageHost): Promise<void> {
   const key = (await getApiKey(ctx)) ?? (await promptForApiKey(ctx));
   if (!key) return;
-  const status = await tryApiKey(ctx, key);
+  const status = await interaction.withProgress({ title: "正在测试 API 连接…" }, () => tryApiKey(ctx, key));
   if (status === "no answer") {
     // A browser doesn't tell a blocked request from a dead line, but it knows when there is no line at all.
     if (isNativeBuild() || !navigator.onLine) {

@@ -28,8 +28,10 @@ export async function renderHome(container: HTMLElement, deps: HomeDeps): Promis
   const redraw = () => void renderHome(container, deps);
   const newProject = () => void startNewProject(deps);
   const scrollTop = container.firstElementChild?.scrollTop ?? 0;
+  const hadFocus = container.contains(document.activeElement);
 
   const page = element("main", "home");
+  page.tabIndex = -1;
   const list = element("div", "home__list");
   const skeletons = [element("div", "book book--skeleton"), element("div", "book book--skeleton")];
   for (const row of skeletons) row.setAttribute("aria-hidden", "true");
@@ -37,6 +39,7 @@ export async function renderHome(container: HTMLElement, deps: HomeDeps): Promis
   page.append(renderHero(), renderActions(deps, newProject, redraw), list, renderDataNotice(deps));
   container.replaceChildren(page);
   page.scrollTop = scrollTop;
+  if (hadFocus) page.focus({ preventScroll: true });
 
   const books = (await listBookFolders(fs)).sort(byLastChange);
   const lastRoot = readLastProjectRoot(kv);
@@ -63,7 +66,7 @@ function renderHero(): HTMLElement {
   const hero = element("header", "hero");
   const mark = element("span", "hero__mark", "墨");
   mark.setAttribute("aria-hidden", "true");
-  const name = element("h1", "hero__name", "墨灯");
+  const name = element("p", "hero__name", "墨灯");
   name.append(element("span", "hero__subtitle", "笔耕台"));
   const text = element("div");
   text.append(name, element("p", "hero__slogan", "灯下一支笔，纸上万重山。"));

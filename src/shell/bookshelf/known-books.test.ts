@@ -12,7 +12,7 @@ import {
   writeLastProjectRoot,
 } from "./known-books.ts";
 
-test("the books are the folders with a record, under their title or else their folder's name", async () => {
+test("the books are the folders with a record, under their title or else their folder's name; twins are known", async () => {
   const shelf = { words: 3000, written: 1, updatedAt: "2031-03-04T00:00:00Z" };
   const fs = new MemoryFileStore({
     ".assets/templates/a.md": "",
@@ -21,13 +21,15 @@ test("the books are the folders with a record, under their title or else their f
     "b/novel.json": '{"title":" "}',
     "c/novel.json": "{",
     "d/novel.json": '{"title":"读不出来"}',
+    "长河（备份）/novel.json": '{"title":"长河"}',
     "novel.json": "{}",
   });
   fs.beforeCall = ({ operation, path }) => {
     if (operation === "readTextMany" || path === "d/novel.json") throw new Error("EIO");
   };
   expect(await listBookFolders(fs)).toEqual([
-    { root: "a", title: "长河", shelf },
+    { root: "长河（备份）", title: "长河", hasTwin: true },
+    { root: "a", title: "长河", shelf, hasTwin: true },
     { root: "b", title: "b" },
     { root: "c", title: "c" },
     { root: "d", title: "d" },

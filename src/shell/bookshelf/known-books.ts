@@ -12,6 +12,8 @@ export interface BookEntry {
   root: string;
   title: string;
   shelf?: ShelfSummary;
+  /** Another book has the same title, as after a backup was brought back: only the folders tell them apart. */
+  hasTwin?: true;
 }
 
 export const SAMPLE_TITLE = "灯下客（示例）";
@@ -22,10 +24,12 @@ const SAMPLE_PROJECTS_KEY = "novel.sampleProjects";
 /** In the order of their folders; none when the store can't be listed. A book that can't be read goes by its folder. */
 export async function listBookFolders(fs: FileStore): Promise<BookEntry[]> {
   const entries = await fs.readDir("").catch(() => []);
-  return readBooks(
+  const books = await readBooks(
     fs,
     entries.filter(({ isDirectory }) => isDirectory).map(({ name }) => name),
   );
+  const isTwin = ({ root, title }: BookEntry) => books.some((other) => other.title === title && other.root !== root);
+  return books.map((book) => (isTwin(book) ? { ...book, hasTwin: true } : book));
 }
 
 export async function readBookEntry(fs: FileStore, root: string): Promise<BookEntry> {

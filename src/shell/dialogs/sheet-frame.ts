@@ -8,6 +8,9 @@ import { attachSwipeDismiss } from "./swipe-dismiss.ts";
 /** Fired on the window whenever another view is shown. */
 export const VIEW_CHANGE_EVENT = "app:viewchange";
 
+/** Matches whatever covers the page with a question: this frame, and the assistant's sheets that are built on it. */
+export const MODAL_SELECTOR = ".ui-sheet-overlay, .assistant-sheet-backdrop";
+
 const UI_SHEET = { overlay: "ui-sheet-overlay", dialog: "ui-sheet", grab: "ui-sheet__grab" };
 
 export interface SheetHandle {

@@ -1,15 +1,13 @@
 /** Every notice of the program ends up here, for a few seconds. */
 import type { NoticeLevel } from "../../platform/interaction.ts";
 import type { NoticeListener } from "../../platform/platform-adapter.ts";
+import { MODAL_SELECTOR } from "../dialogs/sheet-frame.ts";
 import { button, element } from "../elements.ts";
 
 const TOAST_DURATION_MS = 3600;
 const TOAST_ERROR_MS = 8000;
 const TOAST_MAX_VISIBLE = 3;
 const TOAST_LEVEL_PREFIX: Record<NoticeLevel, string> = { info: "", warn: "⚠ ", error: "✕ " };
-
-/** While one of these covers the lower part of the page, toasts stand at its top. */
-const MODAL_SELECTOR = ".ui-sheet-overlay, .assistant-sheet-backdrop";
 
 export class ToastStack {
   readonly #durationMs: number;
@@ -49,6 +47,7 @@ export class ToastStack {
     setTimeout(() => toast.remove(), level === "error" ? TOAST_ERROR_MS : this.#durationMs);
   }
 
+  /** A question has its buttons along the lower edge, so notices stand at the top meanwhile. */
   #place(): void {
     this.#stack.classList.toggle("ui-toast-stack--above-modal", document.querySelector(MODAL_SELECTOR) !== null);
   }

@@ -13,18 +13,18 @@ export class TopBar {
   readonly #back = element("button", "app-topbar__button app-topbar__back");
   readonly #backLabel = element("span");
   readonly #title = element("h1", "app-topbar__title");
+  readonly #settings = element("button", "app-topbar__button");
 
   constructor(actions: { back(): void; settings(): void }) {
     this.#back.type = "button";
     setMarkup(this.#back, BACK_ICON);
     this.#back.append(this.#backLabel);
     this.#back.addEventListener("click", actions.back);
-    const settings = element("button", "app-topbar__button");
-    settings.type = "button";
-    settings.setAttribute("aria-label", "设置");
-    setMarkup(settings, SETTINGS_ICON);
-    settings.addEventListener("click", actions.settings);
-    this.element.append(this.#back, this.#title, settings);
+    this.#settings.type = "button";
+    this.#settings.setAttribute("aria-label", "设置");
+    setMarkup(this.#settings, SETTINGS_ICON);
+    this.#settings.addEventListener("click", actions.settings);
+    this.element.append(this.#back, this.#title, this.#settings);
   }
 
   update(view: ViewName, target: ReturnTarget): void {
@@ -34,5 +34,6 @@ export class TopBar {
     this.#backLabel.textContent = place;
     this.#back.setAttribute("aria-label", `返回${place}`);
     this.#title.textContent = VIEWS[view].title;
+    this.#settings.ariaCurrent = view === "settings" ? "page" : null;
   }
 }

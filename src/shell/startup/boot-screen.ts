@@ -18,7 +18,8 @@ function fade(immediate: boolean): Promise<void> {
   const boot = document.getElementById("boot");
   if (!boot) return Promise.resolve();
   // performance.now() counts from the document's time origin: the moment the page began loading.
-  const delay = immediate ? 0 : Math.max(0, BOOT_MIN_VISIBLE_MS - performance.now());
+  // A timer drops fractions, and would end a moment early.
+  const delay = immediate ? 0 : Math.max(0, Math.ceil(BOOT_MIN_VISIBLE_MS - performance.now()));
   return new Promise((resolve) => {
     setTimeout(() => {
       boot.classList.add("is-out");

@@ -1,5 +1,4 @@
 /** What start-up adds for the platform it runs on: the way back, the phone's status bar, the browser's offline copy. */
-import { installBackGuard } from "../back/back-guard.ts";
 import { closeTopOverlay } from "../back/close-overlay.ts";
 import type { ToastStack } from "../feedback/toast-stack.ts";
 import type { AppShell } from "../router/app-shell.ts";
@@ -26,14 +25,17 @@ export async function installNativeExtras(shell: AppShell): Promise<void> {
   await Promise.allSettled([listenForBack(), dressStatusBar()]);
 }
 
-export function installBrowserExtras(toasts: Pick<ToastStack, "info">): void {
-  installBackGuard();
+/** A new copy is announced once the program has `started`: on the boot screen nobody would read it. */
+export function keepOfflineCopy(toasts: Pick<ToastStack, "info">, started: Promise<void>): void {
   if (!("serviceWorker" in navigator)) return;
   const { serviceWorker } = navigator;
   const onChange = () => {
     if (!serviceWorker.controller) return;
     serviceWorker.removeEventListener("controllerchange", onChange);
-    toasts.info("墨灯已更新：刷新页面后生效。当前页面可继续写作，不丢内容。");
+    started.then(
+      () => toasts.info("墨灯已更新：刷新页面后生效。当前页面可继续写作，不丢内容。"),
+      () => {},
+    );
   };
   serviceWorker.addEventListener("controllerchange", onChange);
   // Refused in private windows, for example; the app then needs the network to start.

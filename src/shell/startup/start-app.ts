@@ -12,8 +12,10 @@ import { isNativeBuild } from "../../platform/native-build.ts";
 import { type PlatformAdapter, ProjectContext } from "../../platform/platform-adapter.ts";
 import { ASSET_ROOT } from "../../platform/project-layout.ts";
 import { createWebAdapter } from "../../platform/web/web-adapter.ts";
+import { installBackGuard } from "../back/back-guard.ts";
 import { seedAssets, seedGlobalMaterials } from "../bookshelf/asset-seeding.ts";
 import { createCandidatesPanelFactory } from "../candidates/candidates-panel.ts";
+import { installDoubleTapGuard } from "../dialogs/double-tap.ts";
 import { createInteractionService } from "../dialogs/interaction-service.ts";
 import { element } from "../elements.ts";
 import { failureText } from "../failure-text.ts";
@@ -22,12 +24,13 @@ import { AppShell } from "../router/app-shell.ts";
 import { createAppLayout } from "../router/layout.ts";
 import { publishStacking } from "../stacking.ts";
 import { fadeBootScreen } from "./boot-screen.ts";
-import { installBrowserExtras, installNativeExtras } from "./platform-extras.ts";
+import { installNativeExtras, keepOfflineCopy } from "./platform-extras.ts";
 
 export async function startApp(): Promise<void> {
   const root = document.getElementById("app");
   if (!root) return;
   publishStacking(document.documentElement);
+  installDoubleTapGuard();
   const layout = createAppLayout(root);
   /** Beside the root, so that sheets and toasts rise above whatever is in it. */
   const mount = element("div", "app-interaction");
@@ -83,9 +86,10 @@ export async function startApp(): Promise<void> {
 
   // Going back works from the first question on.
   if (isNativeBuild()) await installNativeExtras(shell);
-  else installBrowserExtras(toasts);
-  await shell.start();
-  await fadeBootScreen();
+  else installBackGuard();
+  const started = shell.start().then(() => fadeBootScreen());
+  if (!isNativeBuild()) keepOfflineCopy(toasts, started);
+  await started;
 }
 
 /** Nothing may read the store before the phone lets the program use its folder. */
