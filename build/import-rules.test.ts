@@ -11,7 +11,8 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 /** What the linter says of a small tree under this repository's own rules. */
 function lint(files: Record<string, string>): string {
   folder = mkdtempSync(join(tmpdir(), "quillery-rules-"));
-  for (const name of ["biome.json", "build/no-markup-from-text.grit"]) cpSync(join(root, name), join(folder, name));
+  cpSync(join(root, "biome.json"), join(folder, "biome.json"));
+  cpSync(join(root, "build"), join(folder, "build"), { filter: (path) => !path.endsWith(".ts"), recursive: true });
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(join(folder, dirname(path)), { recursive: true });
     writeFileSync(join(folder, path), text);
@@ -46,6 +47,11 @@ test.each([
     "text placed as markup",
     { "core/text/a.ts": "export const show = (at: Element, text: string) => {\n  at.innerHTML = text;\n};\n" },
     "core/text/markup.ts alone",
+  ],
+  [
+    "a method that older phones lack",
+    { "src/shell/a.ts": "export const sorted = (names: string[]) => names.toSorted();\n" },
+    "older phones",
   ],
 ])("the linter refuses %s", (_, files: Record<string, string>, rule) => {
   const said = lint(files);

@@ -122,7 +122,12 @@ export function* longBookFiles(options: Partial<LongBookOptions> = {}): Generato
     return paragraphs.join("\n\n");
   };
 
-  yield { path: "novel.json", text: `${JSON.stringify({ title: "长河旧事" }, null, 2)}\n` };
+  const shelf = {
+    words: chapters * chapterLength,
+    written: chapters,
+    updatedAt: new Date(FIRST_DRAFT_AT).toISOString(),
+  };
+  yield { path: "novel.json", text: `${JSON.stringify({ title: "长河旧事", shelf }, null, 2)}\n` };
   yield {
     path: "premise.md",
     text: "# 设定\n\n## 一句话简介\n\n一个守灯人查清旧王城灭门案，把失散的人一个个找回来。\n",

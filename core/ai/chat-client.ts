@@ -2,9 +2,10 @@
  * The one way to the author's chat-completions service: a streamed request, with time limits, retries, and a second
  * try without an optional field when a provider refuses it. Nothing is kept between calls.
  */
+import { failureText } from "../text/failure-text.ts";
 import { estimateTokens } from "../text/token-budget.ts";
 import type { ChatMessage, ChatRequest, ChatResult, StreamResult } from "./chat-types.ts";
-import { cancelledError, describeHttpError, errorKindForStatus, errorMessage, LlmError } from "./llm-errors.ts";
+import { cancelledError, describeHttpError, errorKindForStatus, LlmError } from "./llm-errors.ts";
 import {
   abortableSleep,
   backoffDelay,
@@ -83,7 +84,7 @@ async function openStream(request: ChatRequest, signal: AbortSignal): Promise<Re
   const silence = `等待响应超时：${Math.round(headersTimeoutMs / 1000)} 秒内端点没有应答`;
   const response = await withTimeout(send(), headersTimeoutMs, silence).catch((error: unknown) => {
     if (error instanceof LlmError) throw error;
-    throw new LlmError(`网络请求失败：${errorMessage(error)}`, "network");
+    throw new LlmError(`网络请求失败：${failureText(error, "没有连上服务端")}`, "network");
   });
   const { status } = response;
   if (!response.ok) {

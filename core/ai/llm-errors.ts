@@ -1,5 +1,7 @@
 /** What can go wrong with a model request, told so that a caller knows what to do and the author what to change. */
+import { failureText } from "../text/failure-text.ts";
 import { isRecord, parseJsonRecord } from "../text/json-record.ts";
+import { collapseBlanks } from "../text/one-line.ts";
 import { cutToLength } from "../text/word-count.ts";
 
 export type LlmErrorKind = "auth" | "rate_limit" | "network" | "server" | "bad_request" | "aborted";
@@ -38,19 +40,14 @@ export function emptyReplyError(): LlmError {
   return new LlmError("模型没有返回任何内容", "bad_request");
 }
 
-/** The message of anything that was thrown. */
-export function errorMessage(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
-
 /** An `LlmError` unchanged; anything else counts as a failure of the network. */
 export function toLlmError(error: unknown): LlmError {
-  return error instanceof LlmError ? error : new LlmError(errorMessage(error), "network");
+  return error instanceof LlmError ? error : new LlmError(failureText(error, "请求没有完成"), "network");
 }
 
 /** The text for the author of any failure of an AI task. */
 export function formatLlmError(error: unknown): string {
-  if (!(error instanceof LlmError) || error.kind === "aborted") return errorMessage(error);
+  if (!(error instanceof LlmError) || error.kind === "aborted") return failureText(error, "未知错误");
   // The hint goes on with a comma, so the sentence must not have ended.
   return error.message.replace(/。$/, "") + LLM_ERROR_HINTS[error.kind];
 }
@@ -67,7 +64,7 @@ export function extractServerMessage(body: string): string {
   const trimmed = body.trim();
   const candidates = messageFields(trimmed);
   const message = candidates.find((value): value is string => typeof value === "string" && value.trim() !== "");
-  return cutToLength(message?.trim() ?? trimmed.replace(/\s+/g, " "), SERVER_MESSAGE_MAX);
+  return cutToLength(message?.trim() ?? collapseBlanks(trimmed), SERVER_MESSAGE_MAX);
 }
 
 function messageFields(body: string): unknown[] {

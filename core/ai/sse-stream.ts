@@ -1,7 +1,8 @@
 /** Reads the event stream of a chat completion. */
+import { failureText } from "../text/failure-text.ts";
 import { isRecord, parseJsonRecord } from "../text/json-record.ts";
 import type { LlmUsage, StreamResult } from "./chat-types.ts";
-import { errorMessage, extractServerMessage, LlmError } from "./llm-errors.ts";
+import { extractServerMessage, LlmError } from "./llm-errors.ts";
 import { IDLE_TIMEOUT_MS, withTimeout } from "./llm-retry.ts";
 
 /** Finish reasons of a reply that the provider gave up: its rules forbid the text, or its machines had no more room. */
@@ -139,7 +140,7 @@ export async function readSseStream(
     return stream.finish();
   } catch (error) {
     if (error instanceof LlmError) throw error;
-    throw new LlmError(`读取响应流失败：${errorMessage(error)}`, "network");
+    throw new LlmError(`读取响应流失败：${failureText(error, "连接中断")}`, "network");
   } finally {
     void reader.cancel().catch(() => {});
   }

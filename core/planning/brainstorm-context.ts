@@ -2,7 +2,7 @@
 import { sellingPointHeading } from "../craft/genre/genre-terms.ts";
 import type { Premise } from "../project/bible/premise.ts";
 import { headByTokens, tailByTokens } from "../text/token-budget.ts";
-import { cutToLength } from "../text/word-count.ts";
+import { truncateWithEllipsis } from "../text/word-count.ts";
 import { BRAINSTORM_CONTEXT_LIMITS as LIMITS } from "./brainstorm-modes.ts";
 
 export interface VolumeTitles {
@@ -115,10 +115,6 @@ function bookOutlineLines(volumes: readonly VolumeTitles[]): string {
     .flatMap(({ volumeTitle, chapterTitles }) => [volumeTitle, ...chapterTitles.map((title) => `- ${title}`)])
     .join("\n")
     .trim();
-}
-
-function truncateWithEllipsis(text: string, length: number): string {
-  return text.length > length ? `${cutToLength(text, length).trimEnd()}…` : text;
 }
 
 function labeled(label: string, value = ""): string {

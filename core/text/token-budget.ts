@@ -41,6 +41,21 @@ export function tailByTokens(text: string, budget: number): string {
   return lineBreak > 0 && lineBreak <= Math.max(1, Math.floor(tail.length * 0.1)) ? tail.slice(lineBreak + 1) : tail;
 }
 
+/** Takes each item that still fits, in order; one that doesn't is skipped, so a shorter one after it may still go in. */
+export function takeWithinBudget<Item>(
+  items: readonly Item[],
+  budget: number,
+  tokensOf: (item: Item) => number,
+): Item[] {
+  let left = budget;
+  return items.filter((item) => {
+    const tokens = tokensOf(item);
+    if (tokens > left) return false;
+    left -= tokens;
+    return true;
+  });
+}
+
 function lengthWithin(text: string, budget: number): number {
   if (budget <= 0) return 0;
   const tokens = estimateTokens(text);

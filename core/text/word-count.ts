@@ -66,6 +66,11 @@ export function cutToLength(text: string, length: number): string {
   return text.slice(0, splitsPair(text, end) ? end - 1 : end);
 }
 
+/** `cutToLength` with an ellipsis behind it where something was left out. */
+export function truncateWithEllipsis(text: string, length: number): string {
+  return text.length > length ? `${cutToLength(text, length).trimEnd()}…` : text;
+}
+
 /** The last `length` code units, one less where the cut would split a surrogate pair. */
 export function cutToTail(text: string, length: number): string {
   const start = Math.max(0, text.length - Math.max(0, Math.floor(length)));

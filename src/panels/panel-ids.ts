@@ -1,7 +1,6 @@
 /** The panels, and how each of them is shown. */
 
-export const PANEL_IDS = ["studio", "settings", "diff", "candidates", "brainstorm", "rankscan", "paradigm"] as const;
-export type PanelId = (typeof PANEL_IDS)[number];
+export type PanelId = "studio" | "settings" | "diff" | "candidates" | "brainstorm" | "rankscan" | "paradigm";
 
 /** Shown as the application's main view as soon as their channel opens. */
 export const MAIN_VIEW_PANELS: ReadonlySet<PanelId> = new Set<PanelId>(["rankscan"]);

@@ -1,4 +1,5 @@
 /** The one way to files. A browser database and the phone's documents folder both answer to it. */
+import { errorMessage } from "../../core/text/failure-text.ts";
 
 export interface DirEntry {
   /** The entry's own name, without "/". */
@@ -47,18 +48,14 @@ export interface FileStore {
   listTree?(path: string): Promise<Map<string, string[]>>;
 }
 
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
-
 /** True only for a file that isn't there: any other failed read must never pass for an empty file. */
 export function isMissingFileError(error: unknown): boolean {
-  return messageOf(error).startsWith("文件不存在：");
+  return errorMessage(error).startsWith("文件不存在：");
 }
 
 /** The system has withdrawn access to the files; they are still there. */
 export function isPermissionError(error: unknown): boolean {
-  return /EACCES|permission denied/i.test(messageOf(error));
+  return /EACCES|permission denied/i.test(errorMessage(error));
 }
 
 /** For whoever writes back what it read: a missing file is empty, any other failure is thrown. */

@@ -1,5 +1,6 @@
 /** Settings and small values, kept in the page's own text storage. Both builds use them. */
 import { normalizeSettings, type Settings } from "../../core/ai/settings/settings-model.ts";
+import { parseJsonRecord } from "../../core/text/json-record.ts";
 import type { ConfigStore, KeyValueStore, PageStorage } from "./platform-adapter.ts";
 import { mapQuotaError } from "./quota-error.ts";
 
@@ -42,8 +43,7 @@ export class LocalConfigStore implements ConfigStore {
 
   /** Only what the author chose; damaged text counts as nothing chosen. */
   #readOverrides(): Overrides {
-    const stored = parseOrNothing(this.#storage.getItem(CONFIG_STORAGE_KEY));
-    return typeof stored === "object" && stored !== null && !Array.isArray(stored) ? (stored as Overrides) : {};
+    return parseJsonRecord(this.#storage.getItem(CONFIG_STORAGE_KEY) ?? "") ?? {};
   }
 
   #writeOverrides(overrides: Overrides): void {

@@ -36,6 +36,11 @@ export function childPath(folder: string, name: string): string {
   return joinPath(folder, name);
 }
 
+/** Equal for two paths that some device takes for one: the phone's documents folder looks past capital letters. */
+export function pathKey(path: string): string {
+  return path.toLowerCase();
+}
+
 export function baseName(path: string): string {
   const normalized = normalizePath(path);
   return normalized.slice(normalized.lastIndexOf("/") + 1);

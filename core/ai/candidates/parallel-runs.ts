@@ -1,4 +1,5 @@
 /** Several versions of one text, written at the same time, each warmer than the one before. */
+import type { ReplyText } from "../generation/reply-text.ts";
 import { formatLlmError } from "../llm-errors.ts";
 
 const HOTTEST = 1.5;
@@ -10,23 +11,18 @@ export function candidateTemperatures(base: number, count: number, step = DEFAUL
   return Array.from({ length: Math.max(1, Math.floor(count)) }, (_, i) => Math.min(HOTTEST, base + i * warmer));
 }
 
-export interface CandidateText {
-  text: string;
-  truncated: boolean;
-}
-
 export type CandidateEvent =
   | { type: "delta"; index: number; text: string }
-  | ({ type: "done"; index: number } & CandidateText)
+  | ({ type: "done"; index: number } & ReplyText)
   | { type: "error"; index: number; message: string };
 
 export type CandidateResult =
-  ({ index: number; ok: true } & CandidateText) | { index: number; ok: false; errorMessage: string };
+  ({ index: number; ok: true } & ReplyText) | { index: number; ok: false; errorMessage: string };
 
 /** Starts every run at once and reports each as it goes. A run that fails stops none of the others. */
 export function runCandidatesParallel<Item extends { readonly index: number }>(
   items: readonly Item[],
-  run: (item: Item, onDelta: (text: string) => void) => Promise<CandidateText>,
+  run: (item: Item, onDelta: (text: string) => void) => Promise<ReplyText>,
   onEvent: (event: CandidateEvent) => void,
 ): Promise<CandidateResult[]> {
   return Promise.all(

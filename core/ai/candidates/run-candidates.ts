@@ -3,7 +3,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { requireApiKey } from "../api-key-dialog.ts";
 import { chatWithRetry } from "../chat-client.ts";
 import { continuationPrompt, runContinuationRounds } from "../generation/continuation.ts";
-import { isCutOff } from "../generation/reply-text.ts";
+import { isCutOff, type ReplyText } from "../generation/reply-text.ts";
 import type { CandidatePanelFactory } from "../host-registry.ts";
 import { clampMaxTokens, maxTokensForWords, modelForTier } from "../model-limits.ts";
 import { providerConnection } from "../provider-options.ts";
@@ -11,7 +11,7 @@ import { getSettings } from "../settings/settings-model.ts";
 import { usageCategoryForLabel } from "../usage/categories.ts";
 import { recordReplyUsage } from "../usage/ledger-file.ts";
 import type { CandidatesOptions } from "./candidates-protocol.ts";
-import { type CandidateText, candidateTemperatures, runCandidatesParallel } from "./parallel-runs.ts";
+import { candidateTemperatures, runCandidatesParallel } from "./parallel-runs.ts";
 
 const MAX_CANDIDATES = 5;
 
@@ -20,7 +20,7 @@ export async function runCandidates(
   ctx: ProjectContext,
   openPanel: CandidatePanelFactory,
   options: CandidatesOptions,
-): Promise<CandidateText | undefined> {
+): Promise<ReplyText | undefined> {
   const apiKey = await requireApiKey(ctx);
   if (!apiKey) return undefined;
 
@@ -38,9 +38,9 @@ export async function runCandidates(
   const maxTokens = clampMaxTokens(options.maxTokens ?? maxTokensForWords(settings.targetWordsPerChapter), settings);
   const continuations = settings.autoContinueOnTruncate ? settings.autoContinueMaxRounds : 0;
 
-  const write = async (index: number, signal: AbortSignal, onDelta: (text: string) => void): Promise<CandidateText> => {
+  const write = async (index: number, signal: AbortSignal, onDelta: (text: string) => void): Promise<ReplyText> => {
     const { system = options.system, user = options.user } = variants?.[index] ?? {};
-    const ask = async (content: string): Promise<CandidateText> => {
+    const ask = async (content: string): Promise<ReplyText> => {
       const reply = await chatWithRetry({
         ...connection,
         messages: [

@@ -1,6 +1,7 @@
 /** Tells the author, without holding up the request, when a prompt outgrows the context budget. */
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { readStoredMap } from "../../../src/platform/stored-collections.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { formatLlmError } from "../llm-errors.ts";
 import { getSettings } from "../settings/settings-model.ts";
@@ -48,17 +49,12 @@ const DISMISS_LABEL = "知道了";
 
 // Marks by book
 
-function markedBooks(ctx: ProjectContext, key: string): Map<string, unknown> {
-  const stored = ctx.adapter.kv.get(key);
-  return new Map(typeof stored === "object" && stored !== null ? Object.entries(stored) : []);
-}
-
 function isBookMarked(ctx: ProjectContext, key: string): boolean {
-  return markedBooks(ctx, key).get(ctx.projectRoot ?? "") === true;
+  return readStoredMap(ctx.adapter.kv, key).get(ctx.projectRoot ?? "") === true;
 }
 
 async function markBook(ctx: ProjectContext, key: string): Promise<void> {
-  const books = markedBooks(ctx, key).set(ctx.projectRoot ?? "", true);
+  const books = readStoredMap(ctx.adapter.kv, key).set(ctx.projectRoot ?? "", true);
   await ctx.adapter.kv.set(key, Object.fromEntries(books));
 }
 

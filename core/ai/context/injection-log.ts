@@ -1,8 +1,9 @@
 /** Which setting cards went into each chapter's prompt, so that the author can see who was left out. */
-import { type FileStore, readTextForUpdate, readTextOrEmpty } from "../../../src/platform/file-store.ts";
+import { updateTextFile } from "../../../src/platform/book/text-files.ts";
+import { type FileStore, readTextOrEmpty } from "../../../src/platform/file-store.ts";
 import { META_DIR } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
-import type { EntityEntry } from "../../project/bible/entities.ts";
+import type { NamedEntity } from "../../project/bible/entities.ts";
 import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
 
 /** What on-demand injection did with one chapter's character cards; each list holds card titles in card order. */
@@ -58,7 +59,7 @@ function parseInjectionLog(text: string): CanonInjectionLog {
 
 /** True when the chapter's record was written. It follows the writing of a chapter and never disturbs it. */
 export async function recordCanonInjection(
-  fs: Pick<FileStore, "readFile" | "writeFile">,
+  fs: FileStore,
   root: string,
   chapter: number,
   record: CanonInjectionRecord | undefined,
@@ -67,12 +68,14 @@ export async function recordCanonInjection(
   if (!record || !Number.isInteger(chapter) || chapter <= 0) return false;
   const { always, hit, dropped } = record;
   try {
-    const { v, chapters } = parseInjectionLog(await readTextForUpdate(fs, canonInjectionLogPath(root)));
-    chapters[chapter] = { at: time.toISOString(), always, hit, dropped };
-    const kept = Object.entries(chapters)
-      .sort(([a], [b]) => Number(a) - Number(b))
-      .slice(-INJECTION_LOG_MAX_CHAPTERS);
-    await fs.writeFile(canonInjectionLogPath(root), JSON.stringify({ v, chapters: Object.fromEntries(kept) }));
+    await updateTextFile(fs, canonInjectionLogPath(root), (text) => {
+      const { v, chapters } = parseInjectionLog(text);
+      chapters[chapter] = { at: time.toISOString(), always, hit, dropped };
+      const kept = Object.entries(chapters)
+        .sort(([a], [b]) => Number(a) - Number(b))
+        .slice(-INJECTION_LOG_MAX_CHAPTERS);
+      return JSON.stringify({ v, chapters: Object.fromEntries(kept) });
+    });
     return true;
   } catch {
     return false;
@@ -96,7 +99,7 @@ export interface CanonCoverageInput {
   enabled: boolean;
   file: CanonInjectionLog;
   appearances: readonly AppearanceEntry[];
-  entities: readonly Pick<EntityEntry, "title" | "aliases">[];
+  entities: readonly NamedEntity[];
   alwaysInclude: readonly string[];
   limit?: number;
 }

@@ -3,7 +3,7 @@
  * chapter names. These are the pieces of that mechanism: which cards are named, which of them fit, what always stays.
  */
 import { CAST_OVERVIEW_HEADING } from "../../project/bible/cast-overview.ts";
-import type { EntityEntry } from "../../project/bible/entities.ts";
+import type { NamedEntity } from "../../project/bible/entities.ts";
 import type { FandomEntry } from "../../project/bible/fandom-entries.ts";
 import { MIN_NAME_FORM_LENGTH } from "../../project/bible/person-names.ts";
 import {
@@ -13,7 +13,7 @@ import {
   splitDocCards,
   worldCardTriggerTerms,
 } from "../../project/bible/setting-cards.ts";
-import { estimateTokens } from "../../text/token-budget.ts";
+import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { wordFinder } from "../../text/word-finder.ts";
 
 export interface SettingDocument {
@@ -29,8 +29,6 @@ export interface TriggerSources {
   /** Ends of earlier chapters and recent chapters. */
   contextSources: readonly string[];
 }
-
-type NamedEntity = Pick<EntityEntry, "title" | "aliases">;
 
 function titleSet(titles: readonly string[]): Set<string> {
   return new Set(titles.map((title) => title.trim()).filter(Boolean));
@@ -163,15 +161,8 @@ function demoteCardHeading({ section }: DocCard): string {
   return section.trim().replace(/^##(?=\s)/, "###");
 }
 
-/** Takes each card that still fits; one that doesn't is skipped, not the end. */
 export function packCardsWithinBudget(cards: readonly DocCard[], maxTokens: number): DocCard[] {
-  let used = 0;
-  return cards.filter((card) => {
-    const tokens = estimateTokens(demoteCardHeading(card));
-    if (used + tokens > maxTokens) return false;
-    used += tokens;
-    return true;
-  });
+  return takeWithinBudget(cards, maxTokens, (card) => estimateTokens(demoteCardHeading(card)));
 }
 
 export function joinCards(cards: readonly DocCard[]): string {

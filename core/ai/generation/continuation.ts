@@ -1,6 +1,7 @@
 /** A reply that was cut off goes on in a further request, which sees the end of what is there and must not repeat it. */
 import { cutToTail } from "../../text/word-count.ts";
 import type { GenerationRequest } from "./generation-types.ts";
+import type { ReplyText } from "./reply-text.ts";
 
 /** How much of the text so far a continuation sees; enough to keep the thread, little enough to pay for each round. */
 export const CONTINUATION_PROMPT_TAIL_CHARS = 3000;
@@ -79,17 +80,12 @@ export function buildContinuationRequest(
   };
 }
 
-interface PartialText {
-  text: string;
-  truncated: boolean;
-}
-
 /** Asks for part after part while the text is cut off. A round that brings nothing ends it. */
 export async function runContinuationRounds(
-  start: PartialText,
-  nextPart: (textSoFar: string, round: number) => Promise<PartialText | undefined>,
+  start: ReplyText,
+  nextPart: (textSoFar: string, round: number) => Promise<ReplyText | undefined>,
   maxRounds: number,
-): Promise<PartialText & { rounds: number }> {
+): Promise<ReplyText & { rounds: number }> {
   let { text, truncated } = start;
   let rounds = 0;
   while (truncated && rounds < maxRounds) {

@@ -1,6 +1,7 @@
 /** From what a model sent to the text that a feature wants. */
 import type { GenerationRequest, OutputInfo } from "./generation-types.ts";
 
+/** What a model wrote, and whether that ends at the output limit. */
 export interface ReplyText {
   text: string;
   truncated: boolean;

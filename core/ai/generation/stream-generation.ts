@@ -4,12 +4,13 @@
 import { writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { PreviewBuffer } from "../../../src/platform/interaction.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { failureText } from "../../text/failure-text.ts";
 import { countWords } from "../../text/word-count.ts";
 import { mergeSignals } from "../abort-signals.ts";
 import { requireApiKey } from "../api-key-dialog.ts";
 import { chatWithRetry } from "../chat-client.ts";
 import type { ChatResult } from "../chat-types.ts";
-import { errorMessage, LlmError, toLlmError } from "../llm-errors.ts";
+import { LlmError, toLlmError } from "../llm-errors.ts";
 import { clampMaxTokens, maxTokensForWords, modelForTier } from "../model-limits.ts";
 import { modelWebSearchKind, providerConnection } from "../provider-options.ts";
 import { getSettings } from "../settings/settings-model.ts";
@@ -78,7 +79,7 @@ export async function streamGeneration(
   try {
     apiKey = await requireApiKey(ctx);
   } catch (error) {
-    return { error: new LlmError(errorMessage(error), "auth"), partialText: "" };
+    return { error: new LlmError(failureText(error, "API Key 读不出来"), "auth"), partialText: "" };
   }
   if (!apiKey) return { error: new LlmError("未配置 API Key", "auth"), partialText: "" };
   const connection = providerConnection(ctx, apiKey);

@@ -1,8 +1,8 @@
 /** The host's side of the settings screen: answers its questions and writes what the author changes, key by key. */
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { failureText } from "../../text/failure-text.ts";
 import { offerProviderDefaults, promptForApiKey } from "../api-key-dialog.ts";
 import { type ApiKeyStatus, apiKeyStatus, currentProvider } from "../api-keys.ts";
-import { errorMessage } from "../llm-errors.ts";
 import { DEFAULT_PROVIDER_ID } from "../provider-presets.ts";
 import { testMirror } from "./mirror-probe.ts";
 import { PLATFORM_PROFILES, type PlatformProfile, platformProfileHint } from "./platform-profiles.ts";
@@ -99,7 +99,9 @@ export class SettingsController {
       }
       case "setApiKey":
         // A store that refuses the key says why, in a sentence for the author.
-        await promptForApiKey(this.#ctx).catch((error) => this.#ctx.adapter.notify.error(errorMessage(error)));
+        await promptForApiKey(this.#ctx).catch((error) =>
+          this.#ctx.adapter.notify.error(failureText(error, "API Key 没有存下来，请重试。")),
+        );
         return this.pushValues();
     }
   }

@@ -1,4 +1,5 @@
 /** What a book's AI calls took, by model, month and category: the records, and their text in the usage file. */
+import { localDayKey } from "../../text/dates.ts";
 import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
 import type { LlmUsage } from "../chat-types.ts";
@@ -81,7 +82,7 @@ export function systemPromptHash(text: string): string {
 
 /** The calendar month on the author's clock: "2026-03". */
 export function usageMonthKey(date = new Date()): string {
-  return `${String(date.getFullYear()).padStart(4, "0")}-${String(date.getMonth() + 1).padStart(2, "0")}`;
+  return localDayKey(date).slice(0, "2026-03".length);
 }
 
 export function sumCounters(buckets: Iterable<UsageCounters>): UsageCounters {

@@ -7,6 +7,7 @@ import {
   type VolumeHookBrief,
 } from "../../project/ledgers/expectations.ts";
 import { FORESHADOW_FIELD_LABELS, FORESHADOW_LEDGER_TITLE } from "../../project/ledgers/foreshadow-ledger.ts";
+import { collapseBlanks } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import type { Prompt } from "../prompt.ts";
 import { CLUE_TITLE_RULE, PLAIN_LABEL_RULE } from "./ledger-formats.ts";
@@ -112,7 +113,7 @@ function storylineSections(synopsis: string, withoutTurningPoints: string): stri
 }
 
 function volumeLines({ no, title, brief, lastHook }: VolumeHookBrief): string[] {
-  const direction = cutToLength(brief.trim().replace(/\s+/g, " "), VOLUME_BRIEF_CHARS);
+  const direction = cutToLength(collapseBlanks(brief), VOLUME_BRIEF_CHARS);
   const lines = [`- 第${no}卷「${title}」：${direction || "（未写）"}`];
   if (lastHook) lines.push(`  卷末钩子：${cutToLength(lastHook, VOLUME_HOOK_CHARS)}`);
   return lines;

@@ -1,5 +1,6 @@
 /** What the author switched off, and how often each tip went into a chapter that was then kept. For all books at once. */
 import type { KeyValueStore } from "../../../src/platform/platform-adapter.ts";
+import { readStoredList, readStoredMap, writeStoredList } from "../../../src/platform/stored-collections.ts";
 import { isRecord } from "../../text/json-record.ts";
 import { isCraftTipScene, TIP_INJECTION_SCENES, type TipScene } from "./tip-scenes.ts";
 
@@ -19,9 +20,7 @@ const DISABLED_KEY = "craftTips.disabled";
 const DISABLED_SCENES_KEY = "craftTips.disabledScenes";
 
 export function readCraftTipStats(ctx: TipContext): Map<string, CraftTipStats> {
-  const stored = ctx.adapter.kv.get(STATS_KEY);
-  if (!isRecord(stored)) return new Map();
-  const counts = Object.entries(stored).flatMap(([id, entry]) =>
+  const counts = [...readStoredMap(ctx.adapter.kv, STATS_KEY)].flatMap(([id, entry]) =>
     isRecord(entry) ? [[id, readStats(entry)] as const] : [],
   );
   return new Map(counts);
@@ -47,34 +46,24 @@ export function bumpCraftTipCounter(ctx: TipContext, ids: readonly string[], fie
 }
 
 export function readDisabledCraftTips(ctx: TipContext): string[] {
-  return readList(ctx, DISABLED_KEY).filter((id) => typeof id === "string");
+  return readStoredList(ctx.adapter.kv, DISABLED_KEY).filter((id) => typeof id === "string");
 }
 
 export function setDisabledCraftTips(ctx: TipContext, ids: readonly string[]): Promise<void> {
-  return saveList(ctx, DISABLED_KEY, ids);
+  return writeStoredList(ctx.adapter.kv, DISABLED_KEY, ids);
 }
 
 export function readDisabledCraftTipScenes(ctx: TipContext): TipScene[] {
-  return readList(ctx, DISABLED_SCENES_KEY).filter(isCraftTipScene);
+  return readStoredList(ctx.adapter.kv, DISABLED_SCENES_KEY).filter(isCraftTipScene);
 }
 
 export function setCraftTipSceneEnabled(ctx: TipContext, scene: TipScene, enabled: boolean): Promise<void> {
   const others = readDisabledCraftTipScenes(ctx).filter((disabled) => disabled !== scene);
-  return saveList(ctx, DISABLED_SCENES_KEY, enabled ? others : [...others, scene]);
+  return writeStoredList(ctx.adapter.kv, DISABLED_SCENES_KEY, enabled ? others : [...others, scene]);
 }
 
 /** Every scene, and whether it is on. */
 export function craftTipSceneSwitches(disabled: readonly TipScene[]): Record<TipScene, boolean> {
   const switches = TIP_INJECTION_SCENES.map((scene) => [scene, !disabled.includes(scene)]);
   return Object.fromEntries(switches) as Record<TipScene, boolean>;
-}
-
-function readList(ctx: TipContext, key: string): unknown[] {
-  const stored = ctx.adapter.kv.get(key);
-  return Array.isArray(stored) ? stored : [];
-}
-
-async function saveList(ctx: TipContext, key: string, items: readonly string[]): Promise<void> {
-  if (items.length === 0) await ctx.adapter.kv.delete(key);
-  else await ctx.adapter.kv.set(key, [...new Set(items)]);
 }

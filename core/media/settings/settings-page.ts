@@ -39,7 +39,7 @@ function valueText(item: SettingsItem | undefined, value: SettingValue): string 
 function drawPage({ groups, profiles }: SettingsPayload): Markup {
   return html`
     <header class="set-header">
-      <h1>笔耕台设置</h1>
+      <h1>墨灯设置</h1>
       <p>改动即时生效，写入全局用户设置；每项可单独重置为默认。</p>
     </header>
     <section class="set-group api-card"></section>

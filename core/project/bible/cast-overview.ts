@@ -5,6 +5,7 @@
 
 import { splitLines } from "../../text/lines.ts";
 import { type SectionSpan, sectionSpans, sectionTitle } from "../../text/markdown-sections.ts";
+import { joinLines } from "../../text/one-line.ts";
 import { insertSection, removeSections, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
 import { splitCastName } from "./person-names.ts";
 
@@ -46,11 +47,7 @@ export function formatCastEntry(entry: CastEntry): string {
 }
 
 function singleLineEntry({ name, blurb, tier }: CastEntry): CastEntry {
-  return { name: singleLine(name), blurb: singleLine(blurb), tier: singleLine(tier) };
-}
-
-function singleLine(text: string): string {
-  return text.replace(/[\r\n\t]+/g, " ").trim();
+  return { name: joinLines(name), blurb: joinLines(blurb), tier: joinLines(tier) };
 }
 
 /** Equal for two entries that say the same. */

@@ -28,6 +28,9 @@ export interface EntityEntry {
   notes: string[];
 }
 
+/** All that is needed to look for an entity in a text. */
+export type NamedEntity = Pick<EntityEntry, "title" | "aliases">;
+
 export interface EntityNameRef {
   name: string;
   title: string;
@@ -94,7 +97,7 @@ export function buildEntityNameIndex(entries: readonly EntityEntry[]): EntityNam
 }
 
 /** Every name of an entity → all its names, the canonical one first. A shared name belongs to the later entity. */
-export function entityAliasMap(entries: readonly Pick<EntityEntry, "title" | "aliases">[]): Map<string, string[]> {
+export function entityAliasMap(entries: readonly NamedEntity[]): Map<string, string[]> {
   const map = new Map<string, string[]>();
   for (const { title, aliases } of entries) {
     const group = [title, ...aliases].filter((name) => name !== "");

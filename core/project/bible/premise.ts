@@ -136,7 +136,7 @@ export function parsePlannedChapterCount(text: string): number {
 }
 
 /** "全书共１２０章。" → "120". What can't be read as one number stays as it is. */
-export function cleanPlannedCount(line: string): string {
+function cleanPlannedCount(line: string): string {
   const digits = line.replace(/[０-９]/g, (digit) => String.fromCharCode(digit.charCodeAt(0) - 0xfee0));
   const bare = digits.replace(/大约|大概|总共|全书|约|共|章/g, "");
   const kept = [...bare].map((character) => !/[\s，。、；：！？（）()「」【】《》~～—–]/.test(character));

@@ -1,7 +1,7 @@
 /** "characters.md" and "world.md" as cards, one per "## " section, and the names that call a card into a prompt. */
 
 import { sectionSpans } from "../../text/markdown-sections.ts";
-import type { EntityEntry } from "./entities.ts";
+import type { NamedEntity } from "./entities.ts";
 import { MIN_NAME_FORM_LENGTH } from "./person-names.ts";
 
 export interface DocCard {
@@ -9,8 +9,6 @@ export interface DocCard {
   /** From the heading line to the next heading, as it stands. */
   section: string;
 }
-
-type NamedEntity = Pick<EntityEntry, "title" | "aliases">;
 
 export function splitDocCards(text: string): { preamble: string; cards: DocCard[] } {
   const sections = sectionSpans(text);

@@ -1,11 +1,11 @@
 /** "knowledge.json". Several tasks add to it, so every change reads the file anew and waits for the one before it. */
 
+import { keepDamagedText } from "../../../src/platform/book/text-files.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import { type FileStore, readTextForUpdate } from "../../../src/platform/file-store.ts";
 import { enqueueByKey } from "../../../src/platform/keyed-queue.ts";
 import { META_DIR } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
-import { compactTimestamp } from "../../text/dates.ts";
 import { emptyKnowledgeLedger, type KnowledgeLedger, parseKnowledgeLedger, parseKnowledgeNote } from "./ledger.ts";
 
 /** The workbench reads the ledger again after every change of the book; the same text gives the same record. */
@@ -55,10 +55,8 @@ export function updateKnowledgeLedger(
   return enqueueByKey(path, async () => {
     const text = await readTextForUpdate(fs, path);
     const ledger = parseKnowledgeLedger(text);
-    if (!ledger && text.trim()) {
-      // Every chapter in a damaged ledger cost a call to the model, and somebody may be able to mend it.
-      await fs.writeFile(joinPath(root, META_DIR, `knowledge-damaged-${compactTimestamp()}.json`), text);
-    }
+    // Every chapter in it cost a call to the model.
+    if (!ledger && text.trim()) await keepDamagedText(fs, root, "knowledge", text);
     await fs.writeFile(path, JSON.stringify(change(ledger ?? emptyKnowledgeLedger())));
     notifyProjectChanged();
   });

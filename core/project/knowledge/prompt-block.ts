@@ -2,6 +2,7 @@
 
 import { compareChinese } from "../../text/collation.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
+import { MIN_NAME_FORM_LENGTH } from "../bible/person-names.ts";
 import type { KnowledgeChapter, KnowledgeRecord } from "./ledger.ts";
 import { type AliasMap, canonicalPerson, factKeys } from "./matching.ts";
 
@@ -132,7 +133,7 @@ function peopleOfChapter({
 /** Where the text first calls the person, by whatever name; -1 when it doesn't. An empty text is about everybody. */
 function placeOf(person: string, text: string, aliases: AliasMap): number {
   if (!text) return 0;
-  const names = [person, ...(aliases.get(person) ?? [])].filter((name) => name.length >= 2);
+  const names = [person, ...(aliases.get(person) ?? [])].filter((name) => name.length >= MIN_NAME_FORM_LENGTH);
   const places = names.map((name) => text.indexOf(name)).filter((place) => place >= 0);
   return places.length > 0 ? Math.min(...places) : -1;
 }

@@ -2,9 +2,9 @@
 import { type ExtraField, fieldLine } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
-import { estimateTokens } from "../../text/token-budget.ts";
+import { collapseBlanks } from "../../text/one-line.ts";
+import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { nameKey } from "./name-keys.ts";
-import { oneLine } from "./one-line.ts";
 
 export interface CharacterState {
   name: string;
@@ -154,18 +154,9 @@ export function pickCharacterStateLines(
     name.trim() !== "" && focusTexts.some((text) => text.includes(name.trim()));
   const focused = new Set(states.filter(inFocus));
   const others = states.filter((state) => !focused.has(state));
-  let left = tokenBudget;
-  return [...focused, ...others]
-    .map(formatStateLine)
-    .filter((line) => {
-      const tokens = estimateTokens(line);
-      if (tokens > left) return false;
-      left -= tokens;
-      return true;
-    })
-    .join("\n");
+  return takeWithinBudget([...focused, ...others].map(formatStateLine), tokenBudget, estimateTokens).join("\n");
 }
 
 function formatStateLine({ name, fields }: CharacterState): string {
-  return `- ${name}：${fields.map(({ label, value }) => `${label} ${oneLine(value)}`).join("；")}`;
+  return `- ${name}：${fields.map(({ label, value }) => `${label} ${collapseBlanks(value)}`).join("；")}`;
 }

@@ -1,22 +1,23 @@
 /**
  * Which ledger entries a prompt or report gets, and how each is worded. Every kind of prompt has its own selection within
- * a token budget; an entry that doesn't fit is skipped, so a shorter one after it may still go in.
+ * a token budget.
  */
-import { estimateTokens } from "../../text/token-budget.ts";
+import { collapseBlanks } from "../../text/one-line.ts";
+import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
+import { cutToLength } from "../../text/word-count.ts";
 import {
   type ForeshadowEntry,
   foreshadowSleep,
   isForeshadowOpen,
   OVERDUE_AFTER_CHAPTERS,
 } from "./foreshadow-ledger.ts";
-import { excerpt } from "./one-line.ts";
 
 export const FORESHADOW_EXCERPT_CHARS = 40;
 /** Token budget of the open entries that a volume's outline prompt lists. */
 export const OUTLINE_FORESHADOW_BUDGET = 600;
 
 export function foreshadowExcerpt(content: string): string {
-  return excerpt(content, FORESHADOW_EXCERPT_CHARS);
+  return cutToLength(collapseBlanks(content), FORESHADOW_EXCERPT_CHARS);
 }
 
 /** The open entries that the chapter is meant to plant, or that its plan mentions by title. */
@@ -67,9 +68,8 @@ export function pickForeshadowForWriting(
   excluded: readonly ForeshadowEntry[] = [],
 ): ForeshadowEntry[] {
   const ordered = orderForeshadowForWriting(entries, chapter, excluded);
-  return takeWithinBudget(ordered, tokenBudget, (entry) => formatForeshadowForWriting([entry], chapter)).sort(
-    (a, b) => lastTouch(a) - lastTouch(b),
-  );
+  const tokensOf = (entry: ForeshadowEntry) => estimateTokens(formatForeshadowForWriting([entry], chapter));
+  return takeWithinBudget(ordered, tokenBudget, tokensOf).sort((a, b) => lastTouch(a) - lastTouch(b));
 }
 
 export function formatForeshadowForWriting(entries: readonly ForeshadowEntry[], chapter: number): string {
@@ -92,9 +92,8 @@ export function pickForeshadowForReview(
   const sleepiestFirst = entries
     .filter((entry) => isForeshadowOpen(entry) && (entry.plantedAt === null || entry.plantedAt <= chapter))
     .sort((a, b) => (foreshadowSleep(b, chapter) ?? 0) - (foreshadowSleep(a, chapter) ?? 0));
-  const taken = new Set(
-    takeWithinBudget(sleepiestFirst, tokenBudget, (entry) => formatForeshadowForReview([entry], chapter)),
-  );
+  const tokensOf = (entry: ForeshadowEntry) => estimateTokens(formatForeshadowForReview([entry], chapter));
+  const taken = new Set(takeWithinBudget(sleepiestFirst, tokenBudget, tokensOf));
   return entries.filter((entry) => taken.has(entry));
 }
 
@@ -110,7 +109,7 @@ export function formatForeshadowForReview(entries: readonly ForeshadowEntry[], c
 
 export function pickForeshadowForOutline(entries: readonly ForeshadowEntry[], tokenBudget: number): ForeshadowEntry[] {
   return takeWithinBudget(entries.filter(isForeshadowOpen), tokenBudget, (entry) =>
-    formatForeshadowForOutline([entry]),
+    estimateTokens(formatForeshadowForOutline([entry])),
   );
 }
 
@@ -142,20 +141,6 @@ function describeFate(entry: ForeshadowEntry, chapter: number): string[] {
     "尚未回收",
     ...(sleep > 0 ? [`已沉睡${sleep}章`] : []),
   ];
-}
-
-function takeWithinBudget(
-  entries: readonly ForeshadowEntry[],
-  tokenBudget: number,
-  format: (entry: ForeshadowEntry) => string,
-): ForeshadowEntry[] {
-  let used = 0;
-  return entries.filter((entry) => {
-    const tokens = estimateTokens(format(entry));
-    if (used + tokens > tokenBudget) return false;
-    used += tokens;
-    return true;
-  });
 }
 
 /** The entry's sleep when it has reached the limit, else 0. */

@@ -3,11 +3,11 @@
  * so the newest and the weightiest that fit its budget are picked here.
  */
 import { splitLines } from "../../text/lines.ts";
-import { estimateTokens } from "../../text/token-budget.ts";
+import { collapseBlanks } from "../../text/one-line.ts";
+import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { cutToBytes, utf8Length } from "../../text/word-count.ts";
 import { ledgerHead, readHeadLines } from "./head-lines.ts";
 import { readNumberedEntries, upsertByNumber } from "./numbered-entries.ts";
-import { oneLine } from "./one-line.ts";
 
 export interface RecapEntry {
   /** Book-wide chapter number, unique within the list. */
@@ -106,7 +106,7 @@ export function capSummaryBytes(text: string, maxBytes = RECAP_SUMMARY_MAX_BYTES
 }
 
 export function formatRecapLines(entries: readonly RecapEntry[]): string {
-  return entries.map(({ index, title, summary }) => `- 第${index}章 ${title}：${oneLine(summary)}`).join("\n");
+  return entries.map(({ index, title, summary }) => `- 第${index}章 ${title}：${collapseBlanks(summary)}`).join("\n");
 }
 
 const tokensOfEntry = new WeakMap<RecapEntry, number>();
@@ -139,14 +139,7 @@ export function pickRecapEntries(
     .sort((a, b) => b.index - a.index);
   const recent = newestFirst.slice(0, Math.max(0, guaranteeRecentCount));
   const byWeight = newestFirst.slice(recent.length).sort((a, b) => b.weight - a.weight);
-  let used = 0;
-  const picked = [...recent, ...byWeight].filter((entry) => {
-    const tokens = recapEntryTokens(entry);
-    if (used + tokens > tokenBudget) return false;
-    used += tokens;
-    return true;
-  });
-  return picked.sort(byIndex);
+  return takeWithinBudget([...recent, ...byWeight], tokenBudget, recapEntryTokens).sort(byIndex);
 }
 
 /** The recaps of chapters that no picked volume summary speaks for. */

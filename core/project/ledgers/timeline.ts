@@ -6,8 +6,9 @@ import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { type ExtraField, fieldLine, joinEntryContent, parseEntryBlocks } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
+import { collapseBlanks } from "../../text/one-line.ts";
+import { cutToLength } from "../../text/word-count.ts";
 import { ledgerHead, readHeadLines } from "./head-lines.ts";
-import { excerpt } from "./one-line.ts";
 
 export interface TimelineEvent {
   title: string;
@@ -190,7 +191,8 @@ export function storyDayContext(events: readonly TimelineEvent[], chapter: numbe
       : `未定（最近事件：第${latest.chapter}章「${latest.title}」）`;
   const lines = recent.map(({ chapter, title, day, content }) => {
     const when = day === null ? "" : `故事日 ${day}`;
-    return `- 第${chapter}章「${title}」${when}：${excerpt(content || title, TIMELINE_EXCERPT_CHARS)}`;
+    const excerpt = cutToLength(collapseBlanks(content || title), TIMELINE_EXCERPT_CHARS);
+    return `- 第${chapter}章「${title}」${when}：${excerpt}`;
   });
   return [`- 当前故事日：${now}`, ...lines].join("\n");
 }

@@ -1,9 +1,9 @@
 /** A finished volume in one paragraph, so that prompts need not carry the recaps of all its chapters. */
-import { estimateTokens } from "../../text/token-budget.ts";
+import { collapseBlanks } from "../../text/one-line.ts";
+import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import type { Outline, OutlineVolume } from "../outline/outline-model.ts";
 import { ledgerHead, readHeadLines } from "./head-lines.ts";
 import { readNumberedEntries, upsertByNumber } from "./numbered-entries.ts";
-import { oneLine } from "./one-line.ts";
 
 export interface VolumeSummary {
   /** 1-based position of the volume in the outline, unique within the list. */
@@ -73,7 +73,7 @@ export function formatVolumeSummaryLines(summaries: readonly VolumeSummary[]): s
     .map((entry) => {
       const title = stripVolumePrefix(entry.title);
       const name = title && `《${title}》`;
-      return `- 第${entry.volumeIndex}卷${name}${formatChapterRange(entry)}：${oneLine(entry.summary)}`;
+      return `- 第${entry.volumeIndex}卷${name}${formatChapterRange(entry)}：${collapseBlanks(entry.summary)}`;
     })
     .join("\n");
 }
@@ -104,20 +104,17 @@ export function summarizableVolumes(
     });
 }
 
-/** Takes the newest volumes first; one that doesn't fit leaves its room to older, shorter ones. */
+/** The newest volumes first. */
 export function pickVolumeSummaries(
   pairs: readonly { volume: OutlineVolume; entry: VolumeSummary }[],
   tokenBudget: number,
 ): { picked: VolumeSummary[]; coveredChapters: Set<number> } {
-  const picked: VolumeSummary[] = [];
-  const coveredChapters = new Set<number>();
-  let used = 0;
-  for (const { volume, entry } of [...pairs].sort((a, b) => byVolume(b.entry, a.entry))) {
-    const tokens = estimateTokens(formatVolumeSummaryLines([entry]));
-    if (used + tokens > tokenBudget) continue;
-    used += tokens;
-    picked.push(entry);
-    for (const chapter of volume.chapters) coveredChapters.add(chapter.index);
-  }
-  return { picked: picked.sort(byVolume), coveredChapters };
+  const newestFirst = [...pairs].sort((a, b) => byVolume(b.entry, a.entry));
+  const picked = takeWithinBudget(newestFirst, tokenBudget, ({ entry }) =>
+    estimateTokens(formatVolumeSummaryLines([entry])),
+  );
+  return {
+    picked: picked.map(({ entry }) => entry).sort(byVolume),
+    coveredChapters: new Set(picked.flatMap(({ volume }) => volume.chapters.map(({ index }) => index))),
+  };
 }

@@ -6,6 +6,7 @@ import { notifyProjectChanged } from "../../../src/platform/change-notification.
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { HOTSPOTS_FILE } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
+import { failureText } from "../../text/failure-text.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import {
   appendHotspot,
@@ -37,6 +38,6 @@ export async function captureHotspot(ctx: ProjectContext, book: BookFolder): Pro
     notifyProjectChanged();
     notify.info(`已记入 materials/hotspots.md：${hotspot.name}。字段齐全的条目会注入大纲与头脑风暴提示词。`);
   } catch (error) {
-    notify.error(`热点素材没有记下来，请再试一次：${(error as Error).message}`);
+    notify.error(`热点素材没有记下来：${failureText(error, "请再试一次。")}`);
   }
 }

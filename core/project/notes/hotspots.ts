@@ -4,7 +4,7 @@
  */
 import { normalizeNewlines, splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
-import { toSingleLine } from "./single-line.ts";
+import { joinLines } from "../../text/one-line.ts";
 
 export interface HotspotEntry {
   name: string;
@@ -98,7 +98,7 @@ export function splitTimewords(text: string): string[] {
 
 /** An entry without a name changes nothing. */
 export function appendHotspot(text: string, hotspot: HotspotEntry): string {
-  const name = toSingleLine(hotspot.name);
+  const name = joinLines(hotspot.name);
   if (!name) return text;
   const timewords = [...new Set(hotspot.timewords.map(fieldValue))].filter((word) => word !== "");
   const fields = [
@@ -114,7 +114,7 @@ export function appendHotspot(text: string, hotspot: HotspotEntry): string {
 
 /** A bar in the value would end its field. */
 function fieldValue(text: string): string {
-  return toSingleLine(text).replace(/[｜|]/g, "／");
+  return joinLines(text).replace(/[｜|]/g, "／");
 }
 
 /** Prompts take complete entries only, and of those the last ones of the file. */

@@ -7,7 +7,8 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { INBOX_FILE } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
 import { localDayKey } from "../../text/dates.ts";
-import { cutToLength } from "../../text/word-count.ts";
+import { failureText } from "../../text/failure-text.ts";
+import { cutToLength, truncateWithEllipsis } from "../../text/word-count.ts";
 import {
   appendInboxLine,
   INBOX_ITEM_MAX,
@@ -73,7 +74,7 @@ export async function captureIdea(ctx: ProjectContext, book: BookFolder): Promis
     await appendInboxItem(book, idea);
     notify.info("已记入 inbox.md。");
   } catch (error) {
-    notify.error(`灵感没有记下来，请再试一次：${(error as Error).message}`);
+    notify.error(`灵感没有记下来：${failureText(error, "请再试一次。")}`);
   }
 }
 
@@ -91,12 +92,11 @@ export async function pickInboxIdeas(ctx: ProjectContext, book: BookFolder): Pro
   try {
     await tickInboxItems(book, chosen, true);
   } catch (error) {
-    notify.warn(`选中的灵感会用在本次生成里，但没能在 inbox.md 中勾销：${(error as Error).message}`);
+    notify.warn(`选中的灵感会用在本次生成里，但没能在 inbox.md 中勾销：${failureText(error, "请到文件里手动勾掉。")}`);
   }
   return inboxInjectionText(chosen);
 }
 
 function optionLabel({ text, date }: InboxItem): string {
-  const short = text.length > OPTION_LENGTH ? `${cutToLength(text, OPTION_LENGTH)}…` : text;
-  return `${short}（${date}）`;
+  return `${truncateWithEllipsis(text, OPTION_LENGTH)}（${date}）`;
 }

@@ -1,6 +1,6 @@
 /** "inbox.md": ideas that the author jots down at any time, one per line with a box to tick. All other lines are his own. */
 import { normalizeNewlines, splitLines } from "../../text/lines.ts";
-import { toSingleLine } from "./single-line.ts";
+import { joinLines } from "../../text/one-line.ts";
 
 export interface InboxItem {
   /** Counts from 0. The file may change behind a view that shows it, so compare the text, too, before a change. */
@@ -31,7 +31,7 @@ export function pendingInboxItems(items: readonly InboxItem[]): InboxItem[] {
 }
 
 export function appendInboxLine(text: string, date: string, idea: string): string {
-  const line = ["- [ ]", date.trim(), toSingleLine(idea)].filter((part) => part !== "").join(" ");
+  const line = ["- [ ]", date.trim(), joinLines(idea)].filter((part) => part !== "").join(" ");
   const current = normalizeNewlines(text);
   if (current.trim() === "") return `# 灵感速记\n\n${line}\n`;
   return `${current}${current.endsWith("\n") ? "" : "\n"}${line}\n`;

@@ -1,4 +1,5 @@
 /** Asks the author before a chapter is written from a plan with gaps: once for each version of its summary. */
+import type { BookFolder } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { openStudioDoc } from "../../ai/host-registry.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
@@ -18,7 +19,7 @@ const BATCH_CHAPTERS_SHOWN = 8;
 const WRITE_ANYWAY = "仍然开写";
 const EDIT_FIRST = "先改细纲";
 
-type Book = { readonly root: string };
+type Book = Pick<BookFolder, "root">;
 
 export function contractAckKey(project: Book, chapter: Pick<OutlineChapter, "id" | "index">): string {
   const name = chapter.id ? `id:${chapter.id}` : `index:${chapter.index}`;
@@ -32,13 +33,13 @@ export function summaryHashHex(summary: string): string {
 
 /** False when the author would rather stop here. */
 export async function confirmOutlineContract(
-  context: ProjectContext,
+  ctx: ProjectContext,
   project: Book,
   chapter: ContractChapter & Pick<OutlineChapter, "id">,
   settings: ContractSettings,
   options: { expectBeats?: boolean } = {},
 ): Promise<boolean> {
-  const { kv, interaction, notify } = context.adapter;
+  const { kv, interaction, notify } = ctx.adapter;
   const check = checkChapterContract(chapter, settings, options);
   const key = contractAckKey(project, chapter);
   const hash = summaryHashHex(chapter.summary);
@@ -63,7 +64,7 @@ export async function confirmOutlineContract(
 
 /** One notice for all chapters that a batch is about to write; the batch goes on whatever it says. */
 export function summarizeBatchContract(
-  context: ProjectContext,
+  ctx: ProjectContext,
   chapters: readonly ContractChapter[],
   settings: ContractSettings,
 ): void {
@@ -84,7 +85,7 @@ export function summarizeBatchContract(
     );
   }
   if (warned) parts.push(`${warned} 章的字数/爽点口径要看一眼（不影响开写，成章按现有细纲走）`);
-  if (parts.length) context.adapter.notify.warn(`批量：${parts.join("；")}。`);
+  if (parts.length) ctx.adapter.notify.warn(`批量：${parts.join("；")}。`);
 }
 
 function chapterNumbers(chapters: readonly ContractChapter[]): string {

@@ -5,6 +5,7 @@
 import { detectLineEnding, splitLines } from "../../text/lines.ts";
 import { readHeadingChapterId, withHeadingChapterId } from "./chapter-id.ts";
 import { chapterTitleOf, freeTextLines, readHeading } from "./outline-headings.ts";
+import { outlineChapters } from "./outline-model.ts";
 
 /** One chapter: its heading line and the lines up to the next heading. */
 export interface ChapterBlock {
@@ -148,7 +149,7 @@ export function flattenChapterBlocks(blocks: OutlineBlocks): ChapterRef[] {
 
 /** One id per chapter, "" where a chapter has none. */
 export function chapterIdsInOrder(blocks: OutlineBlocks): string[] {
-  return blocks.volumes.flatMap((volume) => volume.chapters.map((chapter) => chapter.id));
+  return outlineChapters(blocks).map(({ id }) => id);
 }
 
 export function chapterIndexList(blocks: OutlineBlocks): ChapterListEntry[] {
@@ -189,7 +190,7 @@ export function findChapterBlock(
   blocks: OutlineBlocks,
   chapter: { id?: string; index: number; title: string },
 ): ChapterBlock | undefined {
-  const chapters = blocks.volumes.flatMap((volume) => volume.chapters);
+  const chapters = outlineChapters(blocks);
   const byId = chapter.id ? chapters.find((block) => block.id === chapter.id) : undefined;
   const atIndex = chapters[chapter.index - 1];
   return byId ?? (atIndex?.title === chapter.title ? atIndex : undefined);

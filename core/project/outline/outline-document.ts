@@ -1,8 +1,9 @@
 /** Reads "outline.md" into the `Outline` record and writes a whole new document from one. */
 import { splitLines } from "../../text/lines.ts";
+import { joinLines } from "../../text/one-line.ts";
 import { formatFidelityLines, splitChapterFidelity } from "./chapter-header.ts";
 import { readHeadingChapterId, withHeadingChapterId } from "./chapter-id.ts";
-import { chapterTitleOf, freeTextLines, oneLine, readHeading } from "./outline-headings.ts";
+import { chapterTitleOf, freeTextLines, readHeading } from "./outline-headings.ts";
 import type { Outline, OutlineChapter, OutlineVolume } from "./outline-model.ts";
 import { formatVolumeNote, isEmptyVolumeNote, parseVolumeNote } from "./volume-note.ts";
 
@@ -11,7 +12,7 @@ const IMPLICIT_VOLUME_TITLE = "正文";
 
 /** Never fails: lines that fit no rule are summary or note lines, or stand before the first heading and are dropped. */
 export function parseOutline(text: string): Outline {
-  const lines = splitLines(text.replace(/^\uFEFF/, ""));
+  const lines = splitLines(text);
   const outline: Outline = { title: "", volumes: [] };
   // Without any "### " heading the outline is flat, and its "## " headings are the chapters.
   const chapterLevel = lines.some((line) => readHeading(line)?.level === 3) ? 3 : 2;
@@ -62,12 +63,12 @@ export function parseOutline(text: string): Outline {
 /** "" for an outline with neither title nor volumes. */
 export function serializeOutline(outline: Outline): string {
   const lines: string[] = [];
-  if (outline.title) lines.push(`# ${oneLine(outline.title)}`, "");
+  if (outline.title) lines.push(`# ${joinLines(outline.title)}`, "");
   for (const volume of outline.volumes) {
-    lines.push(`## ${oneLine(volume.title)}`, "");
+    lines.push(`## ${joinLines(volume.title)}`, "");
     if (volume.note && !isEmptyVolumeNote(volume.note)) lines.push(...formatVolumeNote(volume.note), "");
     for (const chapter of volume.chapters) {
-      const heading = `### 第${chapter.index}章 ${oneLine(chapter.title)}`;
+      const heading = `### 第${chapter.index}章 ${joinLines(chapter.title)}`;
       lines.push(chapter.id ? withHeadingChapterId(heading, chapter.id) : heading, "");
       const header = formatFidelityLines(chapter);
       if (header.length) lines.push(...header, "");

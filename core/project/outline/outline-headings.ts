@@ -30,11 +30,6 @@ export function freeTextLines(text: string): string[] {
   return splitLines(text).map(withoutHeadingMarks);
 }
 
-/** A title stands on one line. */
-export function oneLine(title: string): string {
-  return title.replace(/\s*[\r\n]\s*/g, " ");
-}
-
 export function trimBlankLines(lines: readonly string[]): string[] {
   const from = lines.findIndex((line) => line.trim());
   return from < 0 ? [] : lines.slice(from, lines.findLastIndex((line) => line.trim()) + 1);

@@ -1,5 +1,11 @@
 /** Brings a revised or new outline together with the one the author has. */
-import type { Outline, OutlineChapter, OutlineVolume, VolumeNote } from "./outline-model.ts";
+import {
+  type Outline,
+  type OutlineChapter,
+  type OutlineVolume,
+  outlineChapters,
+  type VolumeNote,
+} from "./outline-model.ts";
 import { emptyVolumeNote, isEmptyVolumeNote, mergeVolumeNote } from "./volume-note.ts";
 
 export interface OutlineMerge {
@@ -48,7 +54,7 @@ export function mergeVolumesIntoOutline(current: Outline, revised: Outline): Out
     }
   }
   let count = 0;
-  for (const chapter of volumes.flatMap((volume) => volume.chapters)) chapter.index = ++count;
+  for (const chapter of outlineChapters(result.outline)) chapter.index = ++count;
   return result;
 }
 

@@ -42,7 +42,10 @@ export interface Outline {
 
 export const PLACEHOLDER_CHAPTER_SUMMARY = "（在这里写这一章的情节梗概，或让 AI 生成大纲）";
 
-export function outlineChapters(outline: Outline): OutlineChapter[] {
+/** In reading order; of the record as of the file's blocks. */
+export function outlineChapters<Chapter>(outline: {
+  readonly volumes: readonly { readonly chapters: readonly Chapter[] }[];
+}): Chapter[] {
   return outline.volumes.flatMap((volume) => volume.chapters);
 }
 

@@ -1,4 +1,5 @@
 /** The changes an author makes to the book's structure, each an edit of the outline's blocks. */
+import { joinLines } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { splitChapterFidelity, withoutFidelityLine } from "./chapter-header.ts";
 import { isChapterId, newChapterId } from "./chapter-id.ts";
@@ -7,15 +8,14 @@ import {
   type ChapterListEntry,
   chapterIdsInOrder,
   chapterNotFound,
-  flattenChapterBlocks,
   locateChapterBlock,
   newChapterBlock,
   type OutlineBlocks,
   type VolumeBlock,
   volumeBlockAt,
 } from "./outline-blocks.ts";
-import { oneLine, stripChapterPrefix, trimBlankLines } from "./outline-headings.ts";
-import type { VolumeNote } from "./outline-model.ts";
+import { stripChapterPrefix, trimBlankLines } from "./outline-headings.ts";
+import { outlineChapters, type VolumeNote } from "./outline-model.ts";
 import { formatVolumeNote, isEmptyVolumeNote, mergeVolumeNote, parseVolumeNote } from "./volume-note.ts";
 
 /** `beforeId` null means the volume's end. */
@@ -132,7 +132,7 @@ function insertionPoint(chapters: readonly ChapterBlock[], beforeId: string | nu
 
 /** The chapter that a merge keeps and the one after it, which may open the next volume. */
 function mergePair(blocks: OutlineBlocks, id: string): [survivor: ChapterBlock, next: ChapterBlock] {
-  const chapters = flattenChapterBlocks(blocks).map(({ block }) => block);
+  const chapters = outlineChapters(blocks);
   const at = chapters.findIndex((chapter) => chapter.id === id);
   const survivor = chapters[at];
   const next = chapters[at + 1];
@@ -160,14 +160,14 @@ export function setVolumeNote(blocks: OutlineBlocks, volumeIndex: number, patch:
 
 export function normalizeStructureOpTitles(op: StructureOp): void {
   if (!("title" in op)) return;
-  const title = cutToLength(oneLine(op.title.trim()), STRUCTURE_TITLE_MAX);
+  const title = cutToLength(joinLines(op.title), STRUCTURE_TITLE_MAX);
   if (!title) throw new Error(op.kind.endsWith("Volume") ? "卷名不能为空。" : "章节标题不能为空。");
   op.title = title;
 }
 
 /** Gives an id to every chapter that has none or an invalid one; the result are the chapters changed. */
 export function ensureChapterIds(blocks: OutlineBlocks, newId: ChapterIdSource = drawId): ChapterBlock[] {
-  const chapters = flattenChapterBlocks(blocks).map(({ block }) => block);
+  const chapters = outlineChapters(blocks);
   const used = new Set(chapters.map((chapter) => chapter.id));
   const changed = chapters.filter((chapter) => !isChapterId(chapter.id));
   for (const chapter of changed) {
@@ -183,9 +183,9 @@ export function ensureChapterIds(blocks: OutlineBlocks, newId: ChapterIdSource =
  */
 export function settleChapterIds(blocks: OutlineBlocks, newId: ChapterIdSource = drawId): void {
   const seen = new Set<string>();
-  for (const { block } of flattenChapterBlocks(blocks)) {
-    if (seen.has(block.id)) block.id = "";
-    else seen.add(block.id);
+  for (const chapter of outlineChapters(blocks)) {
+    if (seen.has(chapter.id)) chapter.id = "";
+    else seen.add(chapter.id);
   }
   ensureChapterIds(blocks, newId);
 }

@@ -1,9 +1,5 @@
 /** Names that chapter files get while they are rearranged, and when they are put aside. */
-
-/** Letter case does not tell two files apart on every device. */
-export function nameKey(fileName: string): string {
-  return fileName.toLowerCase();
-}
+import { pathKey } from "../../../src/platform/store-paths.ts";
 
 /** Where a file waits while another one still has its new name. */
 export function temporaryChapterName(number: number): string {
@@ -18,7 +14,7 @@ export function isTemporaryChapterName(fileName: string): boolean {
 export function freeTrashName(taken: Set<string>, fileName: string, tag: string): string {
   const stem = fileName.replace(/\.md$/, "");
   let name = fileName;
-  for (let number = 0; taken.has(nameKey(name)); number++) name = `${stem}-${tag}${number ? `-${number}` : ""}.md`;
-  taken.add(nameKey(name));
+  for (let number = 0; taken.has(pathKey(name)); number++) name = `${stem}-${tag}${number ? `-${number}` : ""}.md`;
+  taken.add(pathKey(name));
   return name;
 }

@@ -2,10 +2,10 @@ import { expect, test } from "vitest";
 import { runWithFaults } from "../../../testing/fault-loop.ts";
 import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import type { Question } from "../../../testing/scripted-author.ts";
+import { BOOK, backupsIn, bookFiles, contentsOf, openTestBook, ROOT } from "../../../testing/written-book.ts";
 import type { StructureOp } from "../outline/structure-ops.ts";
 import { settleInterruptedRestructure } from "./interrupted-restructure.ts";
 import { applyStructureOp } from "./structure-commands.ts";
-import { BOOK, backupsIn, bookFiles, contentsOf, openTestBook, ROOT } from "./test-book.ts";
 
 /** Two chapters of one title, so that files wait under temporary names, and one file that has no marker yet. */
 const FILES = bookFiles({

@@ -11,9 +11,9 @@ import { type ProjectMeta, parseProjectMeta, serializeProjectMeta } from "../../
 import { bookPath, updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import { CHAPTERS_DIR, META_DIR, PROJECT_META_FILE, TRASH_DIR } from "../../../src/platform/project-layout.ts";
-import { childPath, joinPath } from "../../../src/platform/store-paths.ts";
+import { childPath, joinPath, pathKey } from "../../../src/platform/store-paths.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
-import { freeTrashName, isTemporaryChapterName, nameKey } from "./chapter-file-names.ts";
+import { freeTrashName, isTemporaryChapterName } from "./chapter-file-names.ts";
 import { findTemporaryNames } from "./structure-backup.ts";
 
 /** All paths are book-relative. */
@@ -180,18 +180,18 @@ async function putStrandedChaptersBack(book: BookFolder): Promise<boolean> {
   const stranded = names.filter(isTemporaryChapterName);
   if (!stranded.length) return false;
   const oldNames = await findTemporaryNames(book);
-  const taken = new Set(names.map(nameKey));
-  const trashed = new Set((await namesIn(trash)).map(nameKey));
+  const taken = new Set(names.map(pathKey));
+  const trashed = new Set((await namesIn(trash)).map(pathKey));
   for (const name of stranded) {
     const oldName = oldNames.get(name);
-    const isFree = oldName !== undefined && !taken.has(nameKey(oldName));
+    const isFree = oldName !== undefined && !taken.has(pathKey(oldName));
     const to = isFree
       ? childPath(CHAPTERS_DIR, oldName)
       : childPath(trash, freeTrashName(trashed, oldName ?? "未命名.md", "待认领"));
     try {
       if (!isFree) await book.fs.mkdir(bookPath(book, trash));
       await moveFile(book, { from: childPath(CHAPTERS_DIR, name), to });
-      if (isFree) taken.add(nameKey(oldName));
+      if (isFree) taken.add(pathKey(oldName));
     } catch {
       // Perhaps held open just now. The next change of structure tries again and never writes over it.
     }

@@ -1,10 +1,5 @@
 import { afterEach, expect, test } from "vitest";
 import { longBookFiles } from "../../../testing/long-book.ts";
-import { replaceChapterSummary } from "../outline/chapter-header.ts";
-import { chapterIndexList, findChapterBlock, parseOutlineBlocks } from "../outline/outline-blocks.ts";
-import { parseOutline } from "../outline/outline-document.ts";
-import { setBatchRunningProbe } from "./batch-probe.ts";
-import { prepareApplyOutline, prepareSaveOutline } from "./outline-commit.ts";
 import {
   BOOK,
   backupsIn,
@@ -14,7 +9,12 @@ import {
   openTestBook,
   ROOT,
   textsByChapter,
-} from "./test-book.ts";
+} from "../../../testing/written-book.ts";
+import { replaceChapterSummary } from "../outline/chapter-header.ts";
+import { chapterIndexList, findChapterBlock, parseOutlineBlocks } from "../outline/outline-blocks.ts";
+import { parseOutline } from "../outline/outline-document.ts";
+import { setBatchRunningProbe } from "./batch-probe.ts";
+import { prepareApplyOutline, prepareSaveOutline } from "./outline-commit.ts";
 
 afterEach(() => setBatchRunningProbe(() => false));
 

@@ -5,7 +5,6 @@ import { isChapterId, newChapterId } from "../outline/chapter-id.ts";
 import {
   type ChapterListEntry,
   chapterIndexList,
-  flattenChapterBlocks,
   type OutlineBlocks,
   parseOutlineBlocks,
   serializeOutlineBlocks,
@@ -35,7 +34,7 @@ export interface PreparedOutline {
 
 /** For a newly generated outline. Sets ids and volume inspirations on it. */
 export async function prepareApplyOutline(
-  context: ProjectContext,
+  ctx: ProjectContext,
   project: Project,
   outline: Outline,
 ): Promise<PreparedOutline> {
@@ -53,12 +52,12 @@ export async function prepareApplyOutline(
     unmatched = carryVolumeInspirations(outline.volumes, oldVolumes).unmatched;
   }
   lendChapterIds(outlineChapters(outline), before);
-  return prepare(context, project, snapshot, before, serializeOutline(outline), unmatched, "应用新大纲");
+  return prepare(ctx, project, snapshot, before, serializeOutline(outline), unmatched, "应用新大纲");
 }
 
 /** For edited blocks. `expected` is the chapter list that the caller worked from, where that is some time ago. */
 export async function prepareSaveOutline(
-  context: ProjectContext,
+  ctx: ProjectContext,
   project: Project,
   blocks: OutlineBlocks,
   expected?: readonly ChapterListEntry[],
@@ -75,11 +74,8 @@ export async function prepareSaveOutline(
   settleChapterIds(current);
   const settled = chapterIndexList(current);
   const before = expected ? withIds(expected, settled) : settled;
-  lendChapterIds(
-    flattenChapterBlocks(blocks).map(({ block }) => block),
-    before,
-  );
-  return prepare(context, project, snapshot, before, serializeOutlineBlocks(blocks), [], "保存大纲");
+  lendChapterIds(outlineChapters(blocks), before);
+  return prepare(ctx, project, snapshot, before, serializeOutlineBlocks(blocks), [], "保存大纲");
 }
 
 /** The caller's list, with the ids that its chapters without one are getting now. */
@@ -117,7 +113,7 @@ function lendChapterIds(chapters: readonly { id?: string }[], old: readonly Chap
  * part every text from its chapter.
  */
 function prepare(
-  context: ProjectContext,
+  ctx: ProjectContext,
   project: Project,
   snapshot: StructureSnapshot,
   before: readonly ChapterListEntry[],
@@ -138,7 +134,7 @@ function prepare(
       const current = await readStructureSnapshot(project);
       if (current.outlineRaw !== snapshot.outlineRaw) throw new Error("大纲在确认期间被外部修改，请重新执行。");
       const plan = planOn(current);
-      return (await commitRestructure(context, project, current, plan)) ? summarizeRestructure(plan) : undefined;
+      return (await commitRestructure(ctx, project, current, plan)) ? summarizeRestructure(plan) : undefined;
     },
   };
 }

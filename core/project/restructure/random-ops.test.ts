@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { longBookFiles } from "../../../testing/long-book.ts";
 import type { Question } from "../../../testing/scripted-author.ts";
+import { contentsOf, openTestBook, ROOT, textsByChapter } from "../../../testing/written-book.ts";
 import { outlineChapters } from "../outline/outline-model.ts";
 import type { StructureOp } from "../outline/structure-ops.ts";
 import { applyStructureOp } from "./structure-commands.ts";
-import { contentsOf, openTestBook, ROOT, textsByChapter } from "./test-book.ts";
 
 /** Small and the same everywhere, so that a failing sequence can be run again. */
 function randomFrom(seed: number): (below: number) => number {

@@ -21,6 +21,7 @@ import {
   VOLUME_SUMMARIES_FILE,
 } from "../../../src/platform/project-layout.ts";
 import { chapterIndexFromFileName, joinPath } from "../../../src/platform/store-paths.ts";
+import { failureText } from "../../text/failure-text.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
 import { parseKnowledgeLedger, renumberKnowledge } from "../knowledge/ledger.ts";
 import { knowledgeLedgerPath, updateKnowledgeLedger } from "../knowledge/ledger-file.ts";
@@ -65,18 +66,18 @@ interface DocumentChange {
 
 /** False when the author declined; then nothing was touched. */
 export async function commitRestructure(
-  context: ProjectContext,
+  ctx: ProjectContext,
   project: Project,
   snapshot: StructureSnapshot,
   plan: RestructurePlan,
 ): Promise<boolean> {
-  const { notify } = context.adapter;
+  const { notify } = ctx.adapter;
   const documents = changedDocuments(snapshot, plan);
   const moved = plan.renames.length + plan.trash.length > 0;
   const { old, now } = planCursors(plan);
   const isAsked = moved || plan.writes.length > 0 || !sameCursors(old, now) || documents.some(isLedger);
   if (isAsked) {
-    if (!(await confirmRestructure(context, plan))) return false;
+    if (!(await confirmRestructure(ctx, plan))) return false;
     // The question may stay open for long, and everything written now was made of the texts before it.
     const current = await readStructureSnapshot(project);
     if (!isSameStructure(snapshot, current, { bodies: plan.writes.length > 0 })) {
@@ -215,7 +216,7 @@ async function prepareUndo(
 }
 
 function reasonOf(error: unknown): string {
-  return (error instanceof Error && error.message) || "未知错误";
+  return failureText(error, "未知错误");
 }
 
 function chapterPath(fileName: string): string {

@@ -3,7 +3,7 @@
  * touching nothing, which files have to move, which ledger entries follow, and what the author should know of it.
  */
 import type { ProjectMeta } from "../../../src/platform/book/project-meta.ts";
-import { chapterFileName } from "../../../src/platform/store-paths.ts";
+import { chapterFileName, pathKey } from "../../../src/platform/store-paths.ts";
 import { splitLines } from "../../text/lines.ts";
 import { withChapterIdMarker } from "../outline/chapter-id.ts";
 import type { ChapterListEntry } from "../outline/outline-blocks.ts";
@@ -11,7 +11,7 @@ import { parseOutline } from "../outline/outline-document.ts";
 import { trimBlankLines } from "../outline/outline-headings.ts";
 import { type OutlineChapter, outlineChapters } from "../outline/outline-model.ts";
 import { type ChapterFileInfo, type MatchedFile, mapChapterFilesToIds } from "./chapter-file-match.ts";
-import { freeTrashName, nameKey, temporaryChapterName } from "./chapter-file-names.ts";
+import { freeTrashName, temporaryChapterName } from "./chapter-file-names.ts";
 import {
   type ChapterMoves,
   type FieldRemap,
@@ -190,7 +190,7 @@ function planTrash(
   mergedInto: ReadonlyMap<string, string>,
   trashFiles: readonly string[],
 ): TrashMove[] {
-  const taken = new Set(trashFiles.map(nameKey));
+  const taken = new Set(trashFiles.map(pathKey));
   return files.map(({ id, fileName }) => ({
     from: fileName,
     to: freeTrashName(taken, fileName, id),
@@ -209,23 +209,23 @@ function planChapterFiles(
 ): Pick<RestructurePlan, "renames" | "writes"> {
   const renames: FileRename[] = [];
   const writes: PlannedWrite[] = [];
-  const present = new Set(chapterFiles.map(({ fileName }) => nameKey(fileName)));
-  const holders = new Map(leftAlone.map((fileName) => [nameKey(fileName), fileName]));
+  const present = new Set(chapterFiles.map(({ fileName }) => pathKey(fileName)));
+  const holders = new Map(leftAlone.map((fileName) => [pathKey(fileName), fileName]));
   for (const { id = "", index, title } of after) {
     const file = files.get(id);
     const mergedBody = mergedBodies.get(id);
     if (!file && mergedBody === undefined) continue;
     let fileName = chapterFileName(index, title);
-    if (file && nameKey(file.fileName) === nameKey(fileName)) {
+    if (file && pathKey(file.fileName) === pathKey(fileName)) {
       fileName = file.fileName;
     } else {
-      const holder = holders.get(nameKey(fileName));
+      const holder = holders.get(pathKey(fileName));
       if (holder !== undefined) {
         throw new Error(
           `目标文件名「${fileName}」被未纳管文件「${holder}」占用。请先在 chapters/ 目录里人工处理该文件后重试。`,
         );
       }
-      const tmp = present.has(nameKey(fileName)) ? { tmp: temporaryChapterName(renames.length + 1) } : {};
+      const tmp = present.has(pathKey(fileName)) ? { tmp: temporaryChapterName(renames.length + 1) } : {};
       if (file) renames.push({ from: file.fileName, to: fileName, ...tmp });
     }
     const body = mergedBody ?? (file?.markerless ? file.body : undefined);

@@ -8,8 +8,8 @@ const CONTINUE = "继续";
 const SHOW_STRAY = "查看这些小节";
 const STRAY_EXCERPT_LENGTH = 300;
 
-export async function confirmRestructure(context: ProjectContext, plan: RestructurePlan): Promise<boolean> {
-  const { interaction } = context.adapter;
+export async function confirmRestructure(ctx: ProjectContext, plan: RestructurePlan): Promise<boolean> {
+  const { interaction } = ctx.adapter;
   const choices = plan.recapStray.length ? ([CONTINUE, SHOW_STRAY] as const) : ([CONTINUE] as const);
   const message = describeRestructure(plan);
   for (;;) {

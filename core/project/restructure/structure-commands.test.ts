@@ -1,10 +1,6 @@
 import { afterEach, expect, test } from "vitest";
 import { writeChapterFile } from "../../../src/platform/book/chapter-store.ts";
 import { writeProjectFile } from "../../../src/platform/book/text-files.ts";
-import { isTaskLockHeld } from "../../ai/task-lock.ts";
-import type { StructureOp } from "../outline/structure-ops.ts";
-import { setBatchRunningProbe } from "./batch-probe.ts";
-import { applyStructureOp, saveVolumeInspiration } from "./structure-commands.ts";
 import {
   BOOK,
   backupsIn,
@@ -13,7 +9,11 @@ import {
   type OpenTestBook,
   openTestBook,
   textsByChapter,
-} from "./test-book.ts";
+} from "../../../testing/written-book.ts";
+import { isTaskLockHeld } from "../../ai/task-lock.ts";
+import type { StructureOp } from "../outline/structure-ops.ts";
+import { setBatchRunningProbe } from "./batch-probe.ts";
+import { applyStructureOp, saveVolumeInspiration } from "./structure-commands.ts";
 
 const apply = ({ context, project }: OpenTestBook, op: StructureOp) => applyStructureOp(context, project, op);
 const insertFirst = (title = "楔子"): StructureOp => ({ kind: "insert", volumeIndex: 0, beforeId: "aaaaaaaa", title });

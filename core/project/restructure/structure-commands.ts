@@ -27,7 +27,7 @@ import { type StructureSummary, summarizeRestructure } from "./structure-summary
 
 /** Nothing when there was nothing to change or the author declined. */
 export function applyStructureOp(
-  context: ProjectContext,
+  ctx: ProjectContext,
   project: Project,
   op: StructureOp,
 ): Promise<StructureSummary | undefined> {
@@ -44,11 +44,11 @@ export function applyStructureOp(
     const afterOutlineRaw = serializeOutlineBlocks(blocks);
     const plan = planRestructure({ ...snapshot, before, afterOutlineRaw, meta: project.meta, merges });
     if (afterOutlineRaw === snapshot.outlineRaw && !plan.renames.length && !plan.trash.length && !plan.writes.length) {
-      context.adapter.notify.info("结构没有变化。");
+      ctx.adapter.notify.info("结构没有变化。");
       return undefined;
     }
-    if (op.kind === "remove" && !(await confirmRemoval(context, snapshot, plan))) return undefined;
-    return (await commitRestructure(context, project, snapshot, plan)) ? summarizeRestructure(plan) : undefined;
+    if (op.kind === "remove" && !(await confirmRemoval(ctx, snapshot, plan))) return undefined;
+    return (await commitRestructure(ctx, project, snapshot, plan)) ? summarizeRestructure(plan) : undefined;
   });
 }
 
@@ -74,7 +74,7 @@ async function confirmRemoval(
 
 /** `expectedTitle` is the volume as the author saw it; "" leaves it untested. */
 export function saveVolumeInspiration(
-  context: ProjectContext,
+  ctx: ProjectContext,
   project: Project,
   volumeIndex: number,
   patch: Partial<VolumeNote>,
@@ -91,7 +91,7 @@ export function saveVolumeInspiration(
       throw new Error("大纲在打开弹窗期间被修改，卷已错位；请刷新工作台后重试。");
     }
     setVolumeNote(blocks, volumeIndex, patch);
-    const prepared = await prepareSaveOutline(context, project, blocks);
+    const prepared = await prepareSaveOutline(ctx, project, blocks);
     if (!(await prepared.commit())) throw new Error("已取消，卷灵感没有写入。");
   });
 }

@@ -7,7 +7,7 @@ import type { DiffConfirmRequest } from "../interaction.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
 import { PENDING_ARCHIVE_PREFIX, PENDING_ARCHIVE_SUFFIX } from "../project-layout.ts";
 import { joinPath, sanitizeFolderName } from "../store-paths.ts";
-import type { ProjectMetaHolder } from "./project-meta.ts";
+import type { BookFolder } from "./project.ts";
 
 export interface PendingArchive {
   name: string;
@@ -20,20 +20,20 @@ export function pendingArchiveName(label: string): string {
 }
 
 /** Best effort: a mirror never disturbs the generation it belongs to. */
-export async function writePendingArchive(context: ProjectContext, label: string, text: string): Promise<void> {
-  const root = context.projectRoot;
+export async function writePendingArchive(ctx: ProjectContext, label: string, text: string): Promise<void> {
+  const root = ctx.projectRoot;
   if (!root || text === "") return;
-  await ignoreFailure(() => context.adapter.fs.writeFile(joinPath(root, pendingArchiveName(label)), text));
+  await ignoreFailure(() => ctx.adapter.fs.writeFile(joinPath(root, pendingArchiveName(label)), text));
 }
 
-export async function writePendingArchiveForDiff(context: ProjectContext, request: DiffConfirmRequest): Promise<void> {
-  if (!request.readonly) await writePendingArchive(context, request.label, request.modified);
+export async function writePendingArchiveForDiff(ctx: ProjectContext, request: DiffConfirmRequest): Promise<void> {
+  if (!request.readonly) await writePendingArchive(ctx, request.label, request.modified);
 }
 
-export async function deletePendingArchive(context: ProjectContext, label: string): Promise<void> {
-  const root = context.projectRoot;
+export async function deletePendingArchive(ctx: ProjectContext, label: string): Promise<void> {
+  const root = ctx.projectRoot;
   if (!root) return;
-  await ignoreFailure(() => context.adapter.fs.delete(joinPath(root, pendingArchiveName(label))));
+  await ignoreFailure(() => ctx.adapter.fs.delete(joinPath(root, pendingArchiveName(label))));
 }
 
 async function ignoreFailure(operation: () => Promise<void>): Promise<void> {
@@ -44,9 +44,9 @@ async function ignoreFailure(operation: () => Promise<void>): Promise<void> {
   }
 }
 
-export async function listPendingArchives(context: ProjectContext): Promise<PendingArchive[]> {
-  if (!context.projectRoot) return [];
-  const entries = await context.adapter.fs.readDir(context.projectRoot).catch(() => []);
+export async function listPendingArchives(ctx: ProjectContext): Promise<PendingArchive[]> {
+  if (!ctx.projectRoot) return [];
+  const entries = await ctx.adapter.fs.readDir(ctx.projectRoot).catch(() => []);
   return entries
     .filter(
       ({ name, isDirectory }) =>
@@ -60,11 +60,7 @@ export async function listPendingArchives(context: ProjectContext): Promise<Pend
 }
 
 /** Keeps a raw reply at the book root and returns its path. */
-export async function writeRawOutputFile(
-  project: Pick<ProjectMetaHolder, "fs" | "root">,
-  prefix: string,
-  text: string,
-): Promise<string> {
+export async function writeRawOutputFile(project: BookFolder, prefix: string, text: string): Promise<string> {
   const time = new Date().toISOString().replace(/[:.]/g, "-");
   const path = joinPath(project.root, `${prefix}-${time}.raw.md`);
   await project.fs.writeFile(path, text);

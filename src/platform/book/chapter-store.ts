@@ -8,12 +8,13 @@ import {
   withChapterIdMarker,
 } from "../../../core/project/outline/chapter-id.ts";
 import { type Outline, type OutlineChapter, outlineChapters } from "../../../core/project/outline/outline-model.ts";
-import { freeTrashName, nameKey } from "../../../core/project/restructure/chapter-file-names.ts";
+import { freeTrashName } from "../../../core/project/restructure/chapter-file-names.ts";
+import { failureText } from "../../../core/text/failure-text.ts";
 import { readTextForUpdate } from "../file-store.ts";
 import { enqueueByKey } from "../keyed-queue.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
 import { CHAPTERS_DIR, TRASH_DIR } from "../project-layout.ts";
-import { baseName, chapterFileName, chapterIndexFromFileName, joinPath } from "../store-paths.ts";
+import { baseName, chapterFileName, chapterIndexFromFileName, joinPath, pathKey } from "../store-paths.ts";
 import { invalidateProjectChapter, pruneChapterCache, readCachedChapters } from "./chapter-cache.ts";
 import { type SnapshotReason, saveChapterSnapshotSafe, snapshotKey } from "./chapter-history.ts";
 import type { BookFolder, Project } from "./project.ts";
@@ -204,8 +205,7 @@ async function readChapterFiles(
 }
 
 function unreadableChapters(cause: unknown): Error {
-  const reason = (cause instanceof Error && cause.message) || "未知错误";
-  return new Error(`读取章节目录失败（chapters/）：${reason}`, { cause });
+  return new Error(`读取章节目录失败（chapters/）：${failureText(cause, "未知错误")}`, { cause });
 }
 
 /** The file at a chapter's number belongs, by its id, to another chapter. */
@@ -310,7 +310,7 @@ export function moveChapterToTrash(book: BookFolder, path: string, id: string): 
   const trash = joinPath(chaptersFolder(book), TRASH_DIR);
   return enqueueByKey(trash, async () => {
     await book.fs.mkdir(trash);
-    const taken = new Set((await book.fs.readDir(trash)).map(({ name }) => nameKey(name)));
+    const taken = new Set((await book.fs.readDir(trash)).map(({ name }) => pathKey(name)));
     await book.fs.move(path, joinPath(trash, freeTrashName(taken, baseName(path), id)));
     invalidateProjectChapter(book, path);
   });

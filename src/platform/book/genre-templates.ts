@@ -1,7 +1,8 @@
 /** The genre templates that a new book can start from: those that come with the program, and any the author adds. */
 import { type GenreTemplate, parseGenreTemplate } from "../../../core/project/bible/genre-template.ts";
 import { compareChinese } from "../../../core/text/collation.ts";
-import { cutToLength } from "../../../core/text/word-count.ts";
+import { collapseBlanks } from "../../../core/text/one-line.ts";
+import { truncateWithEllipsis } from "../../../core/text/word-count.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
 import { ASSET_TEMPLATES_DIR } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
@@ -46,8 +47,7 @@ export function genreTemplatePickItems(
   templates: readonly GenreTemplate[],
 ): { label: string; template: GenreTemplate }[] {
   return templates.map((template) => {
-    const blurb = template.blurb.replace(/\s+/g, " ").trim();
-    const short = blurb.length > BLURB_LENGTH ? `${cutToLength(blurb, BLURB_LENGTH)}…` : blurb;
+    const short = truncateWithEllipsis(collapseBlanks(template.blurb), BLURB_LENGTH);
     return { label: short ? `${template.name} · ${short}` : template.name, template };
   });
 }

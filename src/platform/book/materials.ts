@@ -1,7 +1,8 @@
 /** The author's materials: notes of the book, notes shared by all books, and what was found out about benchmark books. */
 import { compareChinese } from "../../../core/text/collation.ts";
 import { splitLines } from "../../../core/text/lines.ts";
-import { countWords, cutToLength } from "../../../core/text/word-count.ts";
+import { collapseBlanks } from "../../../core/text/one-line.ts";
+import { countWords, truncateWithEllipsis } from "../../../core/text/word-count.ts";
 import type { DirEntry, FileStore } from "../file-store.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
 import {
@@ -12,6 +13,7 @@ import {
   TEMPLATES_DIR,
 } from "../project-layout.ts";
 import { childPath, joinPath } from "../store-paths.ts";
+import { readStoredList, writeStoredList } from "../stored-collections.ts";
 import { benchmarkDir, listBenchmarkBooks } from "./benchmark-books.ts";
 import type { BookFolder } from "./project.ts";
 import type { ListedFile } from "./read-cache.ts";
@@ -151,19 +153,18 @@ export function materialSummary(text: string): string {
     const line = rawLine.trim();
     if (/^[#>]/.test(line) || HEADER_LINE_RE.test(line)) continue;
     const plain = withoutDecoration(line.replace(/^[-*•]\s+/, ""));
-    if (plain) return plain.length > SUMMARY_LENGTH ? `${cutToLength(plain, SUMMARY_LENGTH)}…` : plain;
+    if (plain) return truncateWithEllipsis(plain, SUMMARY_LENGTH);
   }
   return "";
 }
 
 function withoutDecoration(line: string): string {
-  return line
+  const plain = line
     .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, "$1")
     .replace(/`([^`]*)`/g, "$1")
     .replace(/(\*\*|__)(.+?)\1/g, "$2")
-    .replace(/([*_])(.+?)\1/g, "$2")
-    .replace(/\s+/g, " ")
-    .trim();
+    .replace(/([*_])(.+?)\1/g, "$2");
+  return collapseBlanks(plain);
 }
 
 /** Names of the book's opening templates. */
@@ -192,12 +193,9 @@ export async function hasGlobalMaterial(fs: FileStore, name: RegExp): Promise<bo
 
 /** File names of the materials that stay out of prompts, in every book. */
 export function getDisabledMaterials(ctx: ProjectContext): string[] {
-  const stored: unknown = ctx.adapter.kv.get(DISABLED_MATERIALS_KEY);
-  return Array.isArray(stored) ? stored.filter((name) => typeof name === "string") : [];
+  return readStoredList(ctx.adapter.kv, DISABLED_MATERIALS_KEY).filter((name) => typeof name === "string");
 }
 
-export async function saveDisabledMaterials(ctx: ProjectContext, names: readonly string[]): Promise<void> {
-  const unique = [...new Set(names)];
-  if (unique.length === 0) await ctx.adapter.kv.delete(DISABLED_MATERIALS_KEY);
-  else await ctx.adapter.kv.set(DISABLED_MATERIALS_KEY, unique);
+export function saveDisabledMaterials(ctx: ProjectContext, names: readonly string[]): Promise<void> {
+  return writeStoredList(ctx.adapter.kv, DISABLED_MATERIALS_KEY, names);
 }

@@ -130,7 +130,7 @@ test("a record broken by hand is put aside before the first save", async () => {
     },
     ({ store, result }) => {
       expect(Object.values(store.snapshot())).toContain(broken);
-      if (result.ok) expect(store.text("书/.novel/novel-unreadable-20310304-050607-089.json")).toBe(broken);
+      if (result.ok) expect(store.text("书/.novel/novel-damaged-20310304-050607-089.json")).toBe(broken);
     },
   );
   vi.useRealTimers();

@@ -2,12 +2,14 @@
  * A book's machine record, "novel.json": its title, how far the automatic follow-up work has come, and what the author
  * dismissed. A folder is a book exactly when it holds this file.
  */
-import { compactTimestamp } from "../../../core/text/dates.ts";
 import { isRecord } from "../../../core/text/json-record.ts";
-import { type FileStore, readTextForUpdate } from "../file-store.ts";
+import { truncateWithEllipsis } from "../../../core/text/word-count.ts";
+import { readTextForUpdate } from "../file-store.ts";
 import { enqueueByKey } from "../keyed-queue.ts";
-import { META_DIR, PROJECT_META_FILE } from "../project-layout.ts";
+import { PROJECT_META_FILE } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
+import type { BookFolder } from "./project.ts";
+import { keepDamagedText } from "./text-files.ts";
 
 export const OUTLINE_SYNC_SOURCES = ["drift", "deviation"] as const;
 export type OutlineSyncSource = (typeof OUTLINE_SYNC_SOURCES)[number];
@@ -70,9 +72,7 @@ export interface ProjectMeta {
 }
 
 /** The part of an open book that its record needs. */
-export interface ProjectMetaHolder {
-  readonly fs: FileStore;
-  readonly root: string;
+export interface ProjectMetaHolder extends BookFolder {
   meta: ProjectMeta;
   /** The file was there but unreadable as a record when the book was loaded. */
   metaCorrupt?: boolean;
@@ -128,16 +128,9 @@ function parseOutlineSyncEntry(value: unknown): OutlineSyncEntry | undefined {
     from: asCount(stored.from),
     to: asCount(stored.to),
     applied: asCount(stored.applied),
-    items: items.map(shortItem),
+    items: items.map((item) => truncateWithEllipsis(item, OUTLINE_SYNC_ITEM_LENGTH)),
     snapshot: stored.snapshot,
   };
-}
-
-function shortItem(text: string): string {
-  const characters = [...text];
-  return characters.length > OUTLINE_SYNC_ITEM_LENGTH
-    ? `${characters.slice(0, OUTLINE_SYNC_ITEM_LENGTH).join("")}…`
-    : text;
 }
 
 function normalizeOutlineSyncLog(value: unknown): OutlineSyncEntry[] | undefined {
@@ -232,14 +225,14 @@ function changedMembers(before: ProjectMeta, after: ProjectMeta): Partial<Projec
   return Object.fromEntries(changes);
 }
 
-/** The record now on disk. A text that is no record is put aside first: the author may still mend it by hand. */
+/** The record now on disk. A text that is no record is put aside first. */
 async function readStoredMeta({ fs, root, meta }: ProjectMetaHolder): Promise<ProjectMeta | undefined> {
   const text = await readTextForUpdate(fs, joinPath(root, PROJECT_META_FILE));
   if (text.trim() === "") return undefined;
   try {
     return parseProjectMeta(text, meta.title);
   } catch {
-    await fs.writeFile(joinPath(root, META_DIR, `novel-unreadable-${compactTimestamp(new Date())}.json`), text);
+    await keepDamagedText(fs, root, "novel", text);
     return undefined;
   }
 }

@@ -4,6 +4,7 @@
  * after his write.
  */
 import type { FileStore } from "../file-store.ts";
+import { mapSideBySide } from "../side-by-side.ts";
 
 /** A file as its folder's listing shows it. */
 export interface ListedFile {
@@ -25,11 +26,13 @@ export async function readTextsSettled(
   paths: readonly string[],
 ): Promise<PromiseSettledResult<string>[]> {
   const batch = await readBatch(fs, paths);
-  return eachOf(paths, async (path, at) => {
-    const text = batch?.[at];
-    if (text !== undefined) return text;
-    // The batch doesn't say why a text is missing; a read of its own does.
-    return fs.readFile(path);
+  return mapSideBySide(paths, READS_AT_ONCE, async (path, at): Promise<PromiseSettledResult<string>> => {
+    try {
+      // The batch doesn't say why a text is missing; a read of its own does.
+      return { status: "fulfilled", value: batch?.[at] ?? (await fs.readFile(path)) };
+    } catch (reason) {
+      return { status: "rejected", reason };
+    }
   });
 }
 
@@ -42,26 +45,6 @@ async function readBatch(fs: FileStore, paths: readonly string[]): Promise<(stri
   } catch {
     return undefined;
   }
-}
-
-/** Runs the task for every path, eight at a time. */
-async function eachOf(
-  paths: readonly string[],
-  task: (path: string, at: number) => Promise<string>,
-): Promise<PromiseSettledResult<string>[]> {
-  const results: PromiseSettledResult<string>[] = [];
-  const left = paths.entries();
-  const worker = async () => {
-    for (const [at, path] of left) {
-      try {
-        results[at] = { status: "fulfilled", value: await task(path, at) };
-      } catch (reason) {
-        results[at] = { status: "rejected", reason };
-      }
-    }
-  };
-  await Promise.all(Array.from({ length: READS_AT_ONCE }, worker));
-  return results;
 }
 
 export class ReadCache<Value> {

@@ -1,6 +1,8 @@
 /** Text files below a book or the shared materials: read many at once, read again only when changed, changed in turn. */
+import { compactTimestamp } from "../../../core/text/dates.ts";
 import { type FileStore, isMissingFileError, readTextForUpdate, readTextOrEmpty } from "../file-store.ts";
 import { enqueueByKey } from "../keyed-queue.ts";
+import { META_DIR } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
 import type { BookFolder } from "./project.ts";
 import { type ListedFile, ReadCache, readTextsSettled } from "./read-cache.ts";
@@ -83,6 +85,16 @@ async function writeAndForget(fs: FileStore, path: string, text: string): Promis
     // A failed write may have reached the file all the same.
     invalidateTextCache(fs, path);
   }
+}
+
+/** Keeps the text of a damaged machine file before a new one takes its place: somebody may still be able to mend it. */
+export async function keepDamagedText(
+  fs: Pick<FileStore, "writeFile">,
+  root: string,
+  name: string,
+  text: string,
+): Promise<void> {
+  await fs.writeFile(joinPath(root, META_DIR, `${name}-damaged-${compactTimestamp()}.json`), text);
 }
 
 /** Book-relative paths may come from a book's own files, and those from anywhere: none leaves the book's folder. */

@@ -3,7 +3,9 @@
  * between any two calls of the device, or withdraw its permission: neither may cost a text.
  */
 import { compareChinese } from "../../../core/text/collation.ts";
+import { errorMessage } from "../../../core/text/failure-text.ts";
 import { type DirEntry, type FileStore, isPermissionError } from "../file-store.ts";
+import { mapSideBySide } from "../side-by-side.ts";
 import { connectedDevice } from "./connected-device.ts";
 import type { Device, DeviceDirEntry, DeviceFileTarget } from "./device.ts";
 import { isSameOrInside, PathTurns } from "./path-turns.ts";
@@ -37,8 +39,7 @@ function on(path: string): DeviceFileTarget {
 
 /** Nothing is there, as far as the device's message tells. */
 function isAbsence(error: unknown): boolean {
-  const message = error instanceof Error ? error.message : String(error);
-  return !isPermissionError(error) && /not exist|not found|no such/i.test(message);
+  return !isPermissionError(error) && /not exist|not found|no such/i.test(errorMessage(error));
 }
 
 /** Without what writes leave beside their files; a text that still waits for its place stands in its file's stead. */
@@ -57,21 +58,6 @@ function visibleEntries<Entry extends { name: string; type?: EntryType }>(entrie
 
 function visibleNames(names: readonly string[]): string[] {
   return visibleEntries(names.map((name) => ({ name }))).map(({ name }) => name);
-}
-
-/** Results in the order of the items, at most `limit` under way. */
-async function mapSideBySide<Item, Result>(
-  items: readonly Item[],
-  limit: number,
-  task: (item: Item) => Promise<Result>,
-): Promise<Result[]> {
-  const results: Result[] = [];
-  const left = items.entries();
-  const worker = async () => {
-    for (const [at, item] of left) results[at] = await task(item);
-  };
-  await Promise.all(Array.from({ length: limit }, worker));
-  return results;
 }
 
 export class NativeFileStore implements FileStore {

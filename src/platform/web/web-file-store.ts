@@ -126,10 +126,10 @@ export class WebFileStore implements FileStore {
   async readDir(path: string, beginnings: readonly string[] = [""]): Promise<DirEntry[]> {
     const folder = trimPath(path);
     const { files, folders } = await withStore(ENTRIES_STORE, "readonly", async (store) => {
-      await requireFolder(store, folder, path);
       const names = (kind: KeyKind) =>
         Promise.all(beginnings.map((beginning) => pathsBelow(store, kind, folder, 1, beginning)));
-      return { files: (await names("f:")).flat(), folders: new Set((await names("d:")).flat()) };
+      const [files, folders] = await Promise.all([names("f:"), names("d:"), requireFolder(store, folder, path)]);
+      return { files: files.flat(), folders: new Set(folders.flat()) };
     });
     const names = [...new Set([...files, ...folders])].sort(compareChinese);
     return names.map((name) => ({ name, isDirectory: folders.has(name) }));

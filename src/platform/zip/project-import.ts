@@ -7,7 +7,7 @@ import { cutToBytes, utf8Length } from "../../../core/text/word-count.ts";
 import { decodeTextBytes } from "../decode-text.ts";
 import type { FileStore, TextFile } from "../file-store.ts";
 import { PROJECT_META_FILE } from "../project-layout.ts";
-import { baseName, joinPath, MAX_FILE_NAME_BYTES } from "../store-paths.ts";
+import { baseName, joinPath, MAX_FILE_NAME_BYTES, pathKey } from "../store-paths.ts";
 import { inGroups } from "./project-backup.ts";
 import { readZip, type ZipReadEntry } from "./zip-reader.ts";
 import type { Bytes } from "./zip-writer.ts";
@@ -145,11 +145,9 @@ function splitExtension(path: string): { stem: string; extension: string } {
 
 /** Where cleaning made two names alike, the one that needed none keeps it. */
 function withoutCollisions(files: readonly ImportedFile[], notes: Set<string>): ImportedFile[] {
-  // The phone's documents folder doesn't tell capital letters from small ones.
-  const placeOf = (path: string) => path.toLowerCase();
   // Folders have their names already: a file in the place of one could be neither seen nor written.
   const folders = files.flatMap(({ path }) => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index)));
-  const nextNumber = new Map(folders.map((folder) => [placeOf(folder), 2]));
+  const nextNumber = new Map(folders.map((folder) => [pathKey(folder), 2]));
   const placed = new Map<ImportedFile, string>();
   // Without its novel.json a folder is no book, so that name goes to nobody else.
   nextNumber.delete(PROJECT_META_FILE);
@@ -158,12 +156,12 @@ function withoutCollisions(files: readonly ImportedFile[], notes: Set<string>): 
   for (const file of byClaim) {
     const { stem, extension } = splitExtension(file.path);
     let path = file.path;
-    while (nextNumber.has(placeOf(path))) {
-      const number = nextNumber.get(placeOf(file.path)) ?? 2;
-      nextNumber.set(placeOf(file.path), number + 1);
+    while (nextNumber.has(pathKey(path))) {
+      const number = nextNumber.get(pathKey(file.path)) ?? 2;
+      nextNumber.set(pathKey(file.path), number + 1);
       path = `${stem}-${number}${extension}`;
     }
-    nextNumber.set(placeOf(path), 2);
+    nextNumber.set(pathKey(path), 2);
     placed.set(file, path);
     if (path !== file.path) notes.add(`${baseName(file.name)} → ${baseName(path)}（重名）`);
   }

@@ -1,13 +1,14 @@
-/** A small written book on a device in memory, for the tests of this folder. */
-import type { Project } from "../../../src/platform/book/project.ts";
-import { loadProjectCached } from "../../../src/platform/book/project-loader.ts";
-import { defaultProjectMeta, serializeProjectMeta } from "../../../src/platform/book/project-meta.ts";
-import type { MemoryFileStore } from "../../../testing/memory-file-store.ts";
-import type { ScriptedAnswer } from "../../../testing/scripted-author.ts";
-import { createTestContext, type TestContext } from "../../../testing/test-context.ts";
-import { readChapterIdMarker } from "../outline/chapter-id.ts";
-import { parseOutline } from "../outline/outline-document.ts";
-import { outlineChapters } from "../outline/outline-model.ts";
+/** A small written book on a device in memory, for tests that rearrange it. */
+
+import { readChapterIdMarker } from "../core/project/outline/chapter-id.ts";
+import { parseOutline } from "../core/project/outline/outline-document.ts";
+import { outlineChapters } from "../core/project/outline/outline-model.ts";
+import type { Project } from "../src/platform/book/project.ts";
+import { loadProjectCached } from "../src/platform/book/project-loader.ts";
+import { defaultProjectMeta, serializeProjectMeta } from "../src/platform/book/project-meta.ts";
+import type { MemoryFileStore } from "./memory-file-store.ts";
+import type { ScriptedAnswer } from "./scripted-author.ts";
+import { createTestContext, type TestContext } from "./test-context.ts";
 
 export const ROOT = "雨夜";
 

@@ -1,0 +1,14 @@
+/** What a failure says, to the program and to the author. */
+
+export function errorMessage(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/**
+ * The program's own failures carry a sentence for the author. What a browser or a phone reports in English tells him
+ * nothing: there the caller's words stand in.
+ */
+export function failureText(error: unknown, otherwise: string): string {
+  const message = errorMessage(error);
+  return /[\u4e00-\u9fff]/.test(message) ? message : otherwise;
+}

@@ -1,0 +1,14 @@
+/** Runs the task for every item, at most `limit` at a time. Results stand in the order of the items. */
+export async function mapSideBySide<Item, Result>(
+  items: readonly Item[],
+  limit: number,
+  task: (item: Item, at: number) => Promise<Result>,
+): Promise<Result[]> {
+  const results: Result[] = [];
+  const left = items.entries();
+  const worker = async () => {
+    for (const [at, item] of left) results[at] = await task(item, at);
+  };
+  await Promise.all(Array.from({ length: limit }, worker));
+  return results;
+}
