@@ -10,7 +10,7 @@ import type { FileStore } from "./file-store.ts";
 export const MAX_FILE_NAME_BYTES = 240;
 const MAX_FOLDER_NAME_BYTES = 200;
 
-/** What a plain path never holds: a backslash, an empty segment, or one of dots alone. */
+/** A backslash, an empty segment, "." or "..": a path without any of them stays as it is. */
 const UNTIDY_PATH_RE = /\\|(?:^|\/)\.{0,2}(?:\/|$)/;
 
 export function normalizePath(path: string): string {

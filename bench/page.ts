@@ -1,0 +1,36 @@
+/** The page in which rows are measured; `run.ts` drives it from outside. */
+import { measure } from "./measure.ts";
+import type { Measure, Row } from "./row.ts";
+import { CHECK_ROWS } from "./rows/checks.ts";
+import { LIBRARY_ROWS } from "./rows/library.ts";
+import { MOVE_ROWS } from "./rows/moves.ts";
+import { SCREEN_ROWS } from "./rows/screen.ts";
+import { TEXT_ROWS } from "./rows/texts.ts";
+
+const rows: readonly Row[] = [...LIBRARY_ROWS, ...MOVE_ROWS, ...CHECK_ROWS, ...TEXT_ROWS, ...SCREEN_ROWS];
+
+export type RowFacts = Omit<Row, "prepare">;
+
+export interface MeasureRequest {
+  id: string;
+  chapters: number;
+  /** Some findings take longer than the work itself. */
+  withFindings: boolean;
+}
+
+export interface BenchPage {
+  rows: RowFacts[];
+  measure(request: MeasureRequest): Promise<Measure>;
+}
+
+const page: BenchPage = {
+  rows: rows.map(({ prepare: _, ...facts }) => facts),
+  async measure({ id, chapters, withFindings }) {
+    const row = rows.find((candidate) => candidate.id === id);
+    if (!row) throw new Error(`There is no row ${id}.`);
+    const { findings, ...work } = await row.prepare(chapters);
+    return measure({ ...work, ...(withFindings && findings && { findings }) });
+  },
+};
+
+Object.assign(globalThis, { bench: page });

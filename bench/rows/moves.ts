@@ -1,0 +1,202 @@
+/** What touches many files: a book that comes or goes, a change of its structure. */
+import { unzipSync, zipSync } from "fflate";
+import { replaceChapterSummary } from "../../core/project/outline/chapter-header.ts";
+import {
+  chapterIndexList,
+  locateChapterBlock,
+  parseOutlineBlocks,
+  serializeOutlineBlocks,
+} from "../../core/project/outline/outline-blocks.ts";
+import { applyOutlineOp, type StructureOp } from "../../core/project/outline/structure-ops.ts";
+import { prepareSaveOutline } from "../../core/project/restructure/outline-commit.ts";
+import { planRestructure } from "../../core/project/restructure/restructure-plan.ts";
+import { applyStructureOp } from "../../core/project/restructure/structure-commands.ts";
+import { readStructureSnapshot } from "../../core/project/restructure/structure-snapshot.ts";
+import { writeChapterFile } from "../../src/platform/book/chapter-store.ts";
+import { loadProject } from "../../src/platform/book/project-loader.ts";
+import { streamProjectBackup } from "../../src/platform/zip/project-backup.ts";
+import { importProjectZip } from "../../src/platform/zip/project-import.ts";
+import { crc32 } from "../../src/platform/zip/zip-format.ts";
+import { readZip } from "../../src/platform/zip/zip-reader.ts";
+import { type Bytes, createZipWriter } from "../../src/platform/zip/zip-writer.ts";
+import { longBookChapterId, longBookChapterTitle, longBookFiles } from "../../testing/long-book.ts";
+import { bookFiles, openDevice, openLongBook, ROOT, storeFiles, VERSIONS } from "../book.ts";
+import { peakMemory } from "../memory.ts";
+import type { Row } from "../row.ts";
+
+const insertFirst: StructureOp = {
+  kind: "insert",
+  volumeIndex: 0,
+  beforeId: longBookChapterId(1),
+  title: "楔子",
+};
+
+const importChapters: Row = {
+  id: "import-chapters",
+  title: "import 2,000 chapters",
+  bound: 60_000,
+  growth: "linear",
+  async prepare(chapters) {
+    const { fs } = openDevice();
+    const files = [...bookFiles(ROOT, { chapters })];
+    const isChapter = ({ path }: { path: string }) => path.startsWith(`${ROOT}/chapters/`);
+    await storeFiles(
+      fs,
+      files.filter((file) => !isChapter(file)),
+    );
+    const project = await loadProject(fs, ROOT);
+    const texts = files.filter(isChapter).map(({ text }) => text);
+    return {
+      async run() {
+        for (const [at, text] of texts.entries()) {
+          await writeChapterFile(project, at + 1, longBookChapterTitle(at + 1), text, { existing: undefined });
+        }
+      },
+    };
+  },
+};
+
+async function zipOf(run: (sink: (chunks: readonly Bytes[]) => void) => Promise<void>): Promise<Blob> {
+  const parts: Bytes[] = [];
+  await run((chunks) => void parts.push(...chunks));
+  return new Blob(parts, { type: "application/zip" });
+}
+
+const backUp: Row = {
+  id: "back-up",
+  title: "back up to a zip",
+  bound: 30_000,
+  growth: "linear",
+  async prepare(chapters) {
+    const device = openDevice();
+    const { fs } = device;
+    await storeFiles(fs, bookFiles(ROOT, { chapters, versions: VERSIONS }));
+    let zip = new Blob();
+    const run = async () => {
+      zip = await zipOf((sink) => streamProjectBackup(fs, ROOT, sink));
+    };
+    return { run, findings: async () => [await peakMemory(device, zip.size, run)] };
+  },
+};
+
+const importZip: Row = {
+  id: "import-zip",
+  title: "import that zip",
+  bound: 30_000,
+  growth: "linear",
+  async prepare(chapters) {
+    const device = openDevice();
+    const { fs } = device;
+    await storeFiles(fs, bookFiles(ROOT, { chapters, versions: VERSIONS }));
+    const zip = await zipOf((sink) => streamProjectBackup(fs, ROOT, sink));
+    await fs.delete(ROOT);
+    const run = async () => importProjectZip(fs, new Uint8Array(await zip.arrayBuffer()), ROOT);
+    const reset = () => fs.delete(ROOT);
+    return { run, reset, findings: async () => [await peakMemory(device, zip.size, run)] };
+  },
+};
+
+const insert: Row = {
+  id: "insert-chapter",
+  title: "insert a chapter at the front",
+  bound: 30_000,
+  growth: "linear",
+  async prepare(chapters) {
+    const { context, project, calls } = await openLongBook({ chapters });
+    return {
+      run: () => applyStructureOp(context, project, insertFirst),
+      reset() {
+        calls.length = 0;
+      },
+      findings: () => {
+        const each = calls.filter(({ path }) => path.includes("chapters")).length / chapters;
+        return [{ text: `${each.toFixed(1)} store calls a chapter`, holds: each < 10 }];
+      },
+    };
+  },
+};
+
+const plan: Row = {
+  id: "plan-insert",
+  title: "plan that change",
+  bound: 500,
+  growth: "linear",
+  async prepare(chapters) {
+    const { project } = await openLongBook({ chapters });
+    const snapshot = await readStructureSnapshot(project);
+    const blocks = parseOutlineBlocks(snapshot.outlineRaw);
+    const before = chapterIndexList(blocks);
+    applyOutlineOp(blocks, insertFirst);
+    const afterOutlineRaw = serializeOutlineBlocks(blocks);
+    return { run: () => planRestructure({ ...snapshot, before, afterOutlineRaw, meta: project.meta }) };
+  },
+};
+
+const beats: Row = {
+  id: "accept-beats",
+  title: "accept new scene beats for one chapter",
+  bound: 1000,
+  growth: "linear",
+  async prepare(chapters) {
+    const { context, project, calls } = await openLongBook({ chapters });
+    const id = longBookChapterId(chapters / 2);
+    let drafts = 0;
+    const accept = async () => {
+      const blocks = parseOutlineBlocks(project.rawDocs.outline);
+      const { block } = locateChapterBlock(blocks, id);
+      block.body = replaceChapterSummary(block.body, `- 节拍：第${++drafts}稿 ｜ 目标：出城 ｜ 约800字`);
+      const prepared = await prepareSaveOutline(context, project, blocks);
+      await prepared.commit();
+    };
+    // The studio has looked at every chapter long before the author accepts anything.
+    await accept();
+    calls.length = 0;
+    return {
+      run: accept,
+      findings: () => {
+        const { length } = calls.filter(({ path }) => /\/chapters\/\d/.test(path));
+        return [{ text: `${length || "no"} chapter files touched`, holds: length === 0 }];
+      },
+    };
+  },
+};
+
+/** The book's texts, with no store in between. */
+function entries(chapters: number): { name: string; data: Bytes }[] {
+  return [...longBookFiles({ chapters })].map(({ path, text }) => ({
+    name: path,
+    data: new TextEncoder().encode(text),
+  }));
+}
+
+const writeZip: Row = {
+  id: "write-zip",
+  title: "write the zip alone",
+  growth: "linear",
+  prepare(chapters) {
+    const files = entries(chapters);
+    const byName = Object.fromEntries(files.map(({ name, data }) => [name, data]));
+    const write = () => {
+      const writer = createZipWriter();
+      return new Blob([...files.flatMap((file) => writer.add(file)), ...writer.finish()]);
+    };
+    const theirs = () => new Blob([zipSync(byName, { level: 0 })]);
+    return { run: write, rival: { name: "fflate", what: "the same", ours: write, theirs } };
+  },
+};
+
+const readZipRow: Row = {
+  id: "read-zip",
+  title: "read the zip alone",
+  growth: "linear",
+  prepare(chapters) {
+    const byName = Object.fromEntries(entries(chapters).map(({ name, data }) => [name, data]));
+    const zip = zipSync(byName, { level: 0 });
+    const read = async () => Promise.all((await readZip(zip)).map((entry) => entry.read()));
+    // The package doesn't look whether an entry is intact, so that is added: a backup must not come back damaged.
+    const theirs = () => Object.values(unzipSync(zip)).map((data) => crc32(data));
+    return { run: read, rival: { name: "fflate", what: "the same", ours: read, theirs } };
+  },
+};
+
+export const MOVE_ROWS = [importChapters, backUp, importZip, writeZip, readZipRow, insert, plan, beats];

@@ -1,0 +1,100 @@
+/** Builds the bench page and the program into a temporary folder, measures in a real browser and prints the table. */
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { chromium, type Page } from "playwright-core";
+import { build, type InlineConfig, preview } from "vite";
+import { panelText } from "../build/panel-text.ts";
+import { FIRST_PAINT, measureFirstPaint } from "./first-paint.ts";
+import type { BenchPage, MeasureRequest, RowFacts } from "./page.ts";
+import { tableHead, tableRow } from "./table.ts";
+
+declare const bench: BenchPage;
+
+const CHAPTERS = 2000;
+
+const BROWSER_ARGS = [
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-sync",
+  "--no-first-run",
+  "--enable-blink-features=ForceEagerMeasureMemory",
+];
+
+/** Alone in its process, a page gets finer clocks and may ask for its memory. */
+const ISOLATED = { "Cross-Origin-Opener-Policy": "same-origin", "Cross-Origin-Embedder-Policy": "require-corp" };
+
+export interface BenchOptions {
+  root: string;
+  executablePath: string;
+  /** Beginnings of row names; without any, all rows are measured. */
+  wanted: readonly string[];
+}
+
+/** True when every row holds. */
+export async function runBench({ root, executablePath, wanted }: BenchOptions): Promise<boolean> {
+  const folder = await mkdtemp(join(tmpdir(), "quillery-bench-"));
+  const servers: { close(): Promise<void> }[] = [];
+  const serve = async (config: InlineConfig, name: string): Promise<string> => {
+    const outDir = join(folder, name);
+    await build({ ...config, logLevel: "warn", build: { ...config.build, outDir, emptyOutDir: true } });
+    const options = { host: "localhost", port: 0, headers: ISOLATED };
+    const server = await preview({ ...config, logLevel: "warn", build: { outDir }, preview: options });
+    servers.push(server);
+    return server.resolvedUrls?.local[0] ?? "";
+  };
+  /** Each visit is a new device whose files lie on the disk, as an author's do. */
+  const visit = async <Result>(task: (page: Page) => Promise<Result>): Promise<Result> => {
+    const profile = await mkdtemp(join(folder, "profile-"));
+    const browser = await chromium.launchPersistentContext(profile, { executablePath, args: BROWSER_ARGS });
+    try {
+      return await task(await browser.newPage());
+    } finally {
+      await browser.close();
+      await rm(profile, { recursive: true, force: true });
+    }
+  };
+
+  try {
+    const pageConfig: InlineConfig = { root: join(root, "bench"), configFile: false, plugins: [panelText()] };
+    const address = await serve({ ...pageConfig, build: { target: "es2022", minify: false } }, "bench");
+    const onBenchPage = <Result>(task: (page: Page) => Promise<Result>) =>
+      visit(async (page) => {
+        await page.goto(address);
+        return task(page);
+      });
+    const rows = [...(await onBenchPage((page) => page.evaluate(() => bench.rows))), FIRST_PAINT];
+    const chosen = rows.filter(({ id }) => wanted.length === 0 || wanted.some((start) => id.startsWith(start)));
+    if (chosen.length === 0) {
+      console.error(`No such row. There are: ${rows.map(({ id }) => id).join(", ")}`);
+      return false;
+    }
+
+    const measure = (request: MeasureRequest) =>
+      onBenchPage((page) => page.evaluate((asked) => bench.measure(asked), request));
+    let program: Promise<string> | undefined;
+    const result = async (row: RowFacts) => {
+      const { id } = row;
+      if (row === FIRST_PAINT) {
+        program ??= serve({ root }, "program");
+        return tableRow(row, await measureFirstPaint(await program, visit));
+      }
+      const full = await measure({ id, chapters: CHAPTERS, withFindings: true });
+      return tableRow(row, full, await measure({ id, chapters: CHAPTERS / 2, withFindings: false }));
+    };
+
+    let allHold = true;
+    console.log(tableHead());
+    for (const row of chosen) {
+      // Another program may have had the processor: only what misses twice counts.
+      const first = await result(row);
+      const { text, holds } = first.holds ? first : await result(row);
+      console.log(text);
+      allHold &&= holds;
+    }
+    return allHold;
+  } finally {
+    for (const server of servers) await server.close();
+    await rm(folder, { recursive: true, force: true });
+  }
+}
