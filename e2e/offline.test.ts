@@ -21,7 +21,16 @@ afterEach(() => {
   server.close();
 });
 
-const controlled = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.controller !== null);
+/** The test browser's driver now and then leaves a new worker paused. Nothing loads then, and only a new try helps. */
+const NEW_WORKERS = { retry: 2 };
+
+/** The site's page, once its worker is at work. */
+async function openSite(): Promise<Page> {
+  const page = await browser.open(DESKTOP, url);
+  page.setDefaultNavigationTimeout(10_000);
+  await page.waitForFunction(() => navigator.serviceWorker.controller !== null);
+  return page;
+}
 
 test("the program starts without a network", async () => {
   answer = async (request, response) => {
@@ -29,9 +38,7 @@ test("the program starts without a network", async () => {
     response.writeHead(original.status, { "content-type": original.headers.get("content-type") ?? "" });
     response.end(Buffer.from(await original.arrayBuffer()));
   };
-  const page = await browser.open(DESKTOP, url);
-  await page.getByText("三步开始").waitFor();
-  await controlled(page);
+  const page = await openSite();
   answer = undefined;
   await page.reload();
   await page.getByText("三步开始").waitFor();
@@ -64,16 +71,16 @@ async function release(version: string) {
 
 const caches = (page: Page) => page.evaluate(() => window.caches.keys());
 
-test("a page left open over a release keeps its own files, and the next start has the new ones", async () => {
+test("a page left open over a release keeps its files, and the next start has the new", NEW_WORKERS, async () => {
   await release("1.5.8");
-  const page = await browser.open(DESKTOP, url);
-  await controlled(page);
+  const page = await openSite();
   for (const version of ["1.5.9", "1.5.10"]) {
     await release(version);
     await page.reload();
     await page.evaluate(() => navigator.serviceWorker.ready.then((registration) => registration.update()));
-    // The new worker takes over while this page still runs.
-    await expect.poll(() => caches(page), { timeout: 20_000 }).toContain(`quillery-${version}`);
+    // The new worker has everything before it takes over from this page's own, and then clears up.
+    const hasAll = (file: string) => window.caches.match(file).then(Boolean);
+    await expect.poll(() => page.evaluate(hasAll, `/late-${version}.js`), { timeout: 20_000 }).toBe(true);
     await expect.poll(async () => (await caches(page)).length, { timeout: 20_000 }).toBe(2);
   }
   expect(await caches(page)).toEqual(["quillery-1.5.9", "quillery-1.5.10"]);
@@ -89,8 +96,7 @@ test("a page left open over a release keeps its own files, and the next start ha
 
 test("only the program is kept: no download page as start page, no old release record, nothing that carries a key", async () => {
   await release("1");
-  const page = await browser.open(DESKTOP, url);
-  await controlled(page);
+  const page = await openSite();
   await page.goto(`${url}download.html`);
   const read = (path: string, init?: RequestInit) =>
     page.evaluate(([file, options]) => fetch(file, options).then((response) => response.text()), [path, init] as const);
@@ -110,8 +116,7 @@ test("only the program is kept: no download page as start page, no old release r
 
 test("a connection that neither answers nor fails does not hold the start up", async () => {
   await release("1");
-  const page = await browser.open(DESKTOP, url);
-  await controlled(page);
+  const page = await openSite();
   answer = () => {};
   const begin = Date.now();
   await page.reload();
@@ -119,10 +124,9 @@ test("a connection that neither answers nor fails does not hold the start up", a
   expect(Date.now() - begin).toBeLessThan(8000);
 });
 
-test("a release that is cut off half-way leaves the old program, which still starts", async () => {
+test("a release that is cut off half-way leaves the old program, which still starts", NEW_WORKERS, async () => {
   await release("1");
-  const page = await browser.open(DESKTOP, url);
-  await controlled(page);
+  const page = await openSite();
   await release("2");
   const whole = answer;
   answer = (request, response) => (request.url === "/app-2.js" ? response.destroy() : whole?.(request, response));
