@@ -98,6 +98,21 @@ test("unchanged runs fold and open, and the author steps through changes and ris
   expect(await next.panel.locator("#app").getAttribute("class")).toContain("mode-split");
 });
 
+test("on a phone a second tap answers the question, and nothing moves under the thumb", async () => {
+  const page = await openKit(PHONE);
+  const { panel, choice } = await review(page, { baseline: "他走进了房间。", modified: "他走进了书房。" });
+  const barHeight = async () => (await panel.locator(".d-actions").boundingBox())?.height;
+  const before = await barHeight();
+  const button = panel.getByRole("button", { name: "重新生成" });
+  const { x = 0, y = 0, width = 0, height = 0 } = (await button.boundingBox()) ?? {};
+  const edge = { x: width - 2, y: height / 2 };
+  await button.tap({ position: edge });
+  await panel.getByRole("button", { name: "确认重新生成？" }).waitFor();
+  expect(await barHeight()).toBe(before);
+  await page.touchscreen.tap(x + edge.x, y + edge.y);
+  expect(await choice).toBe("regenerate");
+});
+
 test("a comparison to look at has nothing to decide, and one without changes says so", async () => {
   const page = await openKit(PHONE);
   const look = await review(page, { baseline: "甲甲甲", modified: "甲甲乙", readonly: true });

@@ -46,6 +46,26 @@ test("old books are back after a new installation, and stay whole when the permi
   expect(phone.snapshot()).toMatchObject({ "quillery/雪夜/outline.md": "旧大纲" });
 });
 
+test("without its permission the shelf asks for it, and never looks empty", async () => {
+  const phone = new SimulatedPhone();
+  phone.access = "all files";
+  phone.copyIn("quillery/雪夜/novel.json", '{ "title": "雪夜" }');
+  const page = await open(phone);
+  const book = page.getByRole("button", { name: "雪夜", exact: true });
+  await book.waitFor();
+
+  phone.access = "nothing";
+  await page.getByRole("button", { name: "设置" }).click();
+  await page.getByRole("button", { name: "返回书架" }).click();
+  await page.getByRole("button", { name: "取消" }).click();
+  await page.getByText("书架暂时读不出来，书稿原封不动，请稍后重试。").waitFor();
+  expect(await page.getByText("三步开始：").count()).toBe(0);
+
+  phone.access = "all files";
+  await page.getByRole("button", { name: "重试" }).click();
+  await book.waitFor();
+});
+
 test("the phone's back button closes what is open, then the app", async () => {
   const phone = new SimulatedPhone();
   const page = await open(phone);

@@ -47,8 +47,25 @@ test("back leads to where the view was opened from", async () => {
 
   await page.evaluate(() => window.router.shell.openSettings("studio"));
   await page.getByRole("heading", { name: "设置" }).waitFor();
-  await page.evaluate(() => window.router.shell.projectRemoved("甲"));
+  await page.evaluate(() => window.router.shell.book.projectRemoved("甲"));
   await back(page).click();
+  await page.getByText("我的项目").waitFor();
+});
+
+test("a shelf that can't be read is no empty one, and is back at the next try", async () => {
+  const page = await openRouter();
+  await page.evaluate(() => {
+    window.router.store.beforeCall = () => {
+      throw new Error("EIO");
+    };
+    return window.router.shell.render();
+  });
+  await page.getByText("书架暂时读不出来，书稿原封不动，请稍后重试。").waitFor();
+  expect(await page.getByText(/三步开始|我的项目/).count()).toBe(0);
+  await page.evaluate(() => {
+    window.router.store.beforeCall = undefined;
+  });
+  await page.getByRole("button", { name: "重试" }).click();
   await page.getByText("我的项目").waitFor();
 });
 

@@ -180,16 +180,29 @@ test("the way back on the screen leaves no trail for the browser's back button",
   await page.waitForURL("**/download.html");
 });
 
+async function enterKey(page: Page): Promise<void> {
+  await press(page, "配置 Key");
+  await press(page, /DeepSeek/);
+  await page.getByRole("textbox").fill("sk-0123456789");
+  await press(page, "确定");
+  await notice(page, "DeepSeek API Key 已保存，验证通过。");
+}
+
+test("a provider that stays silent is a matter of the line, not of the browser's rules", async () => {
+  const page = await openShelf();
+  await enterKey(page);
+  await page.clock.install();
+  await page.route(`${provider.baseUrl}/**`, () => {});
+  await press(page, "测试连接");
+  await page.getByText("正在测试 API 连接…").waitFor();
+  await page.clock.runFor(15_000);
+  await notice(page, "网络请求失败，请检查网络连接后重试。");
+  expect(await page.getByRole("dialog").count()).toBe(0);
+});
+
 test("the connection check says what is wrong", async () => {
   const page = await openShelf();
-  const configure = async () => {
-    await press(page, "配置 Key");
-    await press(page, /DeepSeek/);
-    await page.getByRole("textbox").fill("sk-0123456789");
-    await press(page, "确定");
-    await notice(page, "DeepSeek API Key 已保存，验证通过。");
-  };
-  await configure();
+  await enterKey(page);
   for (const [status, text] of [
     [200, "API 直连可用，可以开始生成。"],
     [401, "API Key 无效（HTTP 401），请到设置页检查密钥。"],

@@ -55,18 +55,25 @@ export async function saveApiKey(ctx: ProjectContext, key: string): Promise<void
   await ctx.adapter.secrets.set(apiKeyStorageKey(currentProvider(ctx).id), key.trim());
 }
 
-/** What the provider answers to this key: an HTTP status, as far as there is an answer. */
-export async function tryApiKey(ctx: ProjectContext, key: string): Promise<number | "no answer"> {
+/**
+ * What the provider answers to this key: an HTTP status, as far as there is an answer. "failed" comes at once, as when a
+ * browser blocks the request; "timed out" when the line is dead or the provider silent.
+ */
+export async function tryApiKey(ctx: ProjectContext, key: string): Promise<number | "failed" | "timed out"> {
   const attempt = new AbortController();
-  const send = async () =>
-    ctx.adapter.http.fetch(`${getSettings(ctx).baseUrl}/models`, {
-      headers: { Authorization: `Bearer ${key}` },
-      signal: attempt.signal,
-    });
+  const send = async () => {
+    try {
+      const url = `${getSettings(ctx).baseUrl}/models`;
+      const headers = { Authorization: `Bearer ${key}` };
+      return (await ctx.adapter.http.fetch(url, { headers, signal: attempt.signal })).status;
+    } catch {
+      return "failed";
+    }
+  };
   try {
-    return (await withTimeout(send(), VERIFY_TIMEOUT_MS, "")).status;
+    return await withTimeout(send(), VERIFY_TIMEOUT_MS, "");
   } catch {
-    return "no answer";
+    return "timed out";
   } finally {
     attempt.abort();
   }
@@ -76,5 +83,5 @@ export async function tryApiKey(ctx: ProjectContext, key: string): Promise<numbe
 export async function verifyApiKey(ctx: ProjectContext, key: string): Promise<"ok" | "invalid" | "unreachable"> {
   const status = await tryApiKey(ctx, key);
   if (status === 401 || status === 403) return "invalid";
-  return status !== "no answer" && status >= 200 && status < 300 ? "ok" : "unreachable";
+  return typeof status === "number" && status >= 200 && status < 300 ? "ok" : "unreachable";
 }

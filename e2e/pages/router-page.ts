@@ -9,7 +9,7 @@ import { createTestContext, memoryPageStorage } from "../../testing/test-context
 
 async function start() {
   const files = { "甲/novel.json": '{"title":"甲"}', "乙/novel.json": '{"title":"乙"}' };
-  const { context: ctx } = await createTestContext({ files });
+  const { context: ctx, store } = await createTestContext({ files });
 
   document.body.replaceChildren(document.createElement("div"));
   const layout = createAppLayout(document.body.firstElementChild as HTMLElement);
@@ -31,13 +31,14 @@ async function start() {
       shown = undefined;
     },
     dropMain(id: string) {
-      log.push(`drop ${id} of ${shell.studioRoot}, open: ${ctx.projectRoot}`);
+      log.push(`drop ${id} of ${shell.book.studioRoot}, open: ${ctx.projectRoot}`);
     },
   } as unknown as PanelViewManager;
 
   const router = {
     log,
     ctx,
+    store,
     /** Whether pages and panels can be fetched. */
     online: true,
     /** What the author answers when the topic desk asks for web search. */

@@ -12,9 +12,12 @@ import { isCutOff } from "./reply-text.ts";
 
 export interface CheapTaskOptions {
   tier?: ModelTier;
+  /** The planning temperature unless given. */
+  temperature?: number;
   category?: string;
   /** Asks once more, with all the room there is, when the reply did not fit. */
   retryOnTruncate?: boolean;
+  signal?: AbortSignal;
 }
 
 /** The reply, or nothing without an API key; fails with the client's `LlmError`. */
@@ -22,7 +25,7 @@ export async function runCheapTask(
   ctx: ProjectContext,
   { system, user }: Prompt,
   maxTokens: number,
-  { tier = "cheap", category, retryOnTruncate = false }: CheapTaskOptions = {},
+  { tier = "cheap", temperature, category, retryOnTruncate = false, signal }: CheapTaskOptions = {},
 ): Promise<ChatResult | undefined> {
   const apiKey = await requireApiKey(ctx);
   if (!apiKey) return undefined;
@@ -36,8 +39,9 @@ export async function runCheapTask(
         { role: "user", content: user },
       ],
       model,
-      temperature: settings.temperaturePlanning,
+      temperature: temperature ?? settings.temperaturePlanning,
       maxTokens: limit,
+      signal,
     });
     await recordReplyUsage(ctx, model, reply, system, { category });
     return reply;

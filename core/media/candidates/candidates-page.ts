@@ -8,6 +8,7 @@ import { html, type Markup, setMarkup } from "../../text/markup.ts";
 import { confirmButton } from "../shared/confirm-button.ts";
 import { drawDiffLine, drawFoldBar, foldRows, newText, rowLines } from "../shared/diff-rows.ts";
 import { onHostMessage, openPageChannel } from "../shared/page-channel.ts";
+import { find, page } from "../shared/page-elements.ts";
 
 interface Slot {
   status: CandidateStatus;
@@ -31,7 +32,6 @@ const SOURCE = -1;
 /** A reader this near to the end follows the text as it grows. */
 const FOLLOW_PX = 40;
 
-const page = document.getElementById("app") as HTMLElement;
 const channel = openPageChannel();
 const post = (request: CandidatesRequest) => channel.postMessage(request);
 
@@ -39,10 +39,6 @@ let original = "";
 let slots: Slot[] = [];
 let active = SOURCE;
 let view: "diff" | "text" = "diff";
-
-function find<E extends HTMLElement = HTMLElement>(selector: string): E {
-  return page.querySelector(selector) as E;
-}
 
 const shownSlot = (): Slot | undefined => slots[active];
 const isWarning = (slot: Slot) => slot.notes?.some((note) => /^(未改动|可能新增)/.test(note)) ?? false;

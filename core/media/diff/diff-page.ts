@@ -8,6 +8,7 @@ import { html, setMarkup } from "../../text/markup.ts";
 import { type ConfirmButton, confirmButton } from "../shared/confirm-button.ts";
 import { type DiffLine, drawDiffLine, drawFoldBar, foldRows, rowLines } from "../shared/diff-rows.ts";
 import { onHostMessage, openPageChannel } from "../shared/page-channel.ts";
+import { find, page } from "../shared/page-elements.ts";
 import { changeBlocks, describeRisk, describeRisks, isUnchanged, placeRisks } from "./review-rows.ts";
 
 type Mode = "inline" | "split";
@@ -15,7 +16,6 @@ type Choice = "accept" | "reject" | "regenerate";
 
 const RISK_FLASH_MS = 1800;
 
-const page = document.getElementById("app") as HTMLElement;
 const channel = openPageChannel();
 
 let mode: Mode = (channel.getState() as { mode?: unknown } | undefined)?.mode === "split" ? "split" : "inline";
@@ -33,10 +33,6 @@ let risk = -1;
 /** By side and line number, as in "new:12". */
 let riskTerms = new Map<string, readonly RiskTerm[]>();
 let flashing: { line: Element; timer: number } | undefined;
-
-function find<E extends HTMLElement = HTMLElement>(selector: string): E {
-  return page.querySelector(selector) as E;
-}
 
 const marks = () => review?.risk?.marks ?? [];
 
@@ -140,9 +136,11 @@ function showMode(): void {
   drawVisible();
 }
 
+const forms = () => page.querySelectorAll<HTMLElement>(".d-inline, .d-grid");
+
 /** The list or the columns: a narrow screen shows the list whatever the mode. */
 function visibleRows(): HTMLElement | undefined {
-  return [".d-inline", ".d-grid"].map((form) => find(form)).find((form) => form && form.offsetParent !== null);
+  return [...forms()].find((form) => form.offsetParent !== null);
 }
 
 function drawVisible(): void {
@@ -210,7 +208,7 @@ function toggleFold(fold: number): void {
   if (!opened.delete(fold)) opened.add(fold);
   const body = find(".d-body");
   const { scrollTop } = body;
-  for (const form of [".d-inline", ".d-grid"]) find(form).replaceChildren();
+  for (const form of forms()) form.replaceChildren();
   drawVisible();
   body.scrollTop = scrollTop;
 }
@@ -241,7 +239,7 @@ function markBlock(): void {
 }
 
 function showPosition(): void {
-  const position = find(".d-navpos");
+  const position = page.querySelector(".d-navpos");
   if (position) position.textContent = block < 0 ? `共 ${blockCount} 处` : `${block + 1}/${blockCount}`;
 }
 
@@ -249,7 +247,7 @@ function stepRisk(step: 1 | -1): void {
   const all = marks();
   if (!all.length) return;
   risk = stepIn(all.length, risk, step);
-  const chip = find(".d-riskchip");
+  const chip = page.querySelector(".d-riskchip");
   if (chip) chip.textContent = `⚠ ${risk + 1}/${all.length}`;
   const { side, line } = all[risk] as { side: DiffSide; line: number };
   const found = visibleRows()?.querySelector<HTMLElement>(`[data-line="${side}:${line}"]`);

@@ -12,10 +12,10 @@ import {
 } from "../../ai/settings/settings-protocol.ts";
 import { html, type Markup, setMarkup } from "../../text/markup.ts";
 import { onHostMessage, openPageChannel } from "../shared/page-channel.ts";
+import { page } from "../shared/page-elements.ts";
 
 const SAVED_MARK_MS = 2000;
 
-const page = document.getElementById("app") as HTMLElement;
 const channel = openPageChannel();
 const post = (request: SettingsRequest) => channel.postMessage(request);
 
@@ -163,10 +163,6 @@ const CHECKED = html`checked`;
 
 // Keeping it up to date
 
-function find<E extends HTMLElement>(selector: string): E | null {
-  return page.querySelector<E>(selector);
-}
-
 /** Draws a part anew; whoever works with the keyboard stays where he was. */
 function redraw(part: HTMLElement | null, markup: Markup): void {
   if (!part) return;
@@ -178,7 +174,7 @@ function redraw(part: HTMLElement | null, markup: Markup): void {
 type Control = HTMLInputElement | HTMLSelectElement;
 
 function showValue(item: SettingsItem): void {
-  const control = find<Control>(`#set-input-${item.key}`);
+  const control = page.querySelector<Control>(`#set-input-${item.key}`);
   if (control instanceof HTMLInputElement && control.type === "checkbox") control.checked = item.value === true;
   else if (control) control.value = String(item.value);
 }
@@ -186,10 +182,10 @@ function showValue(item: SettingsItem): void {
 function showValues(): void {
   for (const item of items.values()) {
     if (document.activeElement?.id !== `set-input-${item.key}`) showValue(item);
-    const reset = find<HTMLButtonElement>(`.set-reset[data-key="${item.key}"]`);
+    const reset = page.querySelector<HTMLButtonElement>(`.set-reset[data-key="${item.key}"]`);
     if (reset) reset.disabled = sameText(item.value, item.default);
   }
-  if (payload) redraw(find(".api-card"), drawKeyCard(payload.apiKey));
+  if (payload) redraw(page.querySelector(".api-card"), drawKeyCard(payload.apiKey));
   showProfile();
 }
 
@@ -200,7 +196,7 @@ function showProfile(): void {
     tab.setAttribute("aria-expanded", String(open));
   }
   const profile = payload?.profiles.find(({ id }) => id === openProfile);
-  redraw(find(".profile-detail"), profile ? drawProfile(profile) : html``);
+  redraw(page.querySelector(".profile-detail"), profile ? drawProfile(profile) : html``);
 }
 
 function keep(next: SettingsPayload): void {
@@ -210,7 +206,7 @@ function keep(next: SettingsPayload): void {
 }
 
 function showSavedMark(key: string, saved: boolean): void {
-  const mark = find(`[data-saved="${key}"]`);
+  const mark = page.querySelector(`[data-saved="${key}"]`);
   if (!mark) return;
   const show = (text: string, state: string) => {
     mark.textContent = text;
@@ -225,8 +221,8 @@ function showSavedMark(key: string, saved: boolean): void {
 }
 
 function showMirrorTest(key: string, running: boolean, text: string, state = ""): void {
-  const button = find<HTMLButtonElement>(`.set-test[data-key="${key}"]`);
-  const result = find(`[data-test="${key}"]`);
+  const button = page.querySelector<HTMLButtonElement>(`.set-test[data-key="${key}"]`);
+  const result = page.querySelector<HTMLElement>(`[data-test="${key}"]`);
   if (!button || !result) return;
   button.disabled = running;
   button.textContent = running ? "测试中…" : "测试";
@@ -288,7 +284,7 @@ page.addEventListener("change", ({ target }) => {
 // A field that is being edited isn't touched. When it is left, it shows what the setting really is by now.
 page.addEventListener("focusout", ({ target }) => {
   const item = items.get((target as HTMLElement).dataset.key ?? "");
-  if (item && target === find(`#set-input-${item.key}`) && !unanswered.has(item.key)) showValue(item);
+  if (item && target === page.querySelector(`#set-input-${item.key}`) && !unanswered.has(item.key)) showValue(item);
 });
 
 // Turning the wheel over a number field that has the focus would change the number, and save it, instead of scrolling.

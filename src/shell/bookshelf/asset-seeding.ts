@@ -1,18 +1,15 @@
 /** Puts the texts that come with the program into the store, once for each version of it. */
 import { isFileMissing } from "../../platform/book/text-files.ts";
-import type { FileStore } from "../../platform/file-store.ts";
+import type { FileStore, TextFile } from "../../platform/file-store.ts";
 import type { KeyValueStore } from "../../platform/platform-adapter.ts";
 import { ASSET_ROOT, GLOBAL_MATERIALS_DIR } from "../../platform/project-layout.ts";
 import { joinPath } from "../../platform/store-paths.ts";
 
-export interface SeedFile {
-  /** Relative to the folder that the files go to. */
-  path: string;
-  text: string;
-}
-
-/** Asked for only when there is something to write, so that a usual start loads none of the texts. */
-export type SeedPack = () => Promise<readonly SeedFile[]>;
+/**
+ * Paths are relative to the folder that the files go to. Asked for only when there is something to write, so that a
+ * usual start loads none of the texts.
+ */
+type SeedPack = () => Promise<readonly TextFile[]>;
 
 const ASSET_VERSION_KEY = "novel.assetVersion";
 const GLOBAL_MATERIALS_VERSION_KEY = "novel.globalMaterialsVersion";

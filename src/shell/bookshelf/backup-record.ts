@@ -8,6 +8,7 @@ import { type FileStore, readTextOrEmpty } from "../../platform/file-store.ts";
 import type { KeyValueStore } from "../../platform/platform-adapter.ts";
 import { CHAPTERS_DIR, META_DIR } from "../../platform/project-layout.ts";
 import { joinPath } from "../../platform/store-paths.ts";
+import { readStoredMap } from "../../platform/stored-collections.ts";
 import type { BookEntry } from "./known-books.ts";
 
 const BACKUP_RECORD_FILE = "backup.json";
@@ -97,25 +98,20 @@ export function backupReminderText({ days, never }: Pick<BackupReminder, "days" 
   return `${fact}——点右上角「导出」可以放一份到本机或网盘，换机、清缓存都不怕丢。`;
 }
 
-function readMap(kv: KeyValueStore, key: string): Map<string, unknown> {
-  const stored = kv.get(key);
-  return new Map(typeof stored === "object" && stored !== null ? Object.entries(stored) : []);
-}
-
 function backupSnoozedUntil(kv: KeyValueStore, root: string): number {
-  const until = readMap(kv, BACKUP_SNOOZE_KEY).get(root);
+  const until = readStoredMap(kv, BACKUP_SNOOZE_KEY).get(root);
   return typeof until === "number" && Number.isFinite(until) ? until : 0;
 }
 
 export function snoozeBackupReminder(kv: KeyValueStore, root: string, now = Date.now()): Promise<void> {
-  const until = readMap(kv, BACKUP_SNOOZE_KEY).set(root, now + BACKUP_SNOOZE_DAYS * DAY_MS);
+  const until = readStoredMap(kv, BACKUP_SNOOZE_KEY).set(root, now + BACKUP_SNOOZE_DAYS * DAY_MS);
   return kv.set(BACKUP_SNOOZE_KEY, Object.fromEntries(until));
 }
 
 /** True for the first notice of the day about this book. */
 export async function markBackupNoticeToday(kv: KeyValueStore, root: string, now = new Date()): Promise<boolean> {
   const today = localDayKey(now);
-  const days = readMap(kv, BACKUP_NOTICE_KEY);
+  const days = readStoredMap(kv, BACKUP_NOTICE_KEY);
   if (days.get(root) === today) return false;
   days.set(root, today);
   await kv.set(BACKUP_NOTICE_KEY, Object.fromEntries([...days].slice(-NOTICED_BOOKS_MAX)));

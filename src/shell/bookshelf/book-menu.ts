@@ -1,6 +1,6 @@
 /** What can be done with a book from the shelf. */
 import { isTaskLockHeld } from "../../../core/ai/task-lock.ts";
-import { failureText } from "../failure-text.ts";
+import { failureText } from "../../../core/text/failure-text.ts";
 import type { HomeDeps } from "./home-deps.ts";
 import type { BookEntry } from "./known-books.ts";
 import { renameProject } from "./rename-book.ts";

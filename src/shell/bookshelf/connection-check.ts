@@ -9,9 +9,9 @@ export async function testApiConnection({ ctx, interaction, toasts }: PageHost):
   const key = (await getApiKey(ctx)) ?? (await promptForApiKey(ctx));
   if (!key) return;
   const status = await interaction.withProgress({ title: "正在测试 API 连接…" }, () => tryApiKey(ctx, key));
-  if (status === "no answer") {
-    // A browser doesn't tell a blocked request from a dead line, but it knows when there is no line at all.
-    if (isNativeBuild() || !navigator.onLine) {
+  if (typeof status === "string") {
+    // A browser blocks at once. It doesn't tell that from a dead line, but it knows when there is no line at all.
+    if (status === "timed out" || isNativeBuild() || !navigator.onLine) {
       toasts.error("网络请求失败，请检查网络连接后重试。");
       return;
     }

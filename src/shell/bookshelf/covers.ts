@@ -1,4 +1,5 @@
 /** How a book looks on the shelf: the colour and the letters of its cover, and the short texts beside it. */
+import { formatThousands } from "../../../core/text/number-format.ts";
 
 const COVER_GRADIENTS = [
   "linear-gradient(160deg, #423e37 0%, #26231c 100%)",
@@ -25,7 +26,7 @@ export function coverInitials(title: string): string {
 }
 
 export function formatShelfWords(words: number): string {
-  return words < 10_000 ? `${words.toLocaleString()} 字` : `${Number((words / 10_000).toFixed(1))} 万字`;
+  return words < 10_000 ? `${formatThousands(words)} 字` : `${Number((words / 10_000).toFixed(1))} 万字`;
 }
 
 /** By elapsed time, not by the calendar: what was written 23 hours ago was written today. */

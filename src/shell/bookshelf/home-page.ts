@@ -1,11 +1,11 @@
 /** The bookshelf, where every visit begins. It is drawn anew whenever something on it changed. */
 import { currentProvider } from "../../../core/ai/api-keys.ts";
 import { compareChinese } from "../../../core/text/collation.ts";
+import { failureText } from "../../../core/text/failure-text.ts";
 import { refuseWhileTaskRuns } from "../../platform/book/book-creation.ts";
 import { isNativeBuild } from "../../platform/native-build.ts";
 import { sanitizeFolderName, uniquePath } from "../../platform/store-paths.ts";
 import { button, element } from "../elements.ts";
-import { failureText } from "../failure-text.ts";
 import { renderBackupCard } from "./backup-card.ts";
 import { findBackupReminder } from "./backup-record.ts";
 import { renderProjectRow } from "./book-row.ts";
@@ -41,7 +41,14 @@ export async function renderHome(container: HTMLElement, deps: HomeDeps): Promis
   page.scrollTop = scrollTop;
   if (hadFocus) page.focus({ preventScroll: true });
 
-  const books = (await listBookFolders(fs)).sort(byLastChange);
+  let books: BookEntry[];
+  try {
+    books = (await listBookFolders(fs)).sort(byLastChange);
+  } catch (error) {
+    console.error("[shelf] books not listed", error);
+    list.replaceChildren(renderUnreadableShelf(redraw));
+    return;
+  }
   const lastRoot = readLastProjectRoot(kv);
   const exportBook = bookExporter(deps, redraw);
   const reminder =
@@ -55,6 +62,14 @@ export async function renderHome(container: HTMLElement, deps: HomeDeps): Promis
   } else content.push(await renderOnboarding(deps, newProject, redraw));
   list.replaceChildren(...content);
   page.scrollTop = scrollTop;
+}
+
+/** The books are there as before: nothing here may look like an empty shelf. */
+function renderUnreadableShelf(retry: () => void): HTMLElement {
+  const card = element("section", "shelf-unread");
+  card.setAttribute("role", "status");
+  card.append(element("p", "", "书架暂时读不出来，书稿原封不动，请稍后重试。"), button("重试", "home-button", retry));
+  return card;
 }
 
 function byLastChange(a: BookEntry, b: BookEntry): number {

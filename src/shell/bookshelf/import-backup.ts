@@ -1,9 +1,9 @@
 /** Brings a book back from a zip. */
+import { failureText } from "../../../core/text/failure-text.ts";
 import { forgetBook } from "../../platform/book/project-loader.ts";
 import { PROJECT_META_FILE } from "../../platform/project-layout.ts";
 import { joinPath, sanitizeFolderName, uniquePath } from "../../platform/store-paths.ts";
 import { importProjectZip } from "../../platform/zip/project-import.ts";
-import { failureText } from "../failure-text.ts";
 import type { HomeDeps } from "./home-deps.ts";
 
 /** Unpacked, stored and kept beside the zip itself, a book takes so many times the zip's size. */

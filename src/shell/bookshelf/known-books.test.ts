@@ -25,7 +25,9 @@ test("the books are the folders with a record, under their title or else their f
     "novel.json": "{}",
   });
   fs.beforeCall = ({ operation, path }) => {
-    if (operation === "readTextMany" || path === "d/novel.json") throw new Error("EIO");
+    // Whether these folders hold a book can't be told either.
+    const unreadable = ["d/novel.json", ".assets/novel.json", "global-materials/novel.json"];
+    if (operation === "readTextMany" || unreadable.includes(path)) throw new Error("EIO");
   };
   expect(await listBookFolders(fs)).toEqual([
     { root: "长河（备份）", title: "长河", hasTwin: true },
@@ -35,6 +37,14 @@ test("the books are the folders with a record, under their title or else their f
     { root: "d", title: "d" },
   ]);
   expect(await readBookEntry(fs, "没有")).toEqual({ root: "没有", title: "没有" });
+});
+
+test("a store that can't be listed is not an empty shelf", async () => {
+  const fs = new MemoryFileStore({ "雨夜/novel.json": '{"title":"雨夜"}' });
+  fs.beforeCall = () => {
+    throw new Error("EIO");
+  };
+  await expect(listBookFolders(fs)).rejects.toThrow("EIO");
 });
 
 test("the last book is remembered until it is forgotten", async () => {

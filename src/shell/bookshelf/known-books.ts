@@ -3,8 +3,9 @@ import { parseProjectMeta, type ShelfSummary } from "../../platform/book/project
 import { readTextsSettled } from "../../platform/book/read-cache.ts";
 import { type FileStore, isMissingFileError } from "../../platform/file-store.ts";
 import type { KeyValueStore } from "../../platform/platform-adapter.ts";
-import { PROJECT_META_FILE } from "../../platform/project-layout.ts";
+import { ASSET_ROOT, GLOBAL_MATERIALS_DIR, META_DIR, PROJECT_META_FILE } from "../../platform/project-layout.ts";
 import { joinPath } from "../../platform/store-paths.ts";
+import { readStoredMap } from "../../platform/stored-collections.ts";
 
 /** A book as the shelf shows it. */
 export interface BookEntry {
@@ -18,15 +19,21 @@ export interface BookEntry {
 
 export const SAMPLE_TITLE = "灯下客（示例）";
 
+/** Never books, not even while nothing can be read. */
+const PROGRAM_FOLDERS: ReadonlySet<string> = new Set([ASSET_ROOT, GLOBAL_MATERIALS_DIR, META_DIR]);
+
 const LAST_PROJECT_KEY = "novel.lastProjectRoot";
 const SAMPLE_PROJECTS_KEY = "novel.sampleProjects";
 
-/** In the order of their folders; none when the store can't be listed. A book that can't be read goes by its folder. */
+/**
+ * In the order of their folders. A book that can't be read goes by its folder. A store that can't be listed fails: it
+ * may hold any number of books.
+ */
 export async function listBookFolders(fs: FileStore): Promise<BookEntry[]> {
-  const entries = await fs.readDir("").catch(() => []);
+  const folders = (await fs.readDir("")).filter((entry) => entry.isDirectory && !PROGRAM_FOLDERS.has(entry.name));
   const books = await readBooks(
     fs,
-    entries.filter(({ isDirectory }) => isDirectory).map(({ name }) => name),
+    folders.map(({ name }) => name),
   );
   const isTwin = ({ root, title }: BookEntry) => books.some((other) => other.title === title && other.root !== root);
   return books.map((book) => (isTwin(book) ? { ...book, hasTwin: true } : book));
@@ -73,9 +80,7 @@ export function clearLastProjectRoot(kv: KeyValueStore): Promise<void> {
 }
 
 export function listSampleProjects(kv: KeyValueStore): string[] {
-  return Object.entries(kv.get<Record<string, unknown>>(SAMPLE_PROJECTS_KEY) ?? {}).flatMap(([root, isSample]) =>
-    isSample === true ? [root] : [],
-  );
+  return [...readStoredMap(kv, SAMPLE_PROJECTS_KEY)].flatMap(([root, isSample]) => (isSample === true ? [root] : []));
 }
 
 export function isSampleProject(kv: KeyValueStore, root: string): boolean {

@@ -13,7 +13,11 @@ export async function renderOnboarding(
 ): Promise<HTMLElement> {
   const { ctx } = deps;
   const { label } = currentProvider(ctx);
-  const { configured } = await apiKeyStatus(ctx);
+  // A key that can't be read now must not keep the shelf from showing.
+  const configured = await apiKeyStatus(ctx).then(
+    (status) => status.configured,
+    () => false,
+  );
 
   const first = renderOnboardingStep(
     1,

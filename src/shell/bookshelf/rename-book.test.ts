@@ -71,6 +71,17 @@ test("suggestions come as often as the author likes, and cost the book that is r
   ]);
 });
 
+test("an author who gives up waiting for titles ends the request, and hears nothing more of it", async () => {
+  const { context, author, notices } = await openShelf(SUGGEST);
+  provider?.answer(() => {
+    author.cancel();
+    return { text: "1. 灯下客", headersAfterMs: 10_000 };
+  });
+  expect(await renameProject(context, "雨夜")).toBeUndefined();
+  expect(notices).toEqual([]);
+  expect(tryAcquireTaskLock()).toBe(true);
+});
+
 test("a running task leaves only the typed title", async () => {
   tryAcquireTaskLock();
   const busy = await openShelf(SUGGEST);

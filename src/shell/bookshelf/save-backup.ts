@@ -1,9 +1,9 @@
 /** Puts a whole book into one zip in the browser's downloads, and remembers that it did. */
+import { failureText } from "../../../core/text/failure-text.ts";
 import { isNativeBuild } from "../../platform/native-build.ts";
 import { sanitizeFolderName } from "../../platform/store-paths.ts";
 import { streamProjectBackup } from "../../platform/zip/project-backup.ts";
 import type { Bytes } from "../../platform/zip/zip-writer.ts";
-import { failureText } from "../failure-text.ts";
 import { recordExport } from "./backup-record.ts";
 import type { HomeDeps } from "./home-deps.ts";
 import type { BookEntry } from "./known-books.ts";

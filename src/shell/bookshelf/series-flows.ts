@@ -6,13 +6,14 @@ import {
   saveSeriesTemplate,
   seriesDocStatus,
 } from "../../../core/project/notes/series-template-file.ts";
+import { formatThousands } from "../../../core/text/number-format.ts";
 import type { HomeDeps } from "./home-deps.ts";
 import type { BookEntry } from "./known-books.ts";
 
 export async function saveAsSeriesTemplate({ ctx, interaction, toasts }: HomeDeps, book: BookEntry): Promise<void> {
   const docs = (await seriesDocStatus(ctx, book.root)).map((doc) => ({
     ...doc,
-    item: `${doc.label}（${doc.words.toLocaleString()} 字${doc.filled ? "" : "，模板未填"}）`,
+    item: `${doc.label}（${formatThousands(doc.words)} 字${doc.filled ? "" : "，模板未填"}）`,
   }));
   const chosen = await interaction.pickMany(
     docs.map((doc) => doc.item),

@@ -1,12 +1,9 @@
 /** Asks a model for titles that fit the book as it stands, as many times as the author likes. */
 import { requireApiKey } from "../../../core/ai/api-key-dialog.ts";
-import { chatWithRetry } from "../../../core/ai/chat-client.ts";
+import { runCheapTask } from "../../../core/ai/generation/cheap-task.ts";
 import { formatLlmError, LlmError } from "../../../core/ai/llm-errors.ts";
-import { clampMaxTokens, modelForTier } from "../../../core/ai/model-limits.ts";
-import { providerConnection } from "../../../core/ai/provider-options.ts";
 import { getSettings } from "../../../core/ai/settings/settings-model.ts";
 import { releaseTaskLock, tryAcquireTaskLock } from "../../../core/ai/task-lock.ts";
-import { recordReplyUsage } from "../../../core/ai/usage/ledger-file.ts";
 import type { Prompt } from "../../../core/craft/prompt.ts";
 import { buildBrainstormContext } from "../../../core/planning/brainstorm-context.ts";
 import { parseBrainstormItems } from "../../../core/planning/brainstorm-reply.ts";
@@ -48,15 +45,15 @@ export async function pickSuggestedTitle(ctx: ProjectContext, project: Project):
 /** Nothing without a key, or while another task runs. */
 async function suggestTitles(ctx: ProjectContext, project: Project, batch: number): Promise<string[] | undefined> {
   const { interaction, notify } = ctx.adapter;
-  const apiKey = await requireApiKey(ctx);
-  if (!apiKey) return undefined;
+  // Asked for here, before the lock is taken and the progress card stands over the question.
+  if (!(await requireApiKey(ctx))) return undefined;
   if (!tryAcquireTaskLock()) {
     notify.warn("另一个任务正在进行中，请等它结束后再起名。");
     return undefined;
   }
   try {
     return await interaction.withProgress({ title: "AI 正在根据创作情况起名…", cancellable: true }, (_, signal) =>
-      requestTitles(ctx, project, batch, apiKey, signal),
+      requestTitles(ctx, project, batch, signal),
     );
   } finally {
     releaseTaskLock();
@@ -64,31 +61,22 @@ async function suggestTitles(ctx: ProjectContext, project: Project, batch: numbe
 }
 
 async function requestTitles(
-  ctx: ProjectContext,
+  { adapter }: ProjectContext,
   project: Project,
   batch: number,
-  apiKey: string,
   signal: AbortSignal,
-): Promise<string[]> {
-  const settings = getSettings(ctx);
-  const { system, user } = buildTitlePrompt(project);
-  const model = modelForTier(settings, "planning");
-  const reply = await chatWithRetry({
-    ...providerConnection(ctx, apiKey),
-    messages: [
-      { role: "system", content: system },
-      { role: "user", content: user },
-    ],
-    model,
-    temperature: Math.min(settings.temperatureCreative + batch * TITLE_TEMPERATURE_STEP, TITLE_TEMPERATURE_CAP),
-    maxTokens: clampMaxTokens(TITLE_MAX_TOKENS, settings),
+): Promise<string[] | undefined> {
+  // The cost belongs to the book that gets the title, which need not be the open one.
+  const book = new ProjectContext(adapter);
+  book.projectRoot = project.root;
+  const { temperatureCreative } = getSettings(book);
+  const reply = await runCheapTask(book, buildTitlePrompt(project), TITLE_MAX_TOKENS, {
+    tier: "planning",
+    temperature: Math.min(temperatureCreative + batch * TITLE_TEMPERATURE_STEP, TITLE_TEMPERATURE_CAP),
+    category: "起名",
     signal,
   });
-  // The cost belongs to the book that gets the title, which need not be the open one.
-  const bookContext = new ProjectContext(ctx.adapter);
-  bookContext.projectRoot = project.root;
-  await recordReplyUsage(bookContext, model, reply, system, { category: "起名" });
-  return parseTitleSuggestions(reply.text, project.meta.title);
+  return reply && parseTitleSuggestions(reply.text, project.meta.title);
 }
 
 function buildTitlePrompt({ meta, premise, synopsis, outline, recap }: Project): Prompt {

@@ -2,6 +2,7 @@
  * Shows a model's text while it streams in. Only the pieces that arrived since the last frame are drawn; a collapsed
  * preview draws nothing and keeps everything.
  */
+import { formatThousands } from "../../../core/text/number-format.ts";
 import { countWords } from "../../../core/text/word-count.ts";
 import { DeltaBuffer } from "../../panels/delta-buffer.ts";
 import { frameScheduler } from "../../panels/schedulers.ts";
@@ -205,8 +206,4 @@ export class StreamingPreview implements PreviewBuffer {
   #syncBodyFlag(): void {
     document.body.classList.toggle("has-preview", document.querySelector(".ui-preview:not([hidden])") !== null);
   }
-}
-
-function formatThousands(count: number): string {
-  return String(count).replace(/\B(?=(?:[0-9]{3})+$)/g, ",");
 }

@@ -1,29 +1,21 @@
 /**
- * Owns the window: which view shows, which book is open, and where "back" leads. The address names the view; whoever
- * wants another view changes the address.
+ * Owns the window: which view shows, and where "back" leads. The address names the view; whoever wants another view
+ * changes the address.
  */
-import { focusStudioView, removePanelState, requestStudioAutoEdit } from "../../panels/panel-state.ts";
+import { focusStudioView } from "../../panels/panel-state.ts";
 import type { PanelViewManager } from "../../panels/panel-view-manager.ts";
-import { refuseWhileTaskRuns } from "../../platform/book/book-creation.ts";
-import { forgetBook } from "../../platform/book/project-loader.ts";
-import type { PageStorage } from "../../platform/platform-adapter.ts";
-import { type DocKind, PROJECT_META_FILE } from "../../platform/project-layout.ts";
-import { joinPath } from "../../platform/store-paths.ts";
+import type { DocKind } from "../../platform/project-layout.ts";
 import { returnToHash, setOwnHash } from "../back/back-guard.ts";
 import { nudgeBackupOnce } from "../bookshelf/backup-notice.ts";
 import type { HomeDeps } from "../bookshelf/home-deps.ts";
 import { renderHome } from "../bookshelf/home-page.ts";
-import {
-  clearLastProjectRoot,
-  readBookEntry,
-  readLastProjectRoot,
-  writeLastProjectRoot,
-} from "../bookshelf/known-books.ts";
+import { readBookEntry } from "../bookshelf/known-books.ts";
 import { canExport } from "../bookshelf/save-backup.ts";
 import { VIEW_CHANGE_EVENT } from "../dialogs/sheet-frame.ts";
 import { type AssistantSeed, type FoundPlace, type HistoryFocus, revealMessage } from "./found-places.ts";
 import type { AppLayout } from "./layout.ts";
 import { reviewPendingDiffs } from "./leftover-output.ts";
+import { OpenBook, type OpenBookDeps } from "./open-book.ts";
 import { ProjectPages } from "./project-pages.ts";
 import { type ReturnTarget, TopBar } from "./top-bar.ts";
 import { drawStudioPlaceholder, drawTopicOpening, showViewError } from "./view-notices.ts";
@@ -38,11 +30,9 @@ import {
   type ViewName,
 } from "./view-table.ts";
 
-export interface AppShellDeps extends PageHost {
+export interface AppShellDeps extends PageHost, OpenBookDeps {
   layout: AppLayout;
   views: PanelViewManager;
-  /** Holds the panels' saved state. */
-  storage: PageStorage;
   postStudioMessage(message: object): void;
   /** Opens the topic desk's panel. Without it there is no topic desk. */
   startTopicSelection?(): Promise<void>;
@@ -56,8 +46,7 @@ function hashOf(view: ViewName): string {
 }
 
 export class AppShell {
-  /** The book that the studio's page was built for. What that page saves belongs to this book, whichever is open. */
-  studioRoot: string | undefined;
+  readonly book: OpenBook;
 
   readonly #deps: AppShellDeps;
   readonly #pages: ProjectPages;
@@ -73,6 +62,7 @@ export class AppShell {
 
   constructor(deps: AppShellDeps) {
     this.#deps = deps;
+    this.book = new OpenBook(deps);
     this.#pages = new ProjectPages(deps, deps.pages ?? PAGE_LOADERS, (place) => void this.jumpToPlace(place));
     this.#bar = new TopBar({
       back: () => returnToHash(hashOf(this.#returnTarget(this.#view))),
@@ -82,17 +72,15 @@ export class AppShell {
   }
 
   async start(): Promise<void> {
-    const { ctx } = this.#deps;
     // The shelf has one address, so that a way back to it is found again.
     if (!location.hash) history.replaceState(history.state, "", hashOf("home"));
     window.addEventListener("hashchange", () => this.#onHashChange());
     this.#pages.prefetch();
-    const root = readLastProjectRoot(ctx.adapter.kv);
-    if (!root || !(await ctx.adapter.fs.exists(joinPath(root, PROJECT_META_FILE)))) {
+    const root = await this.book.reopenLast();
+    if (!root) {
       await this.render();
       return;
     }
-    ctx.projectRoot = root;
     setOwnHash("#/studio");
     await this.#showOpened(root);
   }
@@ -152,7 +140,7 @@ export class AppShell {
 
   #coversWindow(view: ViewName): boolean {
     const { views } = this.#deps;
-    if (view === "studio") return views.isShown("studio", this.studioRoot);
+    if (view === "studio") return views.isShown("studio", this.book.studioRoot);
     return view === "topic" && views.isShown("rankscan");
   }
 
@@ -165,8 +153,7 @@ export class AppShell {
       if (turn === this.#turn) drawStudioPlaceholder(layout.studioSlot, title);
       return;
     }
-    if (this.studioRoot !== root) this.#dropStudio();
-    this.studioRoot = root;
+    this.book.prepareStudio(root);
     await this.#mountPanel(turn, "studio", root);
   }
 
@@ -232,7 +219,7 @@ export class AppShell {
     return this.#returns.get(view) === "studio" && this.#deps.ctx.projectRoot ? "studio" : "home";
   }
 
-  // The open book
+  // Opening a book
 
   #homeDeps(): HomeDeps {
     const { ctx, interaction, toasts } = this.#deps;
@@ -243,7 +230,7 @@ export class AppShell {
       interaction,
       toasts,
       onOpenProject: (root, options) => this.openProject(root, options),
-      onProjectRemoved: (root) => this.projectRemoved(root),
+      onProjectRemoved: (root) => this.book.projectRemoved(root),
       onExport: opener("export", (root) => this.openExport(root)),
       onProofread: opener("proofread", (root) => this.openProofread(root)),
       onSearch: opener("search", (root) => this.openSearch(root)),
@@ -253,31 +240,9 @@ export class AppShell {
     };
   }
 
-  /** False, with a word to the author, when a running task writes into another book. */
-  #switchBook(root: string): boolean {
-    const { ctx } = this.#deps;
-    if (root !== ctx.projectRoot && refuseWhileTaskRuns(ctx)) return false;
-    // The page saves as it goes, so it goes before the book changes.
-    if (this.studioRoot !== root) this.#dropStudio();
-    ctx.projectRoot = root;
-    return true;
-  }
-
-  #dropStudio(): void {
-    if (!this.studioRoot) return;
-    this.#deps.views.dropMain("studio");
-    this.studioRoot = undefined;
-  }
-
   /** False when the open book could not be left. */
   async openProject(root: string, { autoEditDoc }: { autoEditDoc?: DocKind } = {}): Promise<boolean> {
-    const { ctx, storage } = this.#deps;
-    if (!this.#switchBook(root)) return false;
-    await writeLastProjectRoot(ctx.adapter.kv, root);
-    if (autoEditDoc) {
-      this.#dropStudio();
-      requestStudioAutoEdit(storage, root, autoEditDoc);
-    }
+    if (!(await this.book.open(root, autoEditDoc))) return false;
     this.navigate("studio");
     await this.#showOpened(root);
     return true;
@@ -290,17 +255,6 @@ export class AppShell {
     await reviewPendingDiffs(ctx);
     await rendered;
     if (canExport(this.#pages.has("export"))) await nudgeBackupOnce(ctx, root);
-  }
-
-  async projectRemoved(root: string): Promise<void> {
-    const { ctx, storage } = this.#deps;
-    if (root === this.studioRoot) this.#dropStudio();
-    if (root === ctx.projectRoot) {
-      ctx.projectRoot = undefined;
-      await clearLastProjectRoot(ctx.adapter.kv);
-    }
-    removePanelState(storage, "studio", root);
-    await forgetBook(ctx.adapter, root);
   }
 
   // From the shelf: these lead back to it.
@@ -332,7 +286,7 @@ export class AppShell {
   }
 
   async #openFromShelf(view: PageName, root: string, prepare?: () => void): Promise<void> {
-    if (!this.#switchBook(root)) return;
+    if (!this.book.switchTo(root)) return;
     this.#returns.set(view, "home");
     prepare?.();
     if (this.#currentHash() === view) await this.render();

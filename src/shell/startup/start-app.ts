@@ -5,6 +5,7 @@
 import { registerCandidatePanelFactory, registerDocOpener } from "../../../core/ai/host-registry.ts";
 import { appVersion } from "../../../core/ai/settings/app-version.ts";
 import { SettingsController } from "../../../core/ai/settings/settings-controller.ts";
+import { failureText } from "../../../core/text/failure-text.ts";
 import { createPanels } from "../../panels/panels.ts";
 import { deletePendingArchive, writePendingArchiveForDiff } from "../../platform/book/ai-output-files.ts";
 import type { InteractionService } from "../../platform/interaction.ts";
@@ -18,7 +19,6 @@ import { createCandidatesPanelFactory } from "../candidates/candidates-panel.ts"
 import { installDoubleTapGuard } from "../dialogs/double-tap.ts";
 import { createInteractionService } from "../dialogs/interaction-service.ts";
 import { element } from "../elements.ts";
-import { failureText } from "../failure-text.ts";
 import { ToastStack } from "../feedback/toast-stack.ts";
 import { AppShell } from "../router/app-shell.ts";
 import { createAppLayout } from "../router/layout.ts";
@@ -44,7 +44,7 @@ export async function startApp(): Promise<void> {
     overlayMount: layout.overlayHost,
     notify: toasts,
     storage: localStorage,
-    projectRoot: () => shell?.studioRoot ?? ctx?.projectRoot,
+    projectRoot: () => shell?.book.studioRoot ?? ctx?.projectRoot,
   });
   const interaction = createInteractionService({
     mount,

@@ -1,7 +1,7 @@
 /** The way from an author's text files to a new book with its settings filled in. */
+import { failureText } from "../../../../core/text/failure-text.ts";
 import { decodeTextBytes } from "../../../platform/decode-text.ts";
 import { sanitizeFolderName, uniquePath } from "../../../platform/store-paths.ts";
-import { failureText } from "../../failure-text.ts";
 import type { HomeDeps } from "../home-deps.ts";
 import { planTxtSettingsImport, renderTxtImportSummary } from "./import-plan.ts";
 import { writeTxtImportProject } from "./write-book.ts";

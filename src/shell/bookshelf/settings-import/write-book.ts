@@ -1,5 +1,5 @@
 /** Writes a planned settings import as a new book. */
-import { FORBIDDEN_FILE_NAME_CHARACTERS } from "../../../../core/text/file-name-characters.ts";
+import { replaceForbiddenCharacters } from "../../../../core/text/file-name-characters.ts";
 import { cutToBytes } from "../../../../core/text/word-count.ts";
 import { createProjectFiles } from "../../../platform/book/book-creation.ts";
 import type { FileStore } from "../../../platform/file-store.ts";
@@ -40,9 +40,7 @@ export function renderStashFiles(stashes: readonly TxtStash[]): Map<string, stri
 }
 
 function stashStem(file: string): string {
-  const allowed = [...fileStem(file)].filter(
-    (character) => character >= " " && !FORBIDDEN_FILE_NAME_CHARACTERS.includes(character),
-  );
+  const allowed = [...replaceForbiddenCharacters(fileStem(file), "")].filter((character) => character >= " ");
   return cutToBytes(allowed.join("").trim(), STASH_STEM_MAX_BYTES).trim() || "未命名";
 }
 

@@ -1,0 +1,22 @@
+import { expect, test, vi } from "vitest";
+import { createTestContext, memoryPageStorage } from "../../../testing/test-context.ts";
+import { readLastProjectRoot, writeLastProjectRoot } from "../bookshelf/known-books.ts";
+import { OpenBook } from "./open-book.ts";
+
+test.each([
+  ["still there", "雨夜/novel.json", false, "雨夜"],
+  ["gone", "长夜/novel.json", false, undefined],
+  ["not to be found out now", "雨夜/novel.json", true, undefined],
+])("the last visit's book is %s", async (_, file, fails, opened) => {
+  const { context: ctx, store } = await createTestContext({ files: { [file]: "{}" } });
+  await writeLastProjectRoot(ctx.adapter.kv, "雨夜");
+  if (fails) {
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    store.beforeCall = () => {
+      throw new Error("EIO");
+    };
+  }
+  const book = new OpenBook({ ctx, views: { dropMain() {} }, storage: memoryPageStorage() });
+  expect([await book.reopenLast(), ctx.projectRoot]).toEqual([opened, opened]);
+  expect(readLastProjectRoot(ctx.adapter.kv)).toBe("雨夜");
+});
