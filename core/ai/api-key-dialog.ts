@@ -64,7 +64,7 @@ function openConsole(ctx: ProjectContext, { platformUrl, platformLabel }: Provid
   const { interaction, notify } = ctx.adapter;
   interaction.copyText(platformUrl).then(
     () => notify.info(`网址已复制，请到浏览器打开 ${platformLabel}`),
-    () => notify.warn(`网址没能复制，请到浏览器打开 ${platformLabel}`),
+    () => notify.warn(`网址没能复制，请在浏览器里输入 ${platformUrl}`),
   );
 }
 

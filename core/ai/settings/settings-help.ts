@@ -78,9 +78,9 @@ export const SETTINGS_HELP: Readonly<Partial<Record<SettingKey, string>>> = {
   usageMonthlyBudget: "每本书每月打算花多少钱（元）。花到这个数会提醒一次，不会拦下任务；0 表示关闭",
 
   profanityGlobalFile:
-    "所有书共用的敏感词表，分「必改」「提示」「白名单」三节，和书里的 profanity.md 一起生效。填书库里的路径（开头的 / 可有可无），例如 global-materials/敏感词.md；留空不启用",
+    "所有书共用的敏感词表，分「必改」「提示」「白名单」三节，和书里的 profanity.md 一起生效。填书架根目录下的路径（开头的 / 可有可无），例如 global-materials/敏感词.md；留空不启用",
   clicheGlobalFile:
-    "所有书共用的套话与 AI 腔词表，写法同上：写正文时避开，本地检查时标出。填书库里的路径（开头的 / 可有可无），例如 global-materials/套话.md；留空不启用",
+    "所有书共用的套话与 AI 腔词表，写法同上：写正文时避开，本地检查时标出。填书架根目录下的路径（开头的 / 可有可无），例如 global-materials/套话.md；留空不启用",
 
   lintPairing: "行文 lint：检查成对引号/括号（“”‘’「」『』（）《》〈〉【】）未闭合或孤闭",
   lintRepetition: "行文 lint：检查连着写了两遍的字、重复的标点，以及用「...」代替的省略号",

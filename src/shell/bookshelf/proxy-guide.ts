@@ -18,7 +18,7 @@ const CORS_PROXY_STEPS = [
   {
     title: "改 baseUrl",
     detail:
-      "回到右上角 ⚙ 设置，把 baseUrl 改成「代理地址/供应商名」，结尾不带斜杠，例如以 /deepseek、/qwen、/glm、/kimi 或 /doubao 结尾，再点一次「API 连接测试」。",
+      "回到右上角 ⚙ 设置，把「API 基址」（baseUrl）改成「代理地址/供应商名」，也就是以 /deepseek、/qwen、/glm、/kimi 或 /doubao 结尾，后面不再加斜杠；改好后回书架，再点一次「API 连接测试」。",
   },
 ] as const;
 
@@ -50,7 +50,7 @@ export function showCorsGuide(mount: HTMLElement, { copyText }: { copyText(text:
     element(
       "p",
       "",
-      "稿子、Key 和网络都没有问题，是浏览器不允许网页直接调用模型 API。解决办法是自己部署一个免费的代理（Cloudflare Worker），由它从你自己的服务器端转发请求。两分钟左右就能弄好，免费额度足够用。",
+      "稿子、Key 和网络都没有问题，是浏览器不允许网页直接调用模型 API。解决办法是自己部署一个免费的代理（Cloudflare Worker），由它在你自己的账号里替网页转发请求。两分钟左右就能弄好，免费额度足够用。",
     ),
     steps,
     code,

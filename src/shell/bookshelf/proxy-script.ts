@@ -13,7 +13,7 @@ export const CORS_PROXY_WORKER = `/**
  * 部署三步：
  *   1. Cloudflare 控制台 → Workers 和 Pages → 创建 Worker，把这段代码整个贴进去，部署。
  *   2. 记下部署后的地址，形如 https://名字.你的子域.workers.dev
- *   3. 墨灯设置里的 baseUrl 填「代理地址/供应商名」，例如 https://名字.你的子域.workers.dev/deepseek
+ *   3. 墨灯设置里的「API 基址」（baseUrl）填「代理地址/供应商名」，例如 https://名字.你的子域.workers.dev/deepseek
  * 应用会自己拼上 /chat/completions，代码不用改。
  *
  * 安全说明：

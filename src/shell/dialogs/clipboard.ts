@@ -16,7 +16,7 @@ function copyBySelection(text: string): void {
   document.body.append(field);
   try {
     field.select();
-    if (!document.execCommand("copy")) throw new Error("复制失败：浏览器不允许写入剪贴板。");
+    if (!document.execCommand("copy")) throw new Error("浏览器不允许写入剪贴板，请选中文字手动复制。");
   } finally {
     field.remove();
     focused?.focus();
