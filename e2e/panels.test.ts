@@ -169,14 +169,23 @@ test("markup that slipped into a panel's page runs nothing, and no stranger can 
     root.append(document.createRange().createContextualFragment(attack));
   }, `<img src=x onerror="parent.document.title='HIT'"><script>parent.document.title='HIT'</script><iframe src="javascript:parent.parent.document.title='HIT'"></iframe>`);
 
-  // A page of another origin, embedded beside the panel.
+  // A page of another origin beside the panel: it speaks for itself, and through a frame that is gone when it is heard.
+  await page.route("http://stranger.example/", (route) =>
+    route.fulfill({
+      contentType: "text/html",
+      body: `<!doctype html><body><script>
+        const attack = \`for (let i = 0; i < top.length; i++) top[i].postMessage({ type: "docDraft" }, "*")\`;
+        const passing = document.body.appendChild(document.createElement("iframe"));
+        passing.contentWindow.eval(attack);
+        passing.remove();
+        eval(attack);
+        parent.postMessage("sent", "*");
+      </script>`,
+    }),
+  );
   await page.evaluate(async () => {
     const stranger = document.createElement("iframe");
-    stranger.sandbox.add("allow-scripts");
-    stranger.srcdoc = `<script>
-      for (const frame of [...Array(parent.length).keys()].map((i) => parent[i])) frame.postMessage({ type: "docDraft" }, "*");
-      parent.postMessage("sent", "*");
-    </script>`;
+    stranger.src = "http://stranger.example/";
     const sent = new Promise((resolve) => window.addEventListener("message", resolve, { once: true }));
     document.body.append(stranger);
     await sent;

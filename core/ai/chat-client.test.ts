@@ -107,6 +107,14 @@ test.each<[string, ScriptedReply, object, number]>([
   expect(provider.requests).toHaveLength(attempts);
 });
 
+test("of a refusal without end only the beginning is read", async () => {
+  const bytes = new TextEncoder().encode("不行。");
+  const fetchImpl = async () =>
+    new Response(new ReadableStream({ pull: (controller) => controller.enqueue(bytes) }), { status: 404 });
+  const error = await ask({ fetchImpl }).catch((reason: Error) => reason.message);
+  expect(error).toMatch(/^请求被拒绝（404）。 服务端信息：(不行。){100}$/);
+});
+
 test.each<[string, ScriptedReply, string]>([
   ["the connection breaks", { text: "写到一半的句子", finishReason: null, ending: "break" }, "network"],
   ["the stream just ends", { text: "写到一半的句子", finishReason: null }, "network"],

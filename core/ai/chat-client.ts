@@ -20,6 +20,7 @@ import {
   withTimeout,
 } from "./llm-retry.ts";
 import { ALWAYS_THINKING_MODEL_PREFIX, DEFAULT_BASE_URL, DEFAULT_MODEL } from "./provider-presets.ts";
+import { readTextUpTo } from "./response-text.ts";
 import { readSseStream } from "./sse-stream.ts";
 
 export type { ChatMessage, ChatRequest, ChatResult, LlmUsage } from "./chat-types.ts";
@@ -27,8 +28,9 @@ export type { ChatMessage, ChatRequest, ChatResult, LlmUsage } from "./chat-type
 const DEFAULT_MAX_TOKENS = 8192;
 /** A searching model also writes its search queries, so it gets more room. */
 const WEB_SEARCH_MIN_TOKENS = 8192;
-/** A refusal is worth its text, but not a long wait for it. */
+/** A refusal is worth its text, but not a long wait for it, nor much room. */
 const ERROR_BODY_TIMEOUT_MS = 10_000;
+const ERROR_BODY_MAX_LENGTH = 65_536;
 
 function thinkingFields(request: ChatRequest, model: string): object {
   if (request.disableThinking === "enable_thinking") return { enable_thinking: false };
@@ -88,7 +90,8 @@ async function openStream(request: ChatRequest, signal: AbortSignal): Promise<Re
   });
   const { status } = response;
   if (!response.ok) {
-    const body = await withTimeout(response.text(), ERROR_BODY_TIMEOUT_MS, "").catch(() => "");
+    const refusal = readTextUpTo(response, ERROR_BODY_MAX_LENGTH);
+    const body = await withTimeout(refusal, ERROR_BODY_TIMEOUT_MS, "").catch(() => "");
     throw new LlmError(describeHttpError(status, withoutKey(body, apiKey)), errorKindForStatus(status), status);
   }
   if (!response.body) throw new LlmError("响应没有 body，无法读取流", "server", status);

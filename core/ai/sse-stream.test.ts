@@ -42,6 +42,18 @@ test("characters and lines survive being cut at any byte", async () => {
   }
 });
 
+test.each([
+  ["a reply", `${delta("夜".repeat(10_000))}\n`],
+  ["a line", "x".repeat(10_000)],
+])("%s without end is given up, however fast it comes", async (_, piece) => {
+  const bytes = new TextEncoder().encode(piece);
+  const endless = new ReadableStream<Uint8Array>({ pull: (controller) => controller.enqueue(bytes) });
+  await expect(readSseStream(endless)).rejects.toMatchObject({
+    kind: "server",
+    message: "响应中断：服务端发来的内容远远超出一次回复，已停止接收",
+  });
+});
+
 test("a connection that closes early is a failure, also where every piece carries an empty reason", async () => {
   const piece = 'data: {"choices":[{"delta":{"content":"半句"},"finish_reason":""}]}\n';
   await expect(readSseStream(streamOf(piece))).rejects.toMatchObject({
@@ -92,8 +104,9 @@ test.each([
   expect(chunk?.usage).toEqual({ promptTokens, completionTokens, totalTokens, cachedTokens, reasoningTokens: 0 });
 });
 
-test("only a number of at least 0 is a token count", () => {
-  expect([-1, Number.NaN, "12", undefined, null, 12.7].map(toTokenCount)).toEqual([...Array(5).fill(undefined), 12]);
+test("only a number that can count tokens is a token count", () => {
+  const others = [-1, Number.NaN, "12", undefined, null, 1e300];
+  expect([...others, 12.7].map(toTokenCount)).toEqual([...others.map(() => undefined), 12]);
 });
 
 test("a whole reply in one chunk of 2 MB is read in well under a second", async () => {

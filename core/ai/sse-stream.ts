@@ -8,9 +8,13 @@ import { IDLE_TIMEOUT_MS, withTimeout } from "./llm-retry.ts";
 /** Finish reasons of a reply that the provider gave up: its rules forbid the text, or its machines had no more room. */
 const GIVEN_UP_REASONS = ["content_filter", "sensitive", "insufficient_system_resource", "network_error"];
 
+/** Characters of one reply, or of one line of the stream: far beyond what any model writes. */
+const REPLY_MAX_LENGTH = 4_000_000;
+
 /** A reported count as a whole number; anything that is no count gives nothing. */
 export function toTokenCount(value: unknown): number | undefined {
-  return typeof value === "number" && Number.isFinite(value) && value >= 0 ? Math.floor(value) : undefined;
+  const count = typeof value === "number" ? Math.floor(value) : -1;
+  return Number.isSafeInteger(count) && count >= 0 ? count : undefined;
 }
 
 interface SseChunk {
@@ -65,6 +69,7 @@ class StreamReader {
   #finishReason: string | undefined;
   #usage: LlmUsage | undefined;
   #partialLine = "";
+  #received = 0;
   #done = false;
 
   constructor(onDelta?: (piece: string) => void) {
@@ -80,6 +85,9 @@ class StreamReader {
       start = end + 1;
     }
     this.#partialLine += chunk.slice(start);
+    if (Math.max(this.#received, this.#partialLine.length) > REPLY_MAX_LENGTH) {
+      throw new LlmError("响应中断：服务端发来的内容远远超出一次回复，已停止接收", "server");
+    }
     return this.#done;
   }
 
@@ -98,8 +106,7 @@ class StreamReader {
   }
 
   #givenUp(serverMessage: string): LlmError {
-    const received = this.#pieces.join("").length;
-    const message = `响应中断：服务端中止了生成，已接收 ${received} 字。 服务端信息：${serverMessage}`;
+    const message = `响应中断：服务端中止了生成，已接收 ${this.#received} 字。 服务端信息：${serverMessage}`;
     return new LlmError(message, "server");
   }
 
@@ -117,6 +124,7 @@ class StreamReader {
     this.#usage = chunk?.usage ?? this.#usage;
     if (chunk?.content) {
       this.#pieces.push(chunk.content);
+      this.#received += chunk.content.length;
       this.#onDelta?.(chunk.content);
     }
   }

@@ -13,6 +13,21 @@ export function compactTimestamp(time: Date | number = Date.now()): string {
   return `${localDayKey(date).replaceAll("-", "")}-${clock}-${pad(date.getMilliseconds(), 3)}`;
 }
 
+const DAY_MS = 86_400_000;
+
+/**
+ * What is to be kept first, from a list that begins with the newest. A date after tomorrow comes from a clock that ran
+ * ahead or from somebody else's files, and counts as the oldest: as the newest it would push out whatever comes now.
+ */
+export function futureLast<Item>(
+  newestFirst: readonly Item[],
+  isAfter: (item: Item, time: number) => boolean,
+  now = Date.now(),
+): Item[] {
+  const isAhead = (item: Item) => isAfter(item, now + DAY_MS);
+  return [...newestFirst.filter((item) => !isAhead(item)), ...newestFirst.filter(isAhead)];
+}
+
 function pad(value: number, length: number): string {
   return String(value).padStart(length, "0");
 }

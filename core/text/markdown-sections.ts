@@ -6,6 +6,7 @@
  */
 
 import { lineSpans, splitLines } from "./lines.ts";
+import { trimEndOf } from "./trim-end.ts";
 
 export interface Sections {
   /** What stands before the first heading, trimmed. */
@@ -77,10 +78,9 @@ function spansOf(text: string, titleOf: (line: string) => string | null): Sectio
   return spans;
 }
 
-function withoutClosingMarks(title: string): string {
-  let end = title.length;
-  while (end > 0 && " \t#".includes(title.charAt(end - 1))) end--;
-  return title.slice(0, end).trim();
+/** A title as it reads: without the "#" that some authors put behind it, too. */
+export function withoutClosingMarks(title: string): string {
+  return trimEndOf(title, " \t#").trim();
 }
 
 export function splitSections(text: string): Sections {

@@ -20,10 +20,10 @@ declare global {
   }
 }
 
-// Host messages arrive through `__deliver` and have no sender. Whoever else holds the window may post to it, but a page
-// of another origin must not pass for the host.
+// Host messages arrive through `__deliver` and name no origin. Whoever else holds the window may post to it, but a page
+// of another origin must not pass for the host. The sender's window tells nothing: it is null once that window is gone.
 window.addEventListener("message", (event) => {
-  if (event.source && event.origin !== self.origin) event.stopImmediatePropagation();
+  if (event.origin && event.origin !== self.origin) event.stopImmediatePropagation();
 });
 
 /** Something of the host's page, or nothing when that page is out of reach. */

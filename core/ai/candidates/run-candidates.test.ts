@@ -128,6 +128,17 @@ test("candidates that nobody adopts are paid for too", async () => {
   await result;
 });
 
+test("a finished candidate outlives the program until the author has chosen", async () => {
+  const kept = (files: Record<string, string>) => Object.entries(files).filter(([path]) => path.includes("pending-"));
+  provider.answer(["甲。"]);
+  const { panel, store, result } = await start({ count: 1 });
+  await settled(panel, 1);
+  await vi.waitFor(() => expect(kept(store.snapshot())).toEqual([["书/pending-选区改写（候选 1）.raw.md", "甲。"]]));
+  panel.choose({ action: "cancel" });
+  await result;
+  expect(kept(store.snapshot())).toEqual([]);
+});
+
 test("without a key no panel opens", async () => {
   const { open, result } = await start({}, { secrets: {}, answers: [undefined] });
   expect(await result).toBeUndefined();

@@ -1,4 +1,5 @@
 /** Lets the author choose among parallel versions of one text, have any of them written again, and adopt one. */
+import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { requireApiKey } from "../api-key-dialog.ts";
 import { chatWithRetry } from "../chat-client.ts";
@@ -66,6 +67,9 @@ export async function runCandidates(
   };
 
   const panel = openPanel({ label, original, count, guard });
+  /** The phone may end the program while the author compares: what is finished is paid for. */
+  const saving: Promise<void>[] = [];
+  const mirrorLabel = (index: number) => `${label}（候选 ${index + 1}）`;
   /** The run that each candidate's panel slot belongs to; whatever an earlier run still brings is dropped. */
   const current: AbortController[] = [];
   const start = (indices: readonly number[]) => {
@@ -84,8 +88,10 @@ export async function runCandidates(
         const run = runOf.get(event.index);
         if (run !== current[event.index] || run?.signal.aborted) return;
         if (event.type === "delta") panel.appendDelta(event.index, event.text);
-        else if (event.type === "done") panel.finishCandidate(event.index, event.text, event.truncated);
-        else panel.failCandidate(event.index, event.message);
+        else if (event.type === "done") {
+          saving.push(writePendingArchive(ctx, mirrorLabel(event.index), event.text));
+          panel.finishCandidate(event.index, event.text, event.truncated);
+        } else panel.failCandidate(event.index, event.message);
       },
     );
   };
@@ -94,5 +100,7 @@ export async function runCandidates(
   start(all);
   const choice = await panel.waitForChoice((which) => start(which === "all" ? all : [which]));
   for (const run of current) run.abort();
+  await Promise.all(saving);
+  await Promise.all(all.map((index) => deletePendingArchive(ctx, mirrorLabel(index))));
   return choice.action === "adopt" ? { text: choice.text, truncated: choice.truncated } : undefined;
 }

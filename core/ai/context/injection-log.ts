@@ -4,6 +4,7 @@ import { type FileStore, readTextOrEmpty } from "../../../src/platform/file-stor
 import { META_DIR } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
 import type { NamedEntity } from "../../project/bible/entities.ts";
+import { splitNameParts } from "../../project/bible/person-names.ts";
 import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
 
 /** What on-demand injection did with one chapter's character cards; each list holds card titles in card order. */
@@ -86,7 +87,7 @@ export async function recordCanonInjection(
 
 /** A name to compare by: without white space and bracketed parts. */
 export function bareName(name: string): string {
-  return name.replace(/\s+/g, "").replace(/（[^）]*）|\([^)]*\)/g, "");
+  return splitNameParts(name).base.replace(/\s+/g, "");
 }
 
 /** How often a person is mentioned, by chapter number. */
@@ -130,18 +131,22 @@ export function canonInjectionCoverage(input: CanonCoverageInput): CanonCoverage
     .map(([chapter, record]) => ({ chapter: Number(chapter), ...record }))
     .sort((a, b) => a.chapter - b.chapter);
 
-  /** Every name → all names of the entities that bear it, looked up once for all chapters. */
-  const namesByName = new Map<string, string[]>();
+  /** Every name → the names of each entity that bears it, looked up once for all chapters. */
+  const groupsByName = new Map<string, string[][]>();
   const namesByTitle = new Map<string, string[]>();
   for (const { title, aliases } of entities) {
     const names = bareNames([title, ...aliases]);
     const [key] = bareNames([title]);
     if (key && !namesByTitle.has(key)) namesByTitle.set(key, names);
-    for (const name of new Set(names)) namesByName.set(name, [...(namesByName.get(name) ?? []), ...names]);
+    for (const name of new Set(names)) {
+      const groups = groupsByName.get(name);
+      if (groups) groups.push(names);
+      else groupsByName.set(name, [names]);
+    }
   }
   const covered = logged.map(({ chapter, always, hit }) => {
     const names = bareNames([...always, ...hit]);
-    return { chapter, names: new Set(names.flatMap((name) => [name, ...(namesByName.get(name) ?? [])])) };
+    return { chapter, names: new Set(names.flatMap((name) => [name, ...(groupsByName.get(name) ?? []).flat()])) };
   });
 
   const alwaysCovered = new Set(bareNames(alwaysInclude));

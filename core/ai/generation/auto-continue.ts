@@ -1,7 +1,7 @@
 /** Goes on by itself when a reply was cut off at the output limit, as often as the author allows. */
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { getSettings } from "../settings/settings-model.ts";
-import { buildContinuationRequest, runContinuationRounds } from "./continuation.ts";
+import { buildContinuationRequest, joinContinuation, runContinuationRounds } from "./continuation.ts";
 import type { GenerationRequest } from "./generation-types.ts";
 import { isCutOff, type ReplyText, readReply } from "./reply-text.ts";
 import { streamGeneration } from "./stream-generation.ts";
@@ -12,7 +12,7 @@ export interface ContinuedText extends ReplyText {
   exhausted: boolean;
 }
 
-/** A round that fails ends it: the text so far stays, and stays marked as cut off. */
+/** A round that fails ends it: the text so far stays, with what had arrived of that round, and marked as cut off. */
 export async function autoContinue(
   ctx: ProjectContext,
   request: GenerationRequest,
@@ -22,11 +22,15 @@ export async function autoContinue(
 ): Promise<ContinuedText> {
   const { autoContinueOnTruncate, autoContinueMaxRounds } = getSettings(ctx);
   const maxRounds = autoContinueOnTruncate ? autoContinueMaxRounds : 0;
+  let brokenOff = "";
   const nextPart = async (textSoFar: string): Promise<ReplyText | undefined> => {
     const next = buildContinuationRequest(request, textSoFar);
-    const { result } = await streamGeneration(ctx, next, signal, withProgress);
-    return result && readReply(next, result.text, isCutOff(result));
+    const outcome = await streamGeneration(ctx, next, signal, withProgress);
+    if (outcome.result) return readReply(next, outcome.result.text, isCutOff(outcome.result));
+    if (outcome.error.kind !== "aborted") brokenOff = readReply(next, outcome.partialText, true).text;
+    return undefined;
   };
   const continued = await runContinuationRounds(start, nextPart, maxRounds);
+  continued.text = joinContinuation(continued.text, brokenOff);
   return { ...continued, exhausted: continued.truncated && maxRounds > 0 && continued.rounds >= maxRounds };
 }

@@ -1,4 +1,5 @@
 /** A reply that was cut off goes on in a further request, which sees the end of what is there and must not repeat it. */
+import { withoutClosingMarks } from "../../text/markdown-sections.ts";
 import { cutToTail } from "../../text/word-count.ts";
 import type { GenerationRequest } from "./generation-types.ts";
 import type { ReplyText } from "./reply-text.ts";
@@ -17,9 +18,7 @@ export function joinContinuation(textSoFar: string, next: string): string {
 }
 
 function writtenHeadings(text: string): string[] {
-  const titles = Array.from(text.matchAll(/^#{2,6}[ \t]+(.+)$/gm), ([, title = ""]) =>
-    title.replace(/[ \t#]+$/, "").trim(),
-  );
+  const titles = Array.from(text.matchAll(/^#{2,6}[ \t]+(.+)$/gm), ([, title = ""]) => withoutClosingMarks(title));
   return [...new Set(titles)].filter(Boolean);
 }
 

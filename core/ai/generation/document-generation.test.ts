@@ -87,6 +87,25 @@ test("an accepted document survives a disk that refuses it", async () => {
   expect(store.text("书/pending-生成世界观.raw.md")).toBe("# 世界观设定\n\n灯火不夜");
 });
 
+test.each([
+  ["accept", true, "# 世界观设定\n\n灯火不夜"],
+  ["reject", false, "作者刚改的世界"],
+] as const)(
+  "what the author saved while the comparison was open is shown to him first: %s",
+  async (answer, written, text) => {
+    const { context, author, store } = await desk("继续覆盖");
+    const edit = async () => {
+      await store.writeFile("书/world.md", "作者刚改的世界");
+      return "accept";
+    };
+    author.expect(edit, answer);
+    provider.answer(["灯火不夜"]);
+    expect(await withProject(context, (project) => runExtractionFlow(context, project, world))).toBe(written);
+    expect(author.questions.at(-1)?.diff?.baseline).toBe("作者刚改的世界");
+    expect(store.text("书/world.md")).toBe(text);
+  },
+);
+
 test("an author who does not want to overwrite pays nothing", async () => {
   const { context } = await desk("取消");
   expect(await withProject(context, (project) => runExtractionFlow(context, project, world))).toBe(false);

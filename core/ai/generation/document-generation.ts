@@ -1,13 +1,14 @@
 /** Generates one document of the book: shown as a diff, checked, and only then written. */
 import { deletePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
-import { writeProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import type { DocKind } from "../../../src/platform/project-layout.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
 import { stripCodeFence } from "../../text/code-fence.ts";
+import { normalizeNewlines } from "../../text/lines.ts";
 import { getSettings } from "../settings/settings-model.ts";
 import { rejectToRawFile, reportFailure, reportTruncated } from "../task-reports.ts";
 import { runGeneration } from "./run-generation.ts";
@@ -79,7 +80,10 @@ export async function runExtractionFlow(
     await deletePendingArchive(ctx, label);
     return false;
   }
-  await writeProjectDoc(project, kind, merged);
+  if (!(await replaceDocument(ctx, project, options, merged))) {
+    reportFailure(ctx, { reason: "rejected" });
+    return false;
+  }
   await deletePendingArchive(ctx, label);
   // From here on only what the author changes by hand counts as an edit of the ledger.
   if (kind === "foreshadowing") await writeLedgerSnapshot(project, { ledgerText: merged });
@@ -87,4 +91,31 @@ export async function runExtractionFlow(
   notify.info(options.successMessage);
   reportTruncated(ctx, result);
   return true;
+}
+
+/**
+ * Writes over the text that the author compared with. What he saved since, while the model wrote or the comparison was
+ * open, he has to see in a comparison of its own: documents keep no versions. False when he then declines.
+ */
+async function replaceDocument(
+  ctx: ProjectContext,
+  project: Project,
+  { kind, label, current }: ExtractionFlowOptions,
+  modified: string,
+): Promise<boolean> {
+  for (let seen = current; ; ) {
+    let baseline = "";
+    await updateProjectDoc(project, kind, (now) => {
+      baseline = now;
+      return isSameText(now, seen) ? modified : now;
+    });
+    if (isSameText(baseline, seen)) return true;
+    const review = { label, baseline, modified, holdArchiveOnAccept: true };
+    if ((await ctx.adapter.interaction.diffConfirm(review)) !== "accept") return false;
+    seen = baseline;
+  }
+}
+
+function isSameText(a: string, b: string): boolean {
+  return normalizeNewlines(a).trim() === normalizeNewlines(b).trim();
 }

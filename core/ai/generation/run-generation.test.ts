@@ -126,6 +126,24 @@ test("text that had arrived before a failure is returned and kept in the book's 
   expect(store.text(MIRROR)).toBe("写到一半的");
 });
 
+test("a request without a slot of its own leaves what had arrived, too, and nothing once it is done", async () => {
+  const { context, store } = await desk();
+  const leftovers = () => Object.entries(store.snapshot()).filter(([path]) => path.includes("pending-"));
+  const request = { ...chapter, pendingSlot: undefined, label: "生成世界观" };
+  provider.answer([broken("写到一半的"), "写完的"]);
+  expect(await generateWithoutConfirm(context, request)).toMatchObject({ ok: false });
+  expect(leftovers()).toEqual([["书/pending-生成世界观（未写完）.raw.md", "写到一半的"]]);
+  expect(await generateWithoutConfirm(context, { ...request, label: "生成主线" })).toMatchObject({ ok: true });
+  expect(leftovers()).toHaveLength(1);
+});
+
+test("a version that was only too long is kept when the next one fails", async () => {
+  const { context, store } = await desk({ settings: { interactiveOverLength: "ask" }, answers: ["重新生成"] });
+  provider.answer([words(3950), broken("半句")]);
+  expect(await runGeneration(context, inBand)).toMatchObject({ ok: false, text: "半句" });
+  expect(store.text("书/pending-第1章 雨夜.raw.md")).toBe(words(3950));
+});
+
 test.each<[string, ScriptedReply[]]>([
   ["an empty reply", [" \n "]],
   ["a reply of which nothing is left", ["【壳】"]],
@@ -239,6 +257,13 @@ test("a continuation that fails leaves a text marked as cut off", async () => {
     truncated: true,
     autoContinueExhausted: false,
   });
+});
+
+test("what had arrived of a continuation before it failed is part of the text", async () => {
+  const { context } = await desk({ answers: ["accept"] });
+  provider.answer([cut("前半"), broken("后半的开头")]);
+  expect(await runGeneration(context, chapter)).toMatchObject({ ok: true, text: "前半后半的开头", truncated: true });
+  expect(provider.requests).toHaveLength(2);
 });
 
 test("a long continuation is kept against a crash together with what came before, and then cleared away", async () => {

@@ -1,5 +1,5 @@
 /** From a request to a text that the author has accepted, or that a batch accepts for him. */
-import { deletePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import type { LlmUsage } from "../chat-types.ts";
@@ -68,7 +68,11 @@ export async function runGeneration(
     if (!draft.ok) return draft;
 
     const text = await controlLength(ctx, current, draft.text, signal);
-    if (text === REGENERATE) continue;
+    if (text === REGENERATE) {
+      // As after a diff: the next version may fail, and this one is paid for.
+      await writePendingArchive(ctx, request.label, request.merge(baseline, draft.text));
+      continue;
+    }
 
     const merged = request.merge(baseline, text);
     const choice = await ctx.adapter.interaction.diffConfirm({

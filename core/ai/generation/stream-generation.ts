@@ -1,7 +1,7 @@
 /**
  * One streamed request: the author watches the text arrive, can stop it, and finds it again if the page dies.
  */
-import { writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { PreviewBuffer } from "../../../src/platform/interaction.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { failureText } from "../../text/failure-text.ts";
@@ -35,6 +35,10 @@ class CrashMirror {
     this.#save = save;
   }
 
+  get isStarted(): boolean {
+    return this.#timer !== undefined;
+  }
+
   start(): void {
     this.#timer ??= setInterval(() => {
       this.#saving ??= this.#save().finally(() => {
@@ -52,15 +56,14 @@ class CrashMirror {
   }
 }
 
-function createMirror(
-  ctx: ProjectContext,
-  request: GenerationRequest,
-  preview: PreviewBuffer,
-): CrashMirror | undefined {
-  const { pendingSlot, mirrorText = (text: string) => text } = request;
-  return pendingSlot
-    ? new CrashMirror(() => writePendingArchive(ctx, pendingSlot, mirrorText(preview.text())))
-    : undefined;
+function createMirror(ctx: ProjectContext, request: GenerationRequest, preview: PreviewBuffer): CrashMirror {
+  const { mirrorText = (text: string) => text } = request;
+  return new CrashMirror(() => writePendingArchive(ctx, mirrorSlot(request), mirrorText(preview.text())));
+}
+
+/** A request without a slot of its own has one for as long as it streams, and leaves it only when it fails. */
+function mirrorSlot({ pendingSlot, label }: GenerationRequest): string {
+  return pendingSlot || `${label}（未写完）`;
 }
 
 function progressTitle({ label, costNote }: GenerationRequest, searching: boolean): string {
@@ -91,6 +94,7 @@ export async function streamGeneration(
   const preview = interaction.createPreview(request.label);
   const mirror = createMirror(ctx, request, preview);
   let words = 0;
+  let isUnfinished = true;
 
   const send = async (cancelled?: AbortSignal): Promise<ChatResult> => {
     const merged = mergeSignals(signal, cancelled);
@@ -109,7 +113,7 @@ export async function streamGeneration(
         onDelta: (piece) => {
           words += countWords(piece);
           preview.append(piece);
-          mirror?.start();
+          mirror.start();
         },
       });
     } finally {
@@ -138,11 +142,15 @@ export async function streamGeneration(
     const result = await (withProgress ? sendWithProgress() : send());
     const category = request.category ?? usageCategoryForLabel(request.label);
     await recordReplyUsage(ctx, model, result, request.system, { category, webSearchCalls: request.hostSearchCalls });
+    isUnfinished = false;
     return { result };
-  } catch (error) {
-    return { error: toLlmError(error), partialText: preview.text() };
+  } catch (reason) {
+    const error = toLlmError(reason);
+    isUnfinished = error.kind !== "aborted";
+    return { error, partialText: preview.text() };
   } finally {
-    await mirror?.finish();
+    await mirror.finish();
+    if (mirror.isStarted && !request.pendingSlot && !isUnfinished) await deletePendingArchive(ctx, mirrorSlot(request));
     preview.close();
     preview.dispose();
   }

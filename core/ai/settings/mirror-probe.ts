@@ -1,9 +1,12 @@
 /** Tries whether a mirror, or the official service where none is set, answers as the research of a source work needs. */
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { readTextUpTo } from "../response-text.ts";
 import { bangumiRequest, MIRROR_SOURCES, mediaWikiRequest } from "./lookup-sources.ts";
 import { getSettings } from "./settings-model.ts";
 
 const PROBE_TIMEOUT_MS = 8000;
+/** Far more than the answers that the probe asks for. */
+const ANSWER_MAX_LENGTH = 4_000_000;
 
 export interface MirrorResult {
   ok: boolean;
@@ -34,7 +37,7 @@ export async function testMirror(ctx: Pick<ProjectContext, "adapter">, key: unkn
   try {
     const response = await ctx.adapter.http.fetch(url, { headers, signal: abort.signal });
     if (!response.ok) return result(false, `返回 HTTP ${response.status}`);
-    const text = await response.text();
+    const text = await readTextUpTo(response, ANSWER_MAX_LENGTH);
     let body: unknown;
     try {
       body = JSON.parse(text);

@@ -79,7 +79,7 @@ test("what can't be read in a file is left out, and old records are completed", 
     models: { a: old, b: { ...old, calls: "1" }, c: null, "": old },
     months: { "2026-03": { a: old }, "2026-04": {}, march: { a: old } },
     labels: { 起名: old },
-    promptVersions: { v1: "2", v2: 0, v3: "x" },
+    promptVersions: { v1: "2", v2: 0, v3: "x", v4: { toString: 1, valueOf: 1 } },
   };
   const ledger = parseUsageLedger(JSON.stringify(file));
   expect([[...ledger.models.keys()], [...ledger.months.keys()]]).toEqual([["a"], ["2026-03"]]);

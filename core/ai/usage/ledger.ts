@@ -221,7 +221,9 @@ export function parseUsageLedger(text: string): UsageLedger {
       return bucket && { ...bucket, cost };
     }),
     ...(typeof promptVersion === "string" && promptVersion.trim() && { promptVersion: promptVersion.trim() }),
-    promptVersions: readEntries(promptVersions, (count) => wholeNumber(Number(count)) || undefined),
+    promptVersions: readEntries(promptVersions, (count) =>
+      typeof count === "object" ? undefined : wholeNumber(Number(count)) || undefined,
+    ),
   };
 }
 

@@ -1,4 +1,5 @@
 /** A craft tip is a short Markdown text: a title, a tag, the words that call it into a chapter, and the advice. */
+import { trimEndOf } from "../../text/trim-end.ts";
 import { cutToLength } from "../../text/word-count.ts";
 
 export interface CraftTip {
@@ -48,17 +49,10 @@ export function tipBody(source: string, dropped: RegExp): string {
   let body = "";
   for (const [, line = ""] of source.matchAll(/([^\r\n]*)(?:\r\n?|\n|$)/g)) {
     if (dropped.test(line)) continue;
-    const text = trimBlanksAtEnd(line);
+    const text = trimEndOf(line, " \t");
     if (text !== "" || !body.endsWith("\n\n")) body += `${text}\n`;
     body = body.trimStart();
     if (body.length > CRAFT_TIP_BODY_MAX) break;
   }
   return cutToLength(body.trimEnd(), CRAFT_TIP_BODY_MAX).trimEnd();
-}
-
-/** By hand: a pattern for blanks at the end tries every run of blanks in the line. */
-function trimBlanksAtEnd(line: string): string {
-  let end = line.length;
-  while (line[end - 1] === " " || line[end - 1] === "\t") end--;
-  return line.slice(0, end);
 }

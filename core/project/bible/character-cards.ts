@@ -75,9 +75,9 @@ export function cardsWithoutEntry(text: string, entries: readonly CastEntry[]): 
 export function addMissingCastEntries(text: string): { doc: string; added: string[] } {
   const section = castOverviewSection(text);
   if (!section) return { doc: text, added: [] };
-  const entries = parseCastOverview(text);
+  const claims = claimsByName(parseCastOverview(text));
   const added = [...new Set(characterCardTitles(text))].filter((heading) => {
-    if (entries.some((entry) => headingMatchesCastEntry(heading, entry))) return false;
+    if (claims.has(heading)) return false;
     // "## 主角：林青" would read back as somebody called 主角, and be missing again the next time.
     const readBack = parseCastEntry(emptyEntryLine(heading));
     return readBack !== null && headingMatchesCastEntry(heading, readBack);

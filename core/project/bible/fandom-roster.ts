@@ -34,8 +34,9 @@ export interface RosterBlock {
 
 /** The label when the line says something about the character above it, else null. The bullet may be missing. */
 export function subFieldLabel(line: string): string | null {
-  const label = /^(?:[-*]\s*)?([^：:]{1,12}?)\s*[：:]/.exec(line.trim())?.[1];
-  return label !== undefined && ROSTER_SUBFIELD_LABELS.has(label) ? label : null;
+  const colon = line.search(/[：:]/);
+  const label = line.slice(0, Math.max(0, colon)).trim().replace(/^[-*]/, "").trimStart();
+  return ROSTER_SUBFIELD_LABELS.has(label) ? label : null;
 }
 
 export function splitRosterBlocks(roster: string): RosterBlock[] {

@@ -22,6 +22,9 @@ const NAME_QUALIFIERS: ReadonlySet<string> = new Set([
 /** A name that is any shorter occurs in every text by chance. */
 export const MIN_NAME_FORM_LENGTH = 2;
 
+/** Beyond any name: a whole paragraph as a "name" would have as many forms as characters. */
+const MAX_GIVEN_NAME_LENGTH = 50;
+
 export interface NameParts {
   /** The name without its bracketed parts. */
   base: string;
@@ -34,7 +37,9 @@ export interface NameParts {
 /** Brackets of either width, also one of each. */
 function splitBrackets(name: string): { outside: string; inside: string[] } {
   const inside: string[] = [];
-  const outside = name.replace(/[（(]([^）)]*)[）)]/g, (_, content: string) => {
+  // A bracket that is never closed takes the rest at once: each one behind it would go through it all again.
+  const outside = name.replace(/[（(]([^）)]*)([）)]|$)/g, (part, content: string, closing: string) => {
+    if (!closing) return part;
     if (content.trim()) inside.push(content.trim());
     return "";
   });
@@ -79,7 +84,8 @@ export function sameCharacterName(a: string, b: string): boolean {
 export function personNameForms(name: string): string[] {
   const { base, aliases } = splitNameParts(name);
   const forms = [name.trim(), base, ...aliases];
-  for (let length = base.length - 1; length >= MIN_NAME_FORM_LENGTH; length--) forms.push(base.slice(-length));
+  const longest = Math.min(base.length - 1, MAX_GIVEN_NAME_LENGTH);
+  for (let length = longest; length >= MIN_NAME_FORM_LENGTH; length--) forms.push(base.slice(-length));
   return [...new Set(forms)].filter((form) => form !== "");
 }
 

@@ -33,6 +33,8 @@ test("one bad entry makes a ledger unreadable", () => {
     '{"v":1,"chapters":[]}',
     ledger({ 0: note }),
     ledger({ "03": note }),
+    // Written back as "1e+22", which nobody reads any more.
+    ledger({ "10000000000000000000000": note }),
     ledger({ 3: { known: [] } }),
     ledger({ 3: { known: [{ person: "林青", fact: "密信", keywords: [1] }], unknown: [] } }),
   ];

@@ -64,7 +64,7 @@ export function parseKnowledgeLedger(text: string): KnowledgeLedger | null {
   const ledger = parseJsonRecord(text);
   if (ledger?.v !== 1 || !isRecord(ledger.chapters)) return null;
   const sound = Object.entries(ledger.chapters).every(
-    ([chapter, note]) => /^[1-9][0-9]*$/.test(chapter) && isNote(note),
+    ([chapter, note]) => /^[1-9][0-9]{0,14}$/.test(chapter) && isNote(note),
   );
   return sound ? (ledger as unknown as KnowledgeLedger) : null;
 }

@@ -20,9 +20,21 @@ export function factKeys({ fact, keywords }: Pick<KnowledgeRecord, "fact" | "key
 /** For a person's name, every name under which a note may mean him. */
 export function createPersonLookup(aliases: AliasMap): (person: string) => ReadonlySet<string> {
   // A name that two entities share belongs to one group alone, but stands in both.
-  const namesWith = new Map<string, string[]>();
+  const namesOf = new Map<readonly string[], string[]>();
+  const groupsWith = new Map<string, (readonly string[])[]>();
   for (const [name, group] of aliases) {
-    for (const member of group) namesWith.set(member, [...(namesWith.get(member) ?? []), name]);
+    const names = namesOf.get(group);
+    names?.push(name);
+    if (names) continue;
+    namesOf.set(group, [name]);
+    for (const member of new Set(group)) {
+      const groups = groupsWith.get(member);
+      if (groups) groups.push(group);
+      else groupsWith.set(member, [group]);
+    }
   }
-  return (person) => new Set([person, ...(aliases.get(person) ?? []), ...(namesWith.get(person) ?? [])]);
+  return (person) => {
+    const others = (groupsWith.get(person) ?? []).flatMap((group) => namesOf.get(group) ?? []);
+    return new Set([person, ...(aliases.get(person) ?? []), ...others]);
+  };
 }

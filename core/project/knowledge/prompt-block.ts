@@ -96,7 +96,9 @@ class FactList {
 /** "" when there is nothing to say of the chapter's people, or no room to say it. */
 export function renderKnowledgeBoundary(options: KnowledgeBoundaryOptions): string {
   const { maxTokens = KNOWLEDGE_BLOCK_MAX_TOKENS } = options;
-  const shown = peopleOfChapter(options).map(({ person, known, unknown }) => ({
+  // Nobody's line takes less than a token, so that the others need not be tried.
+  const people = peopleOfChapter(options).slice(0, Math.max(0, maxTokens));
+  const shown = people.map(({ person, known, unknown }) => ({
     person,
     known: known.slice(-NEWEST_FACTS),
     unknown: unknown.slice(-NEWEST_FACTS),

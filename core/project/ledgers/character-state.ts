@@ -4,6 +4,7 @@ import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
+import { trimEndOf } from "../../text/trim-end.ts";
 import { nameKey } from "./name-keys.ts";
 
 export interface CharacterState {
@@ -101,11 +102,7 @@ function openChange(title: string): StateChange | undefined {
 }
 
 function stripNameQuotes(name: string): string {
-  return name
-    .trim()
-    .replace(/^[「『“‘"'`]+/, "")
-    .replace(/[」』”’"'`]+$/, "")
-    .trim();
+  return trimEndOf(name.trim().replace(/^[「『“‘"'`]+/, ""), "」』”’\"'`").trim();
 }
 
 /** The states after a chapter. Names match exactly, or loosely when only one person can be meant. */

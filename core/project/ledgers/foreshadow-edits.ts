@@ -4,6 +4,7 @@
  */
 import { detectLineEnding, splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
+import { trimEndOf } from "../../text/trim-end.ts";
 import { splitChapterSummary } from "../outline/scene-beats.ts";
 import {
   FORESHADOW_FIELD_LABELS,
@@ -57,10 +58,7 @@ const UPDATE_LINE_RE = /^[-*]\s*(提及|铺垫|回收|废弃)\s*[：:]\s*(.+)$/s
 export function parseForeshadowUpdates(reply: string): ForeshadowUpdate[] {
   return splitLines(reply).flatMap((line) => {
     const [, verb, quoted = ""] = UPDATE_LINE_RE.exec(line.trim()) ?? [];
-    const title = quoted
-      .replace(/^[「『"'`]+/, "")
-      .replace(/[」』"'`]+$/, "")
-      .trim();
+    const title = trimEndOf(quoted.replace(/^[「『"'`]+/, ""), "」』\"'`").trim();
     if (!title) return [];
     return { title, mentioned: true, status: verb === "提及" ? null : (verb as ForeshadowUpdate["status"]) };
   });

@@ -40,8 +40,11 @@ export const TIMELINE_FIELD_LABELS = {
 export const TIMELINE_EXCERPT_CHARS = 40;
 const CONTEXT_EVENTS = 3;
 
-/** A number in digits or in numerals, for use inside other patterns. */
-export const NUMERAL_PATTERN = "(?:[0-9]+|[两〇零一二三四五六七八九十百千]+)";
+/**
+ * A number in digits or in numerals, for use inside other patterns. Its length is limited, so that none of them goes
+ * through a long run of digits again from each digit.
+ */
+export const NUMERAL_PATTERN = "(?:[0-9]{1,15}|[两〇零一二三四五六七八九十百千]{1,15})";
 
 const CHAPTER_REF_RE = new RegExp(`^(?:第\\s*)?(${NUMERAL_PATTERN})\\s*章(?:$|[\\s：:])`);
 const STORY_DAY_RES = [

@@ -2,6 +2,7 @@
  * The planning header of a chapter in "outline.md": how far it is planned, what it is for, and the hook it ends on.
  * Authors and models write these lines in many forms; the system writes one.
  */
+import { trimEndOf } from "../../text/trim-end.ts";
 import { freeTextLines, trimBlankLines } from "./outline-headings.ts";
 import type { Fidelity, OutlineChapter } from "./outline-model.ts";
 
@@ -36,7 +37,7 @@ export const HOOK_FORMAT_RULE =
 
 type ChapterHeader = Pick<OutlineChapter, "fidelity" | "purpose" | "hook">;
 
-const BARE_FIDELITY_RE = /^细度\s*[:：]\s*(\S{1,6}?)\s*[。.；;]?\s*$/;
+const BARE_FIDELITY_RE = /^细度\s*[:：]\s*(\S{1,6}?)\s*[。.；;]?$/;
 const INLINE_FIDELITY_RE = /^细度\s*[:：]\s*(\S{1,6}?)(?:\s*[:：｜|]|\s+)(.*)$/s;
 const OWN_LINE_RE = /^(?:钩子|伏笔|节拍)\s*[:：｜|]/;
 const HEADER_FIELD_RE = /^(目的|钩子)\s*[:：](.*)$/s;
@@ -44,12 +45,12 @@ const BEAT_RE = /^节拍\s*[:：]/;
 
 /** A line as the field tests see it: without emphasis, list marker, number and the lead-in word. */
 export function normalizeMetaLine(line: string, leadIn: RegExp = /^本章\s*/): string {
-  return line
+  const plain = line
     .trim()
     .replaceAll("**", "")
     .replace(/__(.+?)__/g, "$1")
-    .replace(/^`+/, "")
-    .replace(/`+$/, "")
+    .replace(/^`+/, "");
+  return trimEndOf(plain, "`")
     .trim()
     .replace(/^[-*+]\s*/, "")
     .replace(/^\d+\s*[.、)]\s*/, "")

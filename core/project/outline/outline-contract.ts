@@ -46,11 +46,11 @@ const NUMERALS = "零〇一二三四五六七八九十百千万两";
 
 /** Word counts as authors write them, but not as the beat reader takes them. */
 const BEAT_WORD_HINTS = [
-  /\d+\s*[-~—–至到]\s*\d+\s*字/,
+  /\d\s*[-~—–至到]\s*\d+\s*字/,
   new RegExp(`约\\s*[0-9${NUMERALS}]+\\s*字`),
-  new RegExp(`字数\\s*[:：]?\\s*[0-9${NUMERALS}]+`),
-  new RegExp(`[${NUMERALS}]{2,}\\s*字`),
-  /约?\s*[百千万]\s*字/,
+  new RegExp(`字数\\s*(?:[:：]\\s*)?[0-9${NUMERALS}]`),
+  new RegExp(`[${NUMERALS}]{2}\\s*字`),
+  /[百千万]\s*字/,
 ];
 
 const REQUIRED_PARTS = [

@@ -17,7 +17,7 @@ export interface VolumePlan {
   canonProgress?: string;
 }
 
-const COUNT_RE = /^建议章数\s*[:：]\s*(\d+)\s*章?\s*(?:[（(][^（()）]*[)）])?$/;
+const COUNT_RE = /^建议章数\s*[:：]\s*(\d+)\s*(?:章\s*)?(?:[（(][^（()）]*[)）])?$/;
 const PHASE_RE = /^节奏相位\s*[:：]\s*(\S+?)\s*[。.]?$/;
 const CANON_PROGRESS_RE = /^原作进度\s*[:：](.*)$/s;
 const VOLUME_NUMBER_RE = /第[0-9０-９一二三四五六七八九十百千]+卷/;

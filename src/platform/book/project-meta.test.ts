@@ -35,6 +35,7 @@ test.each<[string, unknown, Partial<ProjectMeta>]>([
   ["not even a record", [1], defaultProjectMeta("书")],
   ["a title that is no text", { title: 5 }, { title: "书" }],
   ["a blank title stays", { title: " " }, { title: " " }],
+  ["a title without end", { title: "长".repeat(1_000_000) }, { title: "长".repeat(200) }],
   [
     "cursors",
     { canonSyncedThrough: -3.7, driftCheckedThrough: 5.9, canonPatchThrough: "5" },
@@ -116,6 +117,16 @@ test("two writers of one book undo nothing of each other", async () => {
     saveProjectMeta(batch, { ...before, shelf: { words: 1, written: 1, updatedAt: "t" } }),
   ]);
   expect(storedMeta(fs)).toMatchObject({ title: "新名", ignoredIssues: ["a"], shelf: { words: 1 } });
+});
+
+test("findings dismissed in quick succession are all dismissed", async () => {
+  const fs = new MemoryFileStore({ [PATH]: '{"ignoredIssues":["a","b"]}' });
+  const book = openBook(fs);
+  const { meta } = book;
+  await Promise.all(
+    [["a", "b", "c"], ["b"], ["a", "b", "d"]].map((ids) => saveProjectMeta(book, { ...meta, ignoredIssues: ids })),
+  );
+  expect(storedMeta(fs).ignoredIssues).toEqual(["b", "c", "d"]);
 });
 
 test("a record broken by hand is put aside before the first save", async () => {

@@ -3,7 +3,7 @@
  * dismissed. A folder is a book exactly when it holds this file.
  */
 import { isRecord } from "../../../core/text/json-record.ts";
-import { truncateWithEllipsis } from "../../../core/text/word-count.ts";
+import { cutToLength, truncateWithEllipsis } from "../../../core/text/word-count.ts";
 import { readTextForUpdate } from "../file-store.ts";
 import { enqueueByKey } from "../keyed-queue.ts";
 import { PROJECT_META_FILE } from "../project-layout.ts";
@@ -17,6 +17,11 @@ export type OutlineSyncSource = (typeof OUTLINE_SYNC_SOURCES)[number];
 export const OUTLINE_SYNC_LOG_MAX = 20;
 const OUTLINE_SYNC_ITEMS_MAX = 10;
 const OUTLINE_SYNC_ITEM_LENGTH = 60;
+/**
+ * Far beyond any title. The shelf shows it at every start, and browsers take minutes to lay out a long run of combining
+ * marks: one imported book would keep the author from all his others.
+ */
+const TITLE_MAX_LENGTH = 200;
 
 /** One write-back of findings into the outline. */
 export interface OutlineSyncEntry {
@@ -166,7 +171,7 @@ export function parseProjectMeta(text: string, defaultTitle = ""): ProjectMeta {
   const meta: ProjectMeta = {
     ...defaults,
     ...stored,
-    title: typeof stored.title === "string" ? stored.title : defaultTitle,
+    title: typeof stored.title === "string" ? cutToLength(stored.title, TITLE_MAX_LENGTH) : defaultTitle,
     batch: { ...defaults.batch, ...asObject(stored.batch) },
     canonSyncedThrough: asCount(stored.canonSyncedThrough),
     canonPatchThrough: asCount(stored.canonPatchThrough),
@@ -200,15 +205,27 @@ export function serializeProjectMeta(meta: ProjectMeta): string {
  * changed; only those members reach the file, so that a rename during a batch, or two saves at once, both survive.
  */
 export function saveProjectMeta(project: ProjectMetaHolder, meta: ProjectMeta): Promise<void> {
-  const changes = changedMembers(project.meta, meta);
+  const before = project.meta;
+  const changes = changedMembers(before, meta);
   const path = joinPath(project.root, PROJECT_META_FILE);
   return enqueueByKey(path, async () => {
     const stored = await readStoredMeta(project);
-    const saved = withoutAbsentMembers(stored ? { ...stored, ...changes } : meta);
+    const changed = stored && { ...stored, ...changes };
+    if (changed && changes.ignoredIssues && before !== meta) {
+      changed.ignoredIssues = withListChanges(stored.ignoredIssues, before.ignoredIssues, changes.ignoredIssues);
+    }
+    const saved = withoutAbsentMembers(changed ?? meta);
     await project.fs.writeFile(path, serializeProjectMeta(saved));
     project.meta = saved;
     project.metaCorrupt = false;
   });
+}
+
+/** The author dismisses one finding after the other, faster than they are saved: each save adds or removes its own. */
+function withListChanges(stored: readonly string[], before: readonly string[], after: readonly string[]): string[] {
+  const [old, now] = [new Set(before), new Set(after)];
+  const kept = stored.filter((item) => now.has(item) || !old.has(item));
+  return [...new Set([...kept, ...after.filter((item) => !old.has(item))])];
 }
 
 /** What differs by value; a removed member is there as `undefined`. */

@@ -1,7 +1,9 @@
 /** A book as one zip: every file of its folder under its own path, so that any computer can open it. */
 import { compareChinese } from "../../../core/text/collation.ts";
+import { whileNothingMoves } from "../book/chapter-turns.ts";
 import { readTextsSettled } from "../book/read-cache.ts";
-import type { FileStore } from "../file-store.ts";
+import { type FileStore, isMissingFileError } from "../file-store.ts";
+import { META_DIR, PENDING_ARCHIVE_PREFIX } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
 import { type Bytes, createZipWriter } from "./zip-writer.ts";
 
@@ -27,7 +29,15 @@ async function listTreeFiles(fs: FileStore, folder: string): Promise<string[]> {
 }
 
 /** Hands the zip to the sink chunk by chunk and waits for it: the book never stands in memory whole. */
-export async function streamProjectBackup(
+export function streamProjectBackup(
+  fs: FileStore,
+  root: string,
+  sink: (chunks: readonly Bytes[]) => void | Promise<void>,
+): Promise<void> {
+  return whileNothingMoves({ fs, root }, () => writeBackup(fs, root, sink));
+}
+
+async function writeBackup(
   fs: FileStore,
   root: string,
   sink: (chunks: readonly Bytes[]) => void | Promise<void>,
@@ -40,10 +50,17 @@ export async function streamProjectBackup(
     );
     for (const [index, name] of names.entries()) {
       const text = texts[index];
-      // A book without one of its files is no backup.
-      if (text?.status !== "fulfilled") throw text?.reason;
+      if (text?.status !== "fulfilled") {
+        // A book without one of its files is no backup. Only versions and drafts come and go while the author works.
+        if (isMissingFileError(text?.reason) && isTransient(name)) continue;
+        throw text?.reason;
+      }
       await sink(writer.add({ name, data: new TextEncoder().encode(text.value) }));
     }
   }
   await sink(writer.finish());
+}
+
+function isTransient(name: string): boolean {
+  return name.startsWith(`${META_DIR}/`) || name.startsWith(PENDING_ARCHIVE_PREFIX);
 }

@@ -1,8 +1,12 @@
 import { expect, test } from "vitest";
+import type { StructureOp } from "../../../core/project/outline/structure-ops.ts";
+import { applyStructureOp } from "../../../core/project/restructure/structure-commands.ts";
 import { utf8Length } from "../../../core/text/word-count.ts";
 import { runWithFaults } from "../../../testing/fault-loop.ts";
 import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
+import { BOOK as BOOK_OF_THREE, bookFiles, openTestBook, ROOT } from "../../../testing/written-book.ts";
 import { buildZip } from "../../../testing/zip-builder.ts";
+import { loadProject } from "../book/project-loader.ts";
 import { streamProjectBackup } from "./project-backup.ts";
 import { importProjectZip } from "./project-import.ts";
 
@@ -37,6 +41,58 @@ test("a backup brings back every file of the book, and nothing of its neighbours
   const { result, files } = await importFiles(await backUp(store, "书"));
   expect(result).toEqual({ files: 5, notes: [] });
   expect(files).toEqual(below("新", BOOK));
+});
+
+test("a backup made while chapters move and versions expire holds every text once", async () => {
+  const versions = [1, 2, 3, 4, 5, 6, 7].map(
+    (n) => `.novel/chapter-history/aaaaaaaa/170000000000${n}-0123456789abcdef-save-2.md`,
+  );
+  const { context, store, project } = await openTestBook(
+    bookFiles({
+      // Read before the chapters, so that these come in two portions.
+      ...Object.fromEntries(versions.map((path) => [path, "初稿"])),
+      "outline.md": BOOK_OF_THREE["outline.md"].replace(/开端|追兵|翻墙/g, "夜"),
+    }),
+    "继续",
+    "继续",
+  );
+  const rearrange = (op: StructureOp) => applyStructureOp(context, project, op);
+  await rearrange({ kind: "ensureIds" });
+  let insertion: Promise<unknown> | undefined;
+  const chunks: Uint8Array[] = [];
+  await streamProjectBackup(store, ROOT, async (more) => {
+    chunks.push(...more);
+    insertion ??= rearrange({ kind: "insert", volumeIndex: 0, beforeId: "aaaaaaaa", title: "夜" });
+    await store.delete(`${ROOT}/${versions[0]}`);
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  });
+  await insertion;
+  const { files } = await importFiles(new Uint8Array(Buffer.concat(chunks)));
+  const chapters = Object.entries(files).filter(([path]) => path.startsWith("新/chapters/"));
+  expect(chapters.map(([, text]) => text.split("\n")[1])).toEqual(["正文一", "正文二", "正文三"]);
+});
+
+test("a record of moves that comes with a zip is carried out once, and moves nothing that is written later", async () => {
+  const move = (from: string, to: string) => ({ from: `chapters/${from}.md`, to: `chapters/${to}.md` });
+  const record = {
+    clearing: [move("001-开端", "002-开端"), move("trash/003-雨夜", "003-雨夜")],
+    placing: [],
+    isPlacing: false,
+    chapters: [],
+    documents: [],
+    cursors: { old: {}, now: {} },
+  };
+  const zip = buildZip([
+    { name: "novel.json", data: "{}" },
+    { name: "chapters/002-开端.md", data: "雨夜来客。" },
+    { name: ".novel/structure-unfinished.json", data: JSON.stringify(record) },
+  ]);
+  const fs = new MemoryFileStore();
+  await importProjectZip(fs, zip, "新");
+  await fs.writeFile("新/chapters/003-雨夜.md", "作者后来写的。");
+  await loadProject(fs, "新");
+  const chapters = { "chapters/001-开端.md": "雨夜来客。", "chapters/003-雨夜.md": "作者后来写的。" };
+  expect(fs.snapshot()).toEqual(below("新", { "novel.json": "{}", ...chapters }));
 });
 
 test("a backup that can't read a file says so instead of leaving it out", async () => {
@@ -87,6 +143,11 @@ test.each([
     "zip 含不安全路径（a\\..\\..\\evil.md），已中止导入。",
   ],
   ["a name from the root", [META, { name: "/etc/evil.md" }], "zip 含不安全路径（/etc/evil.md），已中止导入。"],
+  [
+    "a record that would hang the shelf",
+    [{ ...META, data: " ".repeat(9_000_000), deflate: true }],
+    "zip 解压后过大（条目 novel.json），无法读取。",
+  ],
   [
     "one damaged file",
     [META, { name: "a.md", data: "文", claims: { crc: 1 } }],

@@ -2,7 +2,9 @@
  * Brings a book back from a zip: our own backup, or a folder that the author packed on a computer. The names in it are
  * a stranger's: none leaves the target folder, and no two end on one file.
  */
+import { settleImportedRestructure } from "../../../core/project/restructure/interrupted-restructure.ts";
 import { replaceForbiddenCharacters } from "../../../core/text/file-name-characters.ts";
+import { trimEndOf } from "../../../core/text/trim-end.ts";
 import { cutToBytes, utf8Length } from "../../../core/text/word-count.ts";
 import { decodeTextBytes } from "../decode-text.ts";
 import type { FileStore, TextFile } from "../file-store.ts";
@@ -15,6 +17,9 @@ import type { Bytes } from "./zip-writer.ts";
 /** Unpacked and written in one go. */
 const FILES_PER_PORTION = 64;
 const BYTES_PER_PORTION = 4 * 2 ** 20;
+
+/** Several times what the longest book needs. The shelf reads some of these at every start, and one must not hang it. */
+const MAX_RECORD_BYTES = 8 * 2 ** 20;
 
 const WINDOWS_RESERVED_NAMES = /^(CON|PRN|AUX|NUL|COM[1-9]|LPT[1-9])$/i;
 
@@ -42,14 +47,20 @@ export async function importProjectZip(fs: FileStore, bytes: Bytes, target: stri
   // program dies now.
   const record = files.filter(({ path }) => path === PROJECT_META_FILE);
   const others = files.filter(({ path }) => path !== PROJECT_META_FILE);
+  const write = async (portion: readonly ImportedFile[]) => {
+    const texts = portion.map(async ({ path, entry }) => ({
+      path: joinPath(target, path),
+      text: decodeTextBytes(await entry.read()),
+    }));
+    await writeFiles(fs, await Promise.all(texts));
+  };
   try {
-    for (const portion of [...inPortions(others), record]) {
-      const texts = portion.map(async ({ path, entry }) => ({
-        path: joinPath(target, path),
-        text: decodeTextBytes(await entry.read()),
-      }));
-      await writeFiles(fs, await Promise.all(texts));
-    }
+    for (const portion of inPortions(others)) await write(portion);
+    await settleImportedRestructure(
+      { fs, root: target },
+      others.map(({ path }) => path),
+    );
+    await write(record);
   } catch (error) {
     if (target !== "") await fs.delete(target).catch(() => {});
     throw error;
@@ -112,17 +123,20 @@ function selectFiles(entries: readonly ZipReadEntry[], notes: Set<string>): Impo
     const safe = segments
       .filter((segment) => segment !== "" && segment !== ".")
       .map((segment) => sanitizeZipPathPart(segment, notes));
-    if (safe.length > 0 && !safe.includes("")) files.set(inside, { name: inside, path: safe.join("/"), entry });
+    const path = safe.join("/");
+    if (entry.size > MAX_RECORD_BYTES && pathKey(path).endsWith(".json")) {
+      throw new Error(`zip 解压后过大（条目 ${entry.name}），无法读取。`);
+    }
+    if (safe.length > 0 && !safe.includes("")) files.set(inside, { name: inside, path, entry });
   }
   return [...files.values()];
 }
 
 /** One segment of a path as every file system takes it; "" when nothing is left of it. */
 function sanitizeZipPathPart(segment: string, notes: Set<string>): string {
-  const cleaned = replaceForbiddenCharacters(segment, "")
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what must go
-    .replace(/[\u0000-\u001f]/g, "")
-    .replace(/[. ]+$/, "");
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what must go
+  const allowed = replaceForbiddenCharacters(segment, "").replace(/[\u0000-\u001f]/g, "");
+  const cleaned = trimEndOf(allowed, ". ");
   if (cleaned === "") return "";
   if (WINDOWS_RESERVED_NAMES.test(cleaned.split(".", 1)[0] ?? "")) {
     notes.add(`${segment} → _${cleaned}（Windows 保留名）`);

@@ -1,4 +1,5 @@
 /** What may be a title, and how the author types one. */
+import { trimEndOf } from "../../../core/text/trim-end.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";
 
 /** In code units. */
@@ -7,11 +8,7 @@ export const TITLE_MAX_CHARS = 30;
 /** The first line without the marks that people and models put around a title, and without white space. */
 export function cleanTitle(text: string): string {
   const [line = ""] = text.split("\n", 1);
-  return line
-    .trim()
-    .replace(/^[《「『"']+/, "")
-    .replace(/[》」』"']+$/, "")
-    .replace(/\s+/g, "");
+  return trimEndOf(line.trim().replace(/^[《「『"']+/, ""), "》」』\"'").replace(/\s+/g, "");
 }
 
 /** What is wrong with it, or nothing. */

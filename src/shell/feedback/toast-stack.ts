@@ -1,4 +1,5 @@
 /** Every notice of the program ends up here, for a few seconds. */
+import { truncateWithEllipsis } from "../../../core/text/word-count.ts";
 import type { NoticeLevel } from "../../platform/interaction.ts";
 import type { NoticeListener } from "../../platform/platform-adapter.ts";
 import { MODAL_SELECTOR } from "../dialogs/sheet-frame.ts";
@@ -7,6 +8,8 @@ import { button, element } from "../elements.ts";
 const TOAST_DURATION_MS = 3600;
 const TOAST_ERROR_MS = 8000;
 const TOAST_MAX_VISIBLE = 3;
+/** More than anybody reads in that time. Names out of a stranger's zip may be of any length. */
+const TOAST_MAX_LENGTH = 600;
 const TOAST_LEVEL_PREFIX: Record<NoticeLevel, string> = { info: "", warn: "⚠ ", error: "✕ " };
 
 export class ToastStack {
@@ -39,7 +42,7 @@ export class ToastStack {
   show(level: NoticeLevel, message: string): void {
     this.#place();
     while (this.#stack.childElementCount >= TOAST_MAX_VISIBLE) this.#stack.firstElementChild?.remove();
-    const text = TOAST_LEVEL_PREFIX[level] + message;
+    const text = TOAST_LEVEL_PREFIX[level] + truncateWithEllipsis(message, TOAST_MAX_LENGTH);
     const toast = button(text, `ui-toast ui-toast--${level}`, () => toast.remove());
     toast.setAttribute("role", level === "error" ? "alert" : "status");
     toast.setAttribute("aria-atomic", "true");
