@@ -12,8 +12,13 @@ export interface FaultOutcome<Result> {
   result: { ok: true; value: Result } | { ok: false; error: unknown };
 }
 
-/** "once": one call fails, the next ones work. "onwards": every call from there on fails, as when the program dies. */
-export type FaultKind = "once" | "onwards";
+/**
+ * "once": one call fails, the next ones work. "a while": so do the calls after it, as with a file held open or a permission
+ * withdrawn. "onwards": every call from there on fails, as when the program dies.
+ */
+export type FaultKind = "once" | "a while" | "onwards";
+
+const FAILING_CALLS: Record<FaultKind, number> = { once: 1, "a while": 3, onwards: Number.POSITIVE_INFINITY };
 
 export interface FaultLoopOptions extends MemoryFileStoreOptions {
   /** What the failing calls throw. */
@@ -35,7 +40,7 @@ export async function runWithFaults<Result>(
       const store = new MemoryFileStore(files, storeOptions);
       let fault: FaultOutcome<Result>["fault"];
       store.beforeCall = (call) => {
-        if (call.number < failing || (kind === "once" && call.number > failing)) return;
+        if (call.number < failing || call.number >= failing + FAILING_CALLS[kind]) return;
         fault ??= { ...call, kind };
         throw error();
       };

@@ -57,10 +57,11 @@ test.each(OPS)("$kind: whichever call fails, the book is changed as a whole or n
     files,
     (failing) => run(failing, op),
     async ({ store: left, result, fault }) => {
-      // A program that died comes back when the book is opened again.
-      if (fault?.kind === "onwards") await settleInterruptedRestructure({ fs: left, root: ROOT });
+      // What a dead program or a device out of reach left half-way is put back when the book is opened again.
+      if (fault?.kind !== "once") await settleInterruptedRestructure({ fs: left, root: ROOT });
       expect(bookIn(left)).toEqual(result.ok ? after : before);
     },
+    { kinds: ["once", "a while", "onwards"] },
   );
 });
 

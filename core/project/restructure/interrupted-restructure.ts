@@ -9,7 +9,7 @@
 import type { BookFolder } from "../../../src/platform/book/project.ts";
 import { type ProjectMeta, parseProjectMeta, serializeProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import { bookPath, updateTextFile } from "../../../src/platform/book/text-files.ts";
-import { readTextForUpdate } from "../../../src/platform/file-store.ts";
+import { type FileStore, readTextForUpdate } from "../../../src/platform/file-store.ts";
 import { CHAPTERS_DIR, META_DIR, PROJECT_META_FILE, TRASH_DIR } from "../../../src/platform/project-layout.ts";
 import { childPath, joinPath, pathKey } from "../../../src/platform/store-paths.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
@@ -46,6 +46,21 @@ export interface UnfinishedRestructure {
 
 const RECORD_FILE = joinPath(META_DIR, "structure-unfinished.json");
 
+/** Books that this run left half-way: the device refused to put some files back. */
+const halfWay = new WeakMap<FileStore, Set<string>>();
+
+/** Worth another try before anything else is read from the book or written to it. */
+export function isHalfWay({ fs, root }: BookFolder): boolean {
+  return halfWay.get(fs)?.has(root) ?? false;
+}
+
+function markHalfWay({ fs, root }: BookFolder, isLeft: boolean): void {
+  const roots = halfWay.get(fs) ?? new Set<string>();
+  halfWay.set(fs, roots);
+  if (isLeft) roots.add(root);
+  else roots.delete(root);
+}
+
 export async function recordRestructure(book: BookFolder, record: UnfinishedRestructure): Promise<void> {
   await book.fs.writeFile(bookPath(book, RECORD_FILE), JSON.stringify(record));
 }
@@ -53,6 +68,17 @@ export async function recordRestructure(book: BookFolder, record: UnfinishedRest
 /** From here on the change stands. */
 export async function forgetRestructure(book: BookFolder): Promise<void> {
   await book.fs.delete(bookPath(book, RECORD_FILE));
+  markHalfWay(book, false);
+}
+
+/**
+ * For a book that comes from elsewhere, and may have been packed half-way: one try, and the record goes. What fails would
+ * be tried again at every later opening, and a stranger's record would then move what the author has written since.
+ */
+export async function settleImportedRestructure(book: BookFolder, paths: readonly string[]): Promise<void> {
+  if (!paths.some((path) => pathKey(path) === pathKey(RECORD_FILE))) return;
+  await undoInterruptedRestructure(book);
+  await forgetRestructure(book);
 }
 
 /** Moves the files; a move never replaces one. */
@@ -75,18 +101,33 @@ async function moveFile(book: BookFolder, { from, to }: FileMove): Promise<void>
  */
 export async function undoRestructure(book: BookFolder, record: UnfinishedRestructure): Promise<number> {
   record.chapters = await undoSteps(book, record.chapters, restoreText);
-  if (record.isPlacing) {
-    record.placing = await undoSteps(book, record.placing, undoMove);
-    // Should the program end after this, the files put back must not be taken for moved ones.
-    await recordRestructure(book, record).catch(() => {});
+  // Texts are known by their new places, so no file leaves its own before every text is the old one again.
+  if (record.chapters.length === 0 && (!record.isPlacing || (await undoPlacing(book, record)))) {
+    record.clearing = await undoSteps(book, record.clearing, undoMove);
   }
-  record.clearing = await undoSteps(book, record.clearing, undoMove);
   record.documents = await undoSteps(book, record.documents, restoreText);
   const cursors = await undoSteps(book, [record.cursors], restoreCursors);
   const placing = record.isPlacing ? record.placing : [];
   const left = [record.chapters, placing, record.clearing, record.documents, cursors].flat().length;
-  await (left ? recordRestructure(book, record) : forgetRestructure(book)).catch(() => {});
+  const isNoted = await succeeds(left ? recordRestructure(book, record) : forgetRestructure(book));
+  markHalfWay(book, left > 0 || !isNoted);
   return left;
+}
+
+/**
+ * True when every file is back under its temporary name and the record says so. Until then no other may go back: its old
+ * name may be the new name of one of these, and the next try would take it for that one.
+ */
+async function undoPlacing(book: BookFolder, record: UnfinishedRestructure): Promise<boolean> {
+  record.placing = await undoSteps(book, record.placing, undoMove);
+  return record.placing.length === 0 && succeeds(recordRestructure(book, record));
+}
+
+function succeeds(write: Promise<void>): Promise<boolean> {
+  return write.then(
+    () => true,
+    () => false,
+  );
 }
 
 /** Goes on after a failed step; the result are the steps that failed. */

@@ -1,19 +1,11 @@
 import { expect, test } from "vitest";
 import { longBookFiles } from "../../../testing/long-book.ts";
+import { randomFrom } from "../../../testing/random.ts";
 import type { Question } from "../../../testing/scripted-author.ts";
 import { contentsOf, openTestBook, ROOT, textsByChapter } from "../../../testing/written-book.ts";
 import { outlineChapters } from "../outline/outline-model.ts";
 import type { StructureOp } from "../outline/structure-ops.ts";
 import { applyStructureOp } from "./structure-commands.ts";
-
-/** Small and the same everywhere, so that a failing sequence can be run again. */
-function randomFrom(seed: number): (below: number) => number {
-  let state = seed;
-  return (below) => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-    return Math.floor((state / 2 ** 32) * below);
-  };
-}
 
 const TITLES = ["夜", "夜", "雨夜来客", "归途"];
 

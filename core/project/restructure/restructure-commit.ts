@@ -1,10 +1,11 @@
 /** Carries out a planned change of structure: shown first, saved first, and undone when any step fails. */
 import { clearChapterCache, invalidateProjectChapter } from "../../../src/platform/book/chapter-cache.ts";
 import { saveChapterSnapshotSafe, snapshotKey } from "../../../src/platform/book/chapter-history.ts";
+import { inStructureTurn } from "../../../src/platform/book/chapter-turns.ts";
 import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
 import { readDocs } from "../../../src/platform/book/project-docs.ts";
 import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
-import { bookPath, writeProjectFile } from "../../../src/platform/book/text-files.ts";
+import { bookPath, updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import { readTextOrEmpty } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
@@ -44,7 +45,7 @@ import {
 import type { PlannedWrite, RestructurePlan } from "./restructure-plan.ts";
 import { confirmRestructure, describeOrphanFiles } from "./restructure-question.ts";
 import { backupName, createStructureBackup, deleteBackup, pruneStructureBackups } from "./structure-backup.ts";
-import { isSameStructure, readStructureSnapshot, type StructureSnapshot } from "./structure-snapshot.ts";
+import { isSameStructure, readSettledStructure, type StructureSnapshot } from "./structure-snapshot.ts";
 
 /** Copied before every change, whether it touches them or not. */
 const ALWAYS_SAVED = [
@@ -76,21 +77,22 @@ export async function commitRestructure(
   const moved = plan.renames.length + plan.trash.length > 0;
   const { old, now } = planCursors(plan);
   const isAsked = moved || plan.writes.length > 0 || !sameCursors(old, now) || documents.some(isLedger);
-  if (isAsked) {
-    if (!(await confirmRestructure(ctx, plan))) return false;
-    // The question may stay open for long, and everything written now was made of the texts before it.
-    const current = await readStructureSnapshot(project);
-    if (!isSameStructure(snapshot, current, { bodies: plan.writes.length > 0 })) {
-      throw new Error("书里的内容在确认期间有改动，本次调整没有执行，请重新操作。");
-    }
-  }
+  if (isAsked && !(await confirmRestructure(ctx, plan))) return false;
 
   const ledger = documents.find(({ path }) => path === FORESHADOWING_FILE);
   const isHandEdited = ledger && (await ledgerEditedSinceSnapshot(project, snapshot.foreshadowRaw));
-  await carryOut(project, snapshot, plan, documents);
+  await inStructureTurn(project, async () => {
+    // The question may stay open for long, and everything written now was made of the texts before it.
+    const current = await readSettledStructure(project);
+    const bodies = plan.writes.length + plan.droppedIds.length > 0;
+    if (!isSameStructure(snapshot, current, { bodies })) {
+      throw new Error("书里的内容在确认期间有改动，本次调整没有执行，请重新操作。");
+    }
+    await carryOut(project, snapshot, plan, documents);
+    refreshProject(project, snapshot, plan, documents);
+    if (moved) clearChapterCache(project);
+  });
 
-  refreshProject(project, snapshot, plan, documents);
-  if (moved) clearChapterCache(project);
   // The ledger's new numbers are the program's doing; an edit by the author has to stay visible.
   if (ledger && !isHandEdited) await writeLedgerSnapshot(project, { ledgerText: ledger.text });
   await pruneStructureBackups(project);
@@ -253,11 +255,17 @@ async function writeChapter(book: BookFolder, { fileName, content }: PlannedWrit
 async function writeDocument(
   book: BookFolder,
   { renumbering }: RestructurePlan,
-  { path, text }: DocumentChange,
+  { path, old, text }: DocumentChange,
 ): Promise<void> {
-  if (path !== KNOWLEDGE_FILE) await writeProjectFile(book, path, text);
   // Other tasks add to this file: it is changed in its turn.
-  else await updateKnowledgeLedger(book.fs, book.root, (ledger) => renumberKnowledge(ledger, renumbering));
+  if (path === KNOWLEDGE_FILE) {
+    return updateKnowledgeLedger(book.fs, book.root, (ledger) => renumberKnowledge(ledger, renumbering));
+  }
+  await updateTextFile(book.fs, bookPath(book, path), (now) => {
+    // The author may save a document while the chapters move, which takes a while in a long book.
+    if (now !== old) throw new Error(`「${path}」在调整期间有改动`);
+    return text;
+  });
 }
 
 /** Everybody holds the same record of the open book, so it is brought up to date and stays the one. */

@@ -4,7 +4,7 @@ import { bookPath } from "../../../src/platform/book/text-files.ts";
 import { isMissingFileError } from "../../../src/platform/file-store.ts";
 import { META_DIR } from "../../../src/platform/project-layout.ts";
 import { baseName, joinPath } from "../../../src/platform/store-paths.ts";
-import { compactTimestamp } from "../../text/dates.ts";
+import { compactTimestamp, futureLast } from "../../text/dates.ts";
 import type { FileRename, RestructurePlan, TrashMove } from "./restructure-plan.ts";
 
 export const STRUCTURE_BACKUP_PREFIX = "structure-backup-";
@@ -19,6 +19,10 @@ interface StructureJournal {
   /** Names in "chapters/". */
   writes: string[];
   droppedIds: string[];
+}
+
+function folderAt(time: number): string {
+  return joinPath(META_DIR, STRUCTURE_BACKUP_PREFIX + compactTimestamp(time));
 }
 
 /** The name that a book-relative path has in a backup folder. */
@@ -37,7 +41,6 @@ export async function createStructureBackup(
 ): Promise<string> {
   const { fs } = book;
   let time = Date.now();
-  const folderAt = (at: number) => joinPath(META_DIR, STRUCTURE_BACKUP_PREFIX + compactTimestamp(at));
   while (await fs.exists(bookPath(book, folderAt(time)))) time += 1;
   const folder = folderAt(time);
   const journal: StructureJournal = {
@@ -85,9 +88,8 @@ async function listStructureBackups(book: BookFolder): Promise<string[]> {
 }
 
 export async function pruneStructureBackups(book: BookFolder): Promise<void> {
-  for (const folder of (await listStructureBackups(book)).slice(STRUCTURE_BACKUPS_KEPT)) {
-    await deleteBackup(book, folder);
-  }
+  const backups = futureLast(await listStructureBackups(book), (folder, time) => folder > folderAt(time));
+  for (const folder of backups.slice(STRUCTURE_BACKUPS_KEPT)) await deleteBackup(book, folder);
 }
 
 /** The name that a chapter file had before it got a temporary one, by the newest journal that knows. */

@@ -8,6 +8,7 @@ import {
   contentsOf,
   type OpenTestBook,
   openTestBook,
+  ROOT,
   textsByChapter,
 } from "../../../testing/written-book.ts";
 import { isTaskLockHeld } from "../../ai/task-lock.ts";
@@ -123,6 +124,32 @@ test.each<[string, StructureOp, (book: OpenTestBook) => Promise<unknown>, string
   expect(left).toEqual(others);
 });
 
+test("a document saved while the chapters move is not written over", async () => {
+  const book = await openTestBook(bookFiles(), "继续");
+  const files = contentsOf(book.store);
+  book.store.beforeCall = async ({ operation }) => {
+    if (operation !== "move") return;
+    book.store.beforeCall = undefined;
+    await writeProjectFile(book.project, "foreshadowing.md", "## 伏笔：玉佩\n作者刚补的一句\n");
+  };
+  await expect(apply(book, insertFirst())).rejects.toThrow("「foreshadowing.md」在调整期间有改动");
+  expect(contentsOf(book.store)).toEqual({ ...files, "foreshadowing.md": "## 伏笔：玉佩\n作者刚补的一句\n" });
+});
+
+test("a chapter's first text, written while it is being merged, is not left behind", async () => {
+  // Nothing to tell, so nothing is asked.
+  const absent = ["chapters/002-追兵.md", "chapters/003-翻墙.md", "recap.md", "foreshadowing.md"];
+  const changes = Object.fromEntries(absent.map((path) => [path, undefined]));
+  const book = await openTestBook(bookFiles({ ...changes, "novel.json": "{}" }));
+  book.store.beforeCall = async ({ path }) => {
+    if (path !== `${ROOT}/recap.md`) return;
+    book.store.beforeCall = undefined;
+    await writeChapterFile(book.project, 3, "翻墙", "正文三");
+  };
+  await expect(apply(book, { kind: "merge", id: "bbbbbbbb" })).rejects.toThrow("请重新操作");
+  expect(textsByChapter(book.store)).toMatchObject({ cccccccc: "正文三" });
+});
+
 test("a removed chapter's text goes to the trash after two questions", async () => {
   const warning = "这一章已有正文。删除后正文文件会移入 chapters/trash/ 可恢复，但不会直接删除。确定继续？";
   const remove: StructureOp = { kind: "remove", id: "cccccccc" };
@@ -221,12 +248,16 @@ test.each([
 });
 
 test("the five newest backups stay, and a change that changes nothing makes none", async () => {
-  const book = await openTestBook(bookFiles(), ...Array(6).fill("继续"));
+  // By a clock that ran ahead, or out of a stranger's zip.
+  const ahead = "structure-backup-99990101-000000-000";
+  const files = bookFiles({ [`.novel/${ahead}/journal.json`]: "{}" });
+  const book = await openTestBook(files, ...Array(6).fill("继续"));
   const seen = new Set<string>();
   for (const title of ["一", "二", "三", "四", "五", "六"]) {
     await apply(book, { kind: "rename", id: "aaaaaaaa", title });
     for (const name of backupsIn(book.store)) seen.add(name);
   }
+  seen.delete(ahead);
   expect(seen.size).toBe(6);
   expect(backupsIn(book.store)).toEqual([...seen].sort().slice(1));
   await apply(book, { kind: "ensureIds" });

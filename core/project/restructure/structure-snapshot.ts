@@ -1,6 +1,7 @@
 /** Everything a change of structure rests on, read right before it is planned. A file that can't be read ends it here. */
 import { clearChapterCache } from "../../../src/platform/book/chapter-cache.ts";
 import { listChapters } from "../../../src/platform/book/chapter-store.ts";
+import { inStructureTurn } from "../../../src/platform/book/chapter-turns.ts";
 import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
 import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import {
@@ -34,8 +35,15 @@ export interface StructureSnapshot {
 }
 
 export async function readStructureSnapshot(project: Project): Promise<StructureSnapshot> {
+  await inStructureTurn(project, async () => {
+    if (await undoInterruptedRestructure(project)) clearChapterCache(project);
+  });
+  return readSettledStructure(project);
+}
+
+/** The same for whoever has the turn, and an outline that nothing has cut off since. */
+export async function readSettledStructure(project: Project): Promise<StructureSnapshot> {
   const { fs, root } = project;
-  if (await undoInterruptedRestructure(project)) clearChapterCache(project);
   const read = (name: string) => readTextForUpdate(fs, joinPath(root, name));
   const chapters = await listChapters(project, { strict: true });
   return {

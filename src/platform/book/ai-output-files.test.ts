@@ -26,6 +26,17 @@ test("an unconfirmed text is mirrored, listed with its label, and deleted", asyn
   expect(pendingArchiveName("")).toBe("pending-未命名项目.raw.md");
 });
 
+test("a text that an earlier run left is not written over before the author has decided on it", async () => {
+  const left = { "书/pending-第3章.raw.md": "昨天的稿", "书/pending-第3章 2.raw.md": "更早的稿" };
+  const { context, store } = await createTestContext({ projectRoot: "书", files: left });
+  for (const text of ["新稿", "新稿，又长了"]) await writePendingArchive(context, "第3章", text);
+  expect(store.snapshot()).toEqual({
+    "书/pending-第3章.raw.md": "新稿，又长了",
+    "书/pending-第3章 2.raw.md": "更早的稿",
+    "书/pending-第3章 3.raw.md": "昨天的稿",
+  });
+});
+
 test("a mirror never disturbs its generation", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const { context, store } = await createTestContext();

@@ -3,6 +3,7 @@
  * are offered when the book is opened again; raw replies that were of no use are kept for the author to look at.
  */
 import { compareChinese } from "../../../core/text/collation.ts";
+import type { FileStore } from "../file-store.ts";
 import type { DiffConfirmRequest } from "../interaction.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
 import { PENDING_ARCHIVE_PREFIX, PENDING_ARCHIVE_SUFFIX } from "../project-layout.ts";
@@ -19,11 +20,31 @@ export function pendingArchiveName(label: string): string {
   return PENDING_ARCHIVE_PREFIX + sanitizeFolderName(label) + PENDING_ARCHIVE_SUFFIX;
 }
 
+/** The mirrors that this run has written, which it may also replace. */
+const ownMirrors = new WeakMap<FileStore, Set<string>>();
+
 /** Best effort: a mirror never disturbs the generation it belongs to. */
 export async function writePendingArchive(ctx: ProjectContext, label: string, text: string): Promise<void> {
   const root = ctx.projectRoot;
   if (!root || text === "") return;
-  await ignoreFailure(() => ctx.adapter.fs.writeFile(joinPath(root, pendingArchiveName(label)), text));
+  const { fs } = ctx.adapter;
+  const path = joinPath(root, pendingArchiveName(label));
+  const own = ownMirrors.get(fs) ?? new Set();
+  ownMirrors.set(fs, own);
+  await ignoreFailure(async () => {
+    if (!own.has(path)) await keepEarlierMirror(fs, root, label);
+    own.add(path);
+    await fs.writeFile(path, text);
+  });
+}
+
+/** One that an earlier run left is a text that the author has not decided on: he may have put the question off. */
+async function keepEarlierMirror(fs: FileStore, root: string, label: string): Promise<void> {
+  const pathOf = (number: number) => joinPath(root, pendingArchiveName(number === 1 ? label : `${label} ${number}`));
+  if (!(await fs.exists(pathOf(1)))) return;
+  let number = 2;
+  while (await fs.exists(pathOf(number))) number++;
+  await fs.move(pathOf(1), pathOf(number));
 }
 
 export async function writePendingArchiveForDiff(ctx: ProjectContext, request: DiffConfirmRequest): Promise<void> {

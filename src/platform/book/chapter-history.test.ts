@@ -75,6 +75,17 @@ test("a chapter with a version on each of the last 30 days has 17 after one more
   expect(left).toHaveLength(17);
 });
 
+test("versions dated ahead, by a wrong clock or a stranger's zip, push out none that is saved now", async () => {
+  const fs = new MemoryFileStore();
+  for (const { at } of versionsAt(...days(30))) {
+    await fs.writeFile(`书/.novel/chapter-history/i1/${at}-${HASH}-save-1.md`, "旧");
+  }
+  const now = new Date(2031, 0, 1, 12).getTime();
+  for (const raw of ["第一稿", "第二稿", "第三稿"]) await saveChapterSnapshot(fs, "书", { key: "i1", raw, now });
+  const left = await listChapterSnapshots(fs, "书", "i1");
+  expect(left.filter(({ at }) => at <= now)).toHaveLength(3);
+});
+
 test("a text is kept again when it comes back, but not twice in a row, nor when it is blank", async () => {
   const fs = new MemoryFileStore();
   const raws = ["甲", "甲", "乙", "甲", "<!-- cid:ab12cd34 -->\n \n"];

@@ -4,7 +4,7 @@
  * that thousands can be listed without reading one.
  */
 import { isChapterId, stripChapterIdMarker } from "../../../core/project/outline/chapter-id.ts";
-import { localDayKey } from "../../../core/text/dates.ts";
+import { futureLast, localDayKey } from "../../../core/text/dates.ts";
 import { countWords } from "../../../core/text/word-count.ts";
 import { type FileStore, readTextForUpdate } from "../file-store.ts";
 import { CHAPTER_HISTORY_DIR } from "../project-layout.ts";
@@ -143,7 +143,8 @@ export async function saveChapterSnapshot(
   const saved: ChapterSnapshot = { id: nameAt(at), at, hash, reason, words, dirKey: key };
   await fs.writeFile(joinPath(snapshotDir(root, key), saved.id), raw);
 
-  const retained = new Set(selectRetainedSnapshots([saved, ...existing]));
+  const others = futureLast(existing, (snapshot, time) => snapshot.at > time, now);
+  const retained = new Set(selectRetainedSnapshots([saved, ...others]));
   const outdated = existing.filter((snapshot) => !retained.has(snapshot));
   await Promise.allSettled(outdated.map(({ id }) => fs.delete(joinPath(snapshotDir(root, key), id))));
   return saved;

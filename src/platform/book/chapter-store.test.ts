@@ -221,6 +221,13 @@ test("a leftover with the same number does not get the real chapter overwritten"
   expect(await versions(lost, "ab12cd34")).toHaveLength(1);
 });
 
+test("a text whose chapter made way for another one meanwhile is not written under its number", async () => {
+  const project = book({}, { 1: "楔子 zzzzzzzz", 2: "夜 aaaaaaaa" });
+  const late = writeChapterFile(project, 1, "夜", "新文", { id: "aaaaaaaa", existing: undefined });
+  await expect(late).rejects.toThrow("第1章在保存期间被移动或删除，这次没有写入。请刷新后再保存。");
+  expect(project.fs.snapshot()).toEqual({});
+});
+
 test("the trash never replaces what it holds, whatever the case of the names", async () => {
   const files = {
     "005-X.md": "甲",

@@ -11,12 +11,12 @@ import { type Outline, type OutlineChapter, outlineChapters } from "../../../cor
 import { freeTrashName } from "../../../core/project/restructure/chapter-file-names.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
 import { readTextForUpdate } from "../file-store.ts";
-import { enqueueByKey } from "../keyed-queue.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
 import { CHAPTERS_DIR, TRASH_DIR } from "../project-layout.ts";
 import { baseName, chapterFileName, chapterIndexFromFileName, joinPath, pathKey } from "../store-paths.ts";
 import { invalidateProjectChapter, pruneChapterCache, readCachedChapters } from "./chapter-cache.ts";
 import { type SnapshotReason, saveChapterSnapshotSafe, snapshotKey } from "./chapter-history.ts";
+import { inChapterTurn } from "./chapter-turns.ts";
 import type { BookFolder, Project } from "./project.ts";
 import type { ListedFile } from "./read-cache.ts";
 
@@ -220,6 +220,11 @@ export interface ChapterIdConflict {
 export type ChapterIdChoice = "adopt" | "trash" | "cancel";
 
 export interface WriteChapterOptions {
+  /**
+   * The chapter's id as the caller knows it. Whoever waited since he chose the chapter gives it: its number may have gone
+   * to another one, and then nothing is written.
+   */
+  id?: string;
   /** The file to replace; `undefined` when the caller knows that there is none. Left out, it is looked up. */
   existing?: ChapterFile | undefined;
   onIdConflict?: (conflict: ChapterIdConflict) => Promise<ChapterIdChoice>;
@@ -242,6 +247,7 @@ export async function writeChapterFile(
   if (!("existing" in options)) await book.fs.mkdir(chaptersFolder(book));
   const existing = "existing" in options ? options.existing : await readChapterByIndex(book, index, { strict: true });
   const outlineId = outlineLookup(book.outline).byIndex.get(index)?.id ?? "";
+  if (options.id && options.id !== outlineId) throw movedMeanwhile(index);
   let path = existing?.path;
   let id = existing?.id || outlineId;
   if (existing && outlineId && id !== outlineId) {
@@ -261,24 +267,43 @@ export async function writeChapterFile(
   }
   path ??= joinPath(chaptersFolder(book), chapterFileName(index, title));
   const marked = id ? withChapterIdMarker(id, text) : stripChapterIdMarker(text);
-  await replaceChapterText(book, { path, index }, marked, options.reason);
+  const oldId = path === existing?.path ? existing.id : "";
+  await replaceChapterText(book, { path, index, id, oldId }, marked, options.reason);
   return path;
 }
 
-/** Two replacements of one file follow each other, so that the second keeps a version of what the first wrote. */
+interface ChapterPlace {
+  path: string;
+  index: number;
+  /** The chapter's own. */
+  id: string;
+  /** That of the file which the caller found there; "" when it carried none, or there was no file. */
+  oldId: string;
+}
+
+function movedMeanwhile(index: number): Error {
+  return new Error(`第${index}章在保存期间被移动或删除，这次没有写入。请刷新后再保存。`);
+}
+
+/**
+ * Two replacements of one file follow each other, so that the second keeps a version of what the first wrote; and none
+ * comes between the steps of a change of structure.
+ */
 function replaceChapterText(
-  book: BookFolder,
-  { path, index }: Pick<ChapterFile, "path" | "index">,
+  book: ChapterBook,
+  { path, index, id, oldId }: ChapterPlace,
   text: string,
   reason?: SnapshotReason,
 ): Promise<void> {
   const { fs, root } = book;
-  return enqueueByKey(path, async () => {
+  return inChapterTurn(book, async () => {
     // Read here and not earlier: the author may have taken his time over a question. A text that can't be read can't be
     // kept either, so it isn't replaced.
     const raw = await readTextForUpdate(fs, path);
-    const key = snapshotKey(readChapterIdMarker(raw)?.id ?? "", index);
-    await saveChapterSnapshotSafe(fs, root, { key, raw, reason });
+    const storedId = readChapterIdMarker(raw)?.id ?? "";
+    const isAnothers = storedId !== id && outlineLookup(book.outline).byId.has(storedId);
+    if (oldId ? storedId !== oldId : isAnothers) throw movedMeanwhile(index);
+    await saveChapterSnapshotSafe(fs, root, { key: snapshotKey(storedId, index), raw, reason });
     try {
       await fs.writeFile(path, text);
     } finally {
@@ -308,7 +333,7 @@ export async function askChapterIdConflict(ctx: ProjectContext, conflict: Chapte
 /** Puts a chapter's file aside under a name that is still free there; the id tells files of one name apart. */
 export function moveChapterToTrash(book: BookFolder, path: string, id: string): Promise<void> {
   const trash = joinPath(chaptersFolder(book), TRASH_DIR);
-  return enqueueByKey(trash, async () => {
+  return inChapterTurn(book, async () => {
     await book.fs.mkdir(trash);
     const taken = new Set((await book.fs.readDir(trash)).map(({ name }) => pathKey(name)));
     await book.fs.move(path, joinPath(trash, freeTrashName(taken, baseName(path), id)));

@@ -1,10 +1,13 @@
 import { expect, test } from "vitest";
+import { applyStructureOp } from "../../../core/project/restructure/structure-commands.ts";
 import { fnv1a32 } from "../../../core/text/text-hash.ts";
 import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
+import { bookFiles, contentsOf, ROOT } from "../../../testing/written-book.ts";
 import { onProjectChanged } from "../change-notification.ts";
 import { DOC_FILES } from "../project-layout.ts";
 import { listChapters } from "./chapter-store.ts";
+import type { Project } from "./project.ts";
 import { forgetBook, invalidateProjectCache, loadProject, loadProjectAt, loadProjectCached } from "./project-loader.ts";
 import { saveProjectMeta } from "./project-meta.ts";
 
@@ -51,6 +54,22 @@ test("a change of structure that was cut off is undone before the book is read, 
   await fs.writeFile("书/world.md", "新");
   await fs.writeFile("书/.novel/structure-unfinished.json", unfinished);
   expect((await loadProject(fs, "书")).world).toBe("新");
+});
+
+test("a change of structure that this run could not take back is taken back before the book is used again", async () => {
+  const { context, store } = await createTestContext({ files: bookFiles(), projectRoot: ROOT, answers: ["继续"] });
+  const project = await loadProjectCached(context);
+  const before = contentsOf(store);
+  let moves = 0;
+  store.beforeCall = ({ operation }) => {
+    if (operation === "move" && ++moves > 1) throw new Error("文件被占用");
+  };
+  const insert = { kind: "insert", volumeIndex: 0, beforeId: "aaaaaaaa", title: "楔子" } as const;
+  await expect(applyStructureOp(context, project as Project, insert)).rejects.toThrow("未能还原");
+  store.beforeCall = undefined;
+  expect(contentsOf(store)).not.toEqual(before);
+  expect(await loadProjectCached(context)).toBe(project);
+  expect(contentsOf(store)).toEqual(before);
 });
 
 test("old guide lines leave an archive that nobody filled in, and only that", async () => {

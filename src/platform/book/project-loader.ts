@@ -2,14 +2,15 @@
 import { stripObsoleteFandomHints } from "../../../core/project/bible/new-book-documents.ts";
 import { parseRecap } from "../../../core/project/ledgers/recap.ts";
 import { parseVolumeSummaries } from "../../../core/project/ledgers/volume-summaries.ts";
-import { settleInterruptedRestructure } from "../../../core/project/restructure/interrupted-restructure.ts";
+import { isHalfWay, settleInterruptedRestructure } from "../../../core/project/restructure/interrupted-restructure.ts";
 import { notifyProjectChanged } from "../change-notification.ts";
 import { type FileStore, isMissingFileError } from "../file-store.ts";
 import type { PlatformAdapter, ProjectContext } from "../platform-adapter.ts";
 import { DOC_FILES, type DocKind, PROJECT_META_FILE, RECAP_FILE, VOLUME_SUMMARIES_FILE } from "../project-layout.ts";
 import { baseName, joinPath } from "../store-paths.ts";
-import { pruneChapterCache } from "./chapter-cache.ts";
-import type { Project } from "./project.ts";
+import { clearChapterCache, pruneChapterCache } from "./chapter-cache.ts";
+import { inStructureTurn } from "./chapter-turns.ts";
+import type { BookFolder, Project } from "./project.ts";
 import { docPath, readDocs } from "./project-docs.ts";
 import { defaultProjectMeta, parseProjectMeta } from "./project-meta.ts";
 import { readTextsSettled } from "./read-cache.ts";
@@ -49,16 +50,23 @@ export async function loadProject(fs: FileStore, root: string): Promise<Project>
 
 /**
  * From each store and book to the undoing of a change of structure that the device cut off. Only what an earlier run left
- * is undone: a change of this run may be under way while somebody loads the book.
+ * is undone, or what this one had to leave half-way: another change may be under way while somebody loads the book.
  */
 const settlements = new WeakMap<FileStore, Map<string, Promise<unknown>>>();
 
 function settleOnce(fs: FileStore, root: string): Promise<unknown> {
   const ofStore = settlements.get(fs) ?? new Map<string, Promise<unknown>>();
   settlements.set(fs, ofStore);
-  const settlement = ofStore.get(root) ?? settleInterruptedRestructure({ fs, root });
+  const earlier = isHalfWay({ fs, root }) ? undefined : ofStore.get(root);
+  const settlement = earlier ?? settle({ fs, root });
   ofStore.set(root, settlement);
   return settlement;
+}
+
+function settle(book: BookFolder): Promise<void> {
+  return inStructureTurn(book, async () => {
+    if (await settleInterruptedRestructure(book)) clearChapterCache(book);
+  });
 }
 
 function readMeta(text: string, title: string): Pick<Project, "meta" | "metaCorrupt"> {
@@ -89,7 +97,12 @@ export async function loadProjectCached(ctx: ProjectContext): Promise<Project | 
     slot = undefined;
     return undefined;
   }
-  if (slot?.root === root && slot.fs === fs) return slot.load;
+  const open = slot;
+  if (open?.root === root && open.fs === fs) {
+    // The record itself is as it was before the change: only the files have to follow.
+    if (isHalfWay(open)) await settleOnce(fs, root);
+    return open.load;
+  }
   const opening = { fs, root, load: loadIfBook(fs, root) };
   slot = opening;
   let project: Project | undefined;

@@ -17,6 +17,13 @@ test("the five newest reports of a kind stay, and other kinds are left alone", a
   expect(fs.text("书/.novel/report-archive/contract-review-20310304-090007-000.md")).toBe("第7份");
 });
 
+test("reports dated ahead make way for one that is archived now", async () => {
+  const ahead = [1, 2, 3, 4, 5].map((day) => [`书/.novel/report-archive/review-9999010${day}-000000-000.md`, "旧"]);
+  const fs = new MemoryFileStore(Object.fromEntries(ahead));
+  await archiveReport({ fs, root: "书" }, "review", "新");
+  expect(Object.values(fs.snapshot())).toContain("新");
+});
+
 test("a report that can't be archived stops nobody", async () => {
   const fs = new MemoryFileStore();
   fs.beforeCall = () => {

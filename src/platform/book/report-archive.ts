@@ -1,5 +1,5 @@
 /** The reports that newer ones replaced: the last few of each kind stay readable. */
-import { compactTimestamp } from "../../../core/text/dates.ts";
+import { compactTimestamp, futureLast } from "../../../core/text/dates.ts";
 import { REPORT_ARCHIVE_DIR } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
 import type { BookFolder } from "./project.ts";
@@ -22,11 +22,12 @@ export async function archiveReport({ fs, root }: BookFolder, kind: string, prev
     const entries = await fs.readDir(folder);
     const reports = entries.filter((entry) => !entry.isDirectory && REPORT_TIME_RE.test(reportTime(entry.name)));
     // Their names carry the time, so the order of names is the order of age.
-    const oldestLast = reports
+    const newestFirst = reports
       .map(({ name }) => name)
       .sort()
       .reverse();
-    await Promise.allSettled(oldestLast.slice(REPORT_ARCHIVE_KEEP).map((name) => fs.delete(joinPath(folder, name))));
+    const byWorth = futureLast(newestFirst, (name, time) => reportTime(name) > compactTimestamp(time));
+    await Promise.allSettled(byWorth.slice(REPORT_ARCHIVE_KEEP).map((name) => fs.delete(joinPath(folder, name))));
   } catch {
     // One report too many does no harm; the next archive clears it away.
   }
