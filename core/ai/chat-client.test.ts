@@ -129,6 +129,13 @@ test.each<[string, ScriptedReply, string]>([
   expect(provider.requests).toHaveLength(1);
 });
 
+test("a gateway that quotes the whole request in its stream brings not even half a key onto the screen", async () => {
+  const quoted = `${"x".repeat(285)} Bearer ${KEY}`;
+  provider.answer([{ text: "", raw: `data: ${JSON.stringify({ error: { message: quoted } })}\n\n` }]);
+  const message = await ask({ maxRetries: 0 }).catch((error: Error) => error.message);
+  expect(message).toMatch(/x{285} Bearer •••$/);
+});
+
 test("headers that do not come in time end the attempt and its connection", async () => {
   provider.answer([{ text: "慢", headersAfterMs: 10_000 }]);
   await expect(ask({ headersTimeoutMs: 50, maxRetries: 0 })).rejects.toMatchObject({

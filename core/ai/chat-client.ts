@@ -28,6 +28,8 @@ export type { ChatMessage, ChatRequest, ChatResult, LlmUsage } from "./chat-type
 const DEFAULT_MAX_TOKENS = 8192;
 /** A searching model also writes its search queries, so it gets more room. */
 const WEB_SEARCH_MIN_TOKENS = 8192;
+/** Stands where a message quotes the key. */
+const HIDDEN_KEY = "•••";
 /** A refusal is worth its text, but not a long wait for it, nor much room. */
 const ERROR_BODY_TIMEOUT_MS = 10_000;
 const ERROR_BODY_MAX_LENGTH = 65_536;
@@ -71,7 +73,13 @@ function requestBody(request: ChatRequest): string {
 
 /** Servers and platforms may quote the key that they refuse; it must not reach a notice or a log. */
 function withoutKey(text: string, apiKey: string): string {
-  return apiKey ? text.replaceAll(apiKey, "•••") : text;
+  if (!apiKey) return text;
+  const hidden = text.replaceAll(apiKey, HIDDEN_KEY);
+  // A long message has been cut, perhaps within the key.
+  for (let length = apiKey.length - 1; length > HIDDEN_KEY.length; length--) {
+    if (hidden.endsWith(apiKey.slice(0, length))) return hidden.slice(0, -length) + HIDDEN_KEY;
+  }
+  return hidden;
 }
 
 async function openStream(request: ChatRequest, signal: AbortSignal): Promise<ReadableStream<Uint8Array>> {

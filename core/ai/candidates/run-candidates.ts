@@ -67,9 +67,9 @@ export async function runCandidates(
   };
 
   const panel = openPanel({ label, original, count, guard });
-  /** The phone may end the program while the author compares: what is finished is paid for. */
-  const saving: Promise<void>[] = [];
   const mirrorLabel = (index: number) => `${label}（候选 ${index + 1}）`;
+  /** The phone may end the program while the author compares, and what is finished is paid for. */
+  const saving: Promise<void>[] = [];
   /** The run that each candidate's panel slot belongs to; whatever an earlier run still brings is dropped. */
   const current: AbortController[] = [];
   const start = (indices: readonly number[]) => {

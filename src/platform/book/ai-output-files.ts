@@ -32,19 +32,20 @@ export async function writePendingArchive(ctx: ProjectContext, label: string, te
   const own = ownMirrors.get(fs) ?? new Set();
   ownMirrors.set(fs, own);
   await ignoreFailure(async () => {
-    if (!own.has(path)) await keepEarlierMirror(fs, root, label);
+    if (!own.has(path)) await keepEarlierMirror(fs, path);
     own.add(path);
     await fs.writeFile(path, text);
   });
 }
 
 /** One that an earlier run left is a text that the author has not decided on: he may have put the question off. */
-async function keepEarlierMirror(fs: FileStore, root: string, label: string): Promise<void> {
-  const pathOf = (number: number) => joinPath(root, pendingArchiveName(number === 1 ? label : `${label} ${number}`));
-  if (!(await fs.exists(pathOf(1)))) return;
+async function keepEarlierMirror(fs: FileStore, path: string): Promise<void> {
+  if (!(await fs.exists(path))) return;
+  const numbered = (number: number) =>
+    `${path.slice(0, -PENDING_ARCHIVE_SUFFIX.length)} ${number}${PENDING_ARCHIVE_SUFFIX}`;
   let number = 2;
-  while (await fs.exists(pathOf(number))) number++;
-  await fs.move(pathOf(1), pathOf(number));
+  while (await fs.exists(numbered(number))) number++;
+  await fs.move(path, numbered(number));
 }
 
 export async function writePendingArchiveForDiff(ctx: ProjectContext, request: DiffConfirmRequest): Promise<void> {
