@@ -221,6 +221,13 @@ test("a leftover with the same number does not get the real chapter overwritten"
   expect(await versions(lost, "ab12cd34")).toHaveLength(1);
 });
 
+test("a chapter typed into the outline by hand doesn't replace the text that had its number", async () => {
+  const files = { "002-乙.md": `${marker("bbbbbbbb")}乙文` };
+  const project = book(files, { 2: "新章", 3: "乙 bbbbbbbb" });
+  await expect(writeChapterFile(project, 2, "新章", "新文")).rejects.toThrow("（文件 bbbbbbbb / 大纲 未标记）");
+  expect(project.fs.text("书/chapters/002-乙.md")).toBe(files["002-乙.md"]);
+});
+
 test("a text whose chapter made way for another one meanwhile is not written under its number", async () => {
   const project = book({}, { 1: "楔子 zzzzzzzz", 2: "夜 aaaaaaaa" });
   const late = writeChapterFile(project, 1, "夜", "新文", { id: "aaaaaaaa", existing: undefined });

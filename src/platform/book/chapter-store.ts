@@ -250,15 +250,15 @@ export async function writeChapterFile(
   if (options.id && options.id !== outlineId) throw movedMeanwhile(index);
   let path = existing?.path;
   let id = existing?.id || outlineId;
+  const owner = existing && outlineLookup(book.outline).byId.get(existing.id);
+  if (owner && !outlineId && owner.index !== index) {
+    // A chapter typed into the outline by hand has no id yet, and its number still leads to the file of another one.
+    throw idConflictError({ index, fileName: baseName(existing.path), fileId: id, outlineId: "未标记" });
+  }
   if (existing && outlineId && id !== outlineId) {
     const conflict = { index, fileName: baseName(existing.path), fileId: id, outlineId };
     const choice = (await options.onIdConflict?.(conflict)) ?? "cancel";
-    if (choice === "cancel") {
-      throw new Error(
-        `第${index}章文件「${conflict.fileName}」的 id 标记与大纲不一致（文件 ${id} / 大纲 ${outlineId}）。` +
-          "请先在大纲里做结构调整或人工核对该文件，避免误覆盖。",
-      );
-    }
+    if (choice === "cancel") throw idConflictError(conflict);
     if (choice === "trash") {
       await moveChapterToTrash(book, existing.path, id);
       path = undefined;
@@ -270,6 +270,13 @@ export async function writeChapterFile(
   const oldId = path === existing?.path ? existing.id : "";
   await replaceChapterText(book, { path, index, id, oldId }, marked, options.reason);
   return path;
+}
+
+function idConflictError({ index, fileName, fileId, outlineId }: ChapterIdConflict): Error {
+  return new Error(
+    `第${index}章文件「${fileName}」的 id 标记与大纲不一致（文件 ${fileId} / 大纲 ${outlineId}）。` +
+      "请先在大纲里做结构调整或人工核对该文件，避免误覆盖。",
+  );
 }
 
 interface ChapterPlace {

@@ -14,7 +14,7 @@ export interface CachedText {
 
 const cache = new ReadCache<CachedText>((text) => ({ text }));
 
-/** Asked by reading: the phone's `exists` answers with no whenever the device has trouble. */
+/** Fails when the device can't tell. A folder of that name is no file. */
 export async function isFileMissing(fs: FileStore, path: string): Promise<boolean> {
   try {
     await fs.readFile(path);

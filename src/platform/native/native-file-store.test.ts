@@ -150,6 +150,22 @@ test("a book that the system has locked is neither gone nor a free place", async
   expect(phone.snapshot()).toEqual(before);
 });
 
+test("a file that the device can't reach just now is neither missing nor deleted", async () => {
+  const phone = phoneWith({ "书/a.md": "正文" });
+  const store = openStore(phone);
+  phone.beforeCall = ({ name }) => {
+    if (name === "files.stat") throw new Error("EIO: I/O error");
+  };
+  for (const call of [
+    store.exists("书/a.md"),
+    store.delete("书/a.md"),
+    store.move("b.md", "书/a.md"),
+    uniquePath(store, "书"),
+  ])
+    await expect(call).rejects.toThrow("EIO");
+  expect(phone.snapshot()).toEqual({ "quillery/书/a.md": "正文" });
+});
+
 test("a file of another installation keeps its text when this one may not write it", async () => {
   const phone = phoneWith({ "书/a.md": "旧稿" }, { access: "own files" });
   const store = openStore(phone);

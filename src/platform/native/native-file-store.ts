@@ -162,7 +162,7 @@ export class NativeFileStore implements FileStore {
 
   // Below, paths are the device's, and the caller has taken the turn.
 
-  /** Undefined when nothing is there. A withdrawn permission is thrown: a locked book must not look like a free place. */
+  /** Undefined only when nothing is there: a book that the device can't reach just now must not look like a free place. */
   async #typeOf(target: string): Promise<EntryType | undefined> {
     return (await this.#askType(target)) ?? ((await this.#finishWrite(target)) ? "file" : undefined);
   }
@@ -171,8 +171,8 @@ export class NativeFileStore implements FileStore {
     try {
       return (await this.#device.files.stat(on(target))).type;
     } catch (error) {
-      if (isPermissionError(error)) throw error;
-      return undefined;
+      if (isAbsence(error)) return undefined;
+      throw error;
     }
   }
 
