@@ -2,7 +2,7 @@
  * Who lies above whom. The layers live in different places of the page (boot screen and interaction layer beside the
  * application root, overlay panels inside it), so the root must never form a stacking level of its own.
  */
-export const STACKING = {
+const STACKING = {
   /** The start page itself says so too: it is drawn before any program runs. */
   boot: 25,
   "overlay-panels": 30,

@@ -29,7 +29,7 @@ test("an unconfirmed text is mirrored, listed with its label, and deleted", asyn
 test("a text that an earlier run left is not written over before the author has decided on it", async () => {
   const left = { "书/pending-第3章.raw.md": "昨天的稿", "书/pending-第3章 2.raw.md": "更早的稿" };
   const { context, store } = await createTestContext({ projectRoot: "书", files: left });
-  for (const text of ["新稿", "新稿，又长了"]) await writePendingArchive(context, "第3章", text);
+  await Promise.all(["新稿", "新稿，又长了"].map((text) => writePendingArchive(context, "第3章", text)));
   expect(store.snapshot()).toEqual({
     "书/pending-第3章.raw.md": "新稿，又长了",
     "书/pending-第3章 2.raw.md": "更早的稿",

@@ -5,6 +5,7 @@
 import { compareChinese } from "../../../core/text/collation.ts";
 import type { FileStore } from "../file-store.ts";
 import type { DiffConfirmRequest } from "../interaction.ts";
+import { enqueueByKey } from "../keyed-queue.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
 import { PENDING_ARCHIVE_PREFIX, PENDING_ARCHIVE_SUFFIX } from "../project-layout.ts";
 import { joinPath, sanitizeFolderName } from "../store-paths.ts";
@@ -31,11 +32,14 @@ export async function writePendingArchive(ctx: ProjectContext, label: string, te
   const path = joinPath(root, pendingArchiveName(label));
   const own = ownMirrors.get(fs) ?? new Set();
   ownMirrors.set(fs, own);
-  await ignoreFailure(async () => {
-    if (!own.has(path)) await keepEarlierMirror(fs, path);
-    own.add(path);
-    await fs.writeFile(path, text);
-  });
+  // In turn: a second text on its heels would take the first for an earlier run's, and a deletion could come too soon.
+  await ignoreFailure(() =>
+    enqueueByKey(path, async () => {
+      if (!own.has(path)) await keepEarlierMirror(fs, path);
+      own.add(path);
+      await fs.writeFile(path, text);
+    }),
+  );
 }
 
 /** One that an earlier run left is a text that the author has not decided on: he may have put the question off. */
@@ -55,7 +59,8 @@ export async function writePendingArchiveForDiff(ctx: ProjectContext, request: D
 export async function deletePendingArchive(ctx: ProjectContext, label: string): Promise<void> {
   const root = ctx.projectRoot;
   if (!root) return;
-  await ignoreFailure(() => ctx.adapter.fs.delete(joinPath(root, pendingArchiveName(label))));
+  const path = joinPath(root, pendingArchiveName(label));
+  await ignoreFailure(() => enqueueByKey(path, () => ctx.adapter.fs.delete(path)));
 }
 
 async function ignoreFailure(operation: () => Promise<void>): Promise<void> {
