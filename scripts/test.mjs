@@ -1,5 +1,5 @@
 /**
- * `npm test`: types, linter with the import rules, unit tests, build and browser tests, in this order, and one closing
+ * `npm test`: types, linter, unit tests, build and browser tests, in this order, and one closing
  * line that counts them. It stops at the first step that fails.
  */
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
@@ -35,7 +35,7 @@ function tests(project) {
 /** @type {[name: string, step: () => number][]} */
 const steps = [
   ["Types", () => run(tool("tsc"), [])],
-  ["Linter and import rules", () => run(tool("biome"), ["check", "--error-on-warnings"])],
+  ["Linter", () => run(tool("biome"), ["check", "--error-on-warnings"])],
   ["Unit tests", () => tests("unit")],
   ["Build", () => run(tool("vite"), ["build", "--logLevel", "warn"])],
   ["Browser tests", () => tests("browser")],

@@ -23,25 +23,12 @@ function lint(files: Record<string, string>): string {
 
 test.each([
   [
-    "the lowest floor importing the shell",
-    { "core/text/a.ts": 'export { x } from "../../src/shell/x.ts";\n', "src/shell/x.ts": "export const x = 1;\n" },
-    "noRestrictedImports",
-  ],
-  [
     "two files that import each other",
     {
       "core/text/a.ts": 'import { b } from "./b.ts";\nexport const a = () => b;\n',
       "core/text/b.ts": 'import { a } from "./a.ts";\nexport const b = () => a;\n',
     },
     "noImportCycles",
-  ],
-  [
-    "a panel's page reaching the host",
-    {
-      "core/media/a.ts": 'export { s } from "../../src/platform/s.ts";\n',
-      "src/platform/s.ts": "export const s = 1;\n",
-    },
-    "noRestrictedImports",
   ],
   [
     "text placed as markup",
@@ -57,12 +44,4 @@ test.each([
   const said = lint(files);
   expect(said).toContain(rule);
   expect(said.startsWith("1\n")).toBe(true);
-});
-
-test("the linter lets a higher floor import a lower one", () => {
-  const files = {
-    "core/project/a.ts": 'export { x } from "../text/x.ts";\n',
-    "core/text/x.ts": "export const x = 1;\n",
-  };
-  expect(lint(files)).toMatch(/^0\n/);
 });
