@@ -63,6 +63,10 @@ export interface ScriptedProvider {
   requests: RecordedRequest[];
   /** Every key check so far. */
   keyChecks: RecordedRequest[];
+  /** Every query to the search service so far. */
+  searches: RecordedRequest[];
+  /** Answers the search service: a list of hits, or a refusal. Nothing is found at first. */
+  search(request: RecordedRequest): readonly unknown[] | ErrorReply;
   /** Status with which key checks are answered; 200 at first. */
   keyStatus: number;
   /** Replaces what is left of the script. */
@@ -161,6 +165,11 @@ export async function startScriptedProvider(script: Script = []): Promise<Script
     } else if (request.method === "POST" && request.path.endsWith("/chat/completions")) {
       provider.requests.push(request);
       await send(response, nextReply(request));
+    } else if (request.method === "POST" && request.path.endsWith("/v1/tools/search")) {
+      provider.searches.push(request);
+      const found = provider.search(request);
+      if ("status" in found) await send(response, found);
+      else response.writeHead(200, CORS).end(JSON.stringify({ results: found }));
     } else {
       response.writeHead(404, CORS).end();
     }
@@ -172,6 +181,8 @@ export async function startScriptedProvider(script: Script = []): Promise<Script
     baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     requests: [],
     keyChecks: [],
+    searches: [],
+    search: () => [],
     keyStatus: 200,
     answer(next) {
       current = next;
