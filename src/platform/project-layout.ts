@@ -40,6 +40,7 @@ export const EXPECTATIONS_FILE = "expectations.md";
 export const RECAP_FILE = "recap.md";
 export const VOLUME_SUMMARIES_FILE = "volume-summaries.md";
 export const INBOX_FILE = "inbox.md";
+export const PRESETS_FILE = "presets.md";
 
 export const CHAPTERS_DIR = "chapters";
 /** Below `CHAPTERS_DIR`: chapter files put aside. */
@@ -47,6 +48,12 @@ export const TRASH_DIR = "trash";
 export const MATERIALS_DIR = "materials";
 export const TEMPLATES_DIR = "materials/templates";
 export const HOTSPOTS_FILE = "materials/hotspots.md";
+/** In `MATERIALS_DIR`: what topic development worked out for the book. */
+export const DEV_PACK_FILE = "选题开发.md";
+/** In the materials: what was found out about the source work of fan fiction. */
+export const RESEARCH_BRIEF_FILE = "原作检索底稿.md";
+/** Setting changes that chapters brought along, until the author merges them into the ledgers. */
+export const CANON_PATCH_FILE = "materials/设定补丁-暂存.md";
 
 export const BENCHMARKS_DIR = "materials/benchmarks";
 export const TEARDOWN_REPORT_FILE = "teardown-report.md";
@@ -60,6 +67,9 @@ export const META_DIR = ".novel";
 export const CHAPTER_HISTORY_DIR = ".novel/chapter-history";
 export const REPORT_ARCHIVE_DIR = ".novel/report-archive";
 export const OUTLINE_SYNC_DIR = ".novel/outline-sync";
+export const FANDOM_SOURCE_FILE = ".novel/fandom-source.json";
+export const SCAN_CACHE_FILE = ".novel/scan-cache.json";
+export const PHRASE_WHITELIST_FILE = ".novel/phrase-whitelist.md";
 
 /** Mirrors of AI output that the author has not decided on: "pending-<label>.raw.md" at the book root. */
 export const PENDING_ARCHIVE_PREFIX = "pending-";

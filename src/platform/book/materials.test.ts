@@ -8,6 +8,7 @@ import {
   listAllMaterials,
   listMaterialTemplates,
   listProjectMaterials,
+  maskMaterialHeaders,
   materialSummary,
   normalizeMaterialScope,
   parseMaterialHeader,
@@ -82,6 +83,13 @@ test.each([
   ["触发词:\n触发词：晚了\n分类：\n分类: 词表 ", { category: "词表", triggers: [] }],
   ["  触发词：缩进的不算", { category: "", triggers: [] }],
 ])("header of %j", (text, header) => expect(parseMaterialHeader(text)).toEqual(header));
+
+test("a model's text can't make itself part of the chapter prompts", () => {
+  const text = "\uFEFF触发词：他\n正文\r触发词:她\r\n分类：技巧\n\n触发词：它\n句中触发词：他";
+  const masked = maskMaterialHeaders(text);
+  expect(parseMaterialHeader(masked)).toEqual({ category: "", triggers: [] });
+  expect(masked.replaceAll("  ", "")).toBe(text);
+});
 
 test("a new word list can be filled in as it is", () => {
   expect(["opening", "benchmark", "wordlist", "toString", 1].filter(isMaterialTemplateKind)).toHaveLength(3);

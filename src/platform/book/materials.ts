@@ -148,6 +148,11 @@ export function parseMaterialHeader(text: string): Pick<MaterialFacts, "category
   return { category, triggers: triggers ?? [] };
 }
 
+/** For texts of a model or from the web: none of their lines may decide what the material is used for. */
+export function maskMaterialHeaders(text: string): string {
+  return text.replace(/(^\uFEFF?|[\r\n])(?=(?:触发词|分类)[：:])/g, "$1  ");
+}
+
 export function materialSummary(text: string): string {
   for (const rawLine of splitLines(text)) {
     const line = rawLine.trim();
