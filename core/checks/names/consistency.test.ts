@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import { parseEntities } from "../../project/bible/entities.ts";
+import { consistencyContext, consistencyIssues, scanChapterConsistency } from "./consistency.ts";
+
+const check = (entities: string, chapters: readonly string[], ignored: readonly string[] = []) => {
+  const context = consistencyContext(parseEntities(entities));
+  const scans = chapters.map((content, i) => scanChapterConsistency(context, { index: i + 1, content }));
+  return consistencyIssues(context, scans, ignored);
+};
+const titles = (...args: Parameters<typeof check>) => check(...args).map(({ title }) => title);
+
+test("a misspelt name is one finding, whatever shorter names it resembles", () => {
+  const [issue, ...others] = check("## 林晚\n\n## 林晚晴", ["林晓晴来了。", "林晓晴走了。"]);
+  expect(others).toEqual([]);
+  expect(issue).toMatchObject({
+    id: "drift:林晓晴",
+    severity: "warning",
+    entity: "林晚晴",
+    message: "「林晓晴」与实体「林晚晴」写法相近（编辑距离 1），全书出现 2 次，疑似写法漂移或错别字",
+  });
+  expect(titles("## 林晚\n\n## 林晚晴", ["林晓晴来了。", "林晓走了。"])).toContain("林晓");
+});
+
+test.each([
+  ["one wrong character", "## 林晚\n- 别名：小晚", "林晓和小晚、林晚都在。", ["林晓"]],
+  ["a wrong surname", "## 诸葛长明", "朱葛长明来了。", ["朱葛长明"]],
+  ["two wrong characters behind the right surname", "## 林晚晴", "林小青来了。", ["林小青"]],
+  ["two wrong characters, the surname among them", "## 林晚晴", "凌小晴来了。", []],
+  ["ordinary words that look like names", "## 听雨楼\n\n## 林晚", "傍晚，听的人多，听他说话。", []],
+  ["a name of five characters", "## 北境大营主", "北境小营主来了。", []],
+  ["letters within", "## 林晚晴", "林A晴来了。", []],
+  ["a dismissed word", "## 林晚晴", "林晓晴来了。", []],
+])("spelling: %s", (_, entities, text, found) => {
+  expect(titles(entities, [text], ["drift:林晓晴"])).toEqual(found);
+});
+
+test.each([
+  ["a dead man draws his sword", "## 陈平\n- 状态：已死亡\n- 死亡章：1", "陈平挥剑砍来。", ["陈平"]],
+  ["somebody remembers him", "## 陈平\n- 状态：已死亡\n- 死亡章：1", "他想起陈平挥剑的样子。", []],
+  ["another man with a longer name acts", "## 陈平\n- 状态：死亡\n- 死亡章：1\n\n## 陈平安", "陈平安挥剑砍来。", []],
+  ["he dies in this chapter", "## 陈平\n- 状态：死亡\n- 死亡章：2", "陈平挥剑砍来。", []],
+  ["nobody knows when he died", "## 陈平\n- 状态：死亡", "陈平挥剑砍来。", []],
+  ["an entry without a name", "## \n- 状态：死亡\n- 死亡章：1", "他挥剑砍来。", []],
+])("the dead: %s", (_, entities, text, found) => {
+  expect(titles(entities, ["", text])).toEqual(found);
+});
+
+test("a dead character's chapters are named once each", () => {
+  const [issue] = check("## 陈平\n- 状态：死亡\n- 死亡章：1", ["", "陈平笑了。陈平走了。", "陈平说话。"]);
+  expect(issue?.message).toBe(
+    "「陈平」据词表死于第 1 章，但在之后的 第2章、第3章 出现疑似主动行为，可能是已死人物登场，请核对",
+  );
+  expect(issue?.occurrences.length).toBe(3);
+});
