@@ -1,0 +1,277 @@
+/**
+ * What the checks centre shows of every chapter. It is asked for after each change of the book, so a chapter is scanned again
+ * only when its own text has changed, or what a family of scans is given besides: limits, word lists, names.
+ */
+import type { EntityEntry } from "../../project/bible/entities.ts";
+import type { ChapterText } from "../../project/knowledge/leak-check.ts";
+import type { AppearanceRecord } from "../../project/review/appearance-record.ts";
+import type {
+  ConsistencyIssue,
+  DegenerationIssue,
+  LintIssue,
+  PhraseIssue,
+  TermIssue,
+} from "../../project/review/check-issue.ts";
+import { djb2 } from "../../text/text-hash.ts";
+import { appearanceCollector, appearanceWordLists, mentionCounter } from "../names/appearances.ts";
+import {
+  type ConsistencyContext,
+  consistencyContext,
+  consistencyIssues,
+  scanChapterConsistency,
+} from "../names/consistency.ts";
+import { filterDegenerationIssues, scanDegeneration } from "../prose/degeneration.ts";
+import type { LintOptions } from "../prose/lint-options.ts";
+import { filterPhraseIssues, lintPhrases } from "../prose/phrase-lint.ts";
+import { filterLintIssues, runStyleLint } from "../prose/style-lint.ts";
+import type { TermList } from "../words/term-list.ts";
+import { buildTermScanner, TERM_FAMILIES, termHitsToIssues } from "../words/term-scanner.ts";
+import type { ChapterResults, InputName, ResultField, ScanSnapshot, ScanStamp } from "./scan-snapshot.ts";
+import { yieldToPage } from "./yield-to-page.ts";
+
+/** Counts up with every change of a rule. */
+export const SCAN_CACHE_RULES_VERSION = 3;
+
+/** After this long a scan lets the page draw and answer; with the chapter at hand, two frames are lost at most. */
+const PAUSE_AFTER_MS = 24;
+
+export interface ScanInputs {
+  lint: LintOptions;
+  profanity: TermList;
+  cliche: TermList;
+  entities: readonly EntityEntry[];
+  phraseWhitelist: readonly string[];
+}
+
+/**
+ * One kind of scan over the chapters. Another input makes another record: whoever still scans with the old one stores what
+ * he finds where nobody looks any more.
+ */
+interface Family<Result> {
+  readonly key: string;
+  scan(chapter: ChapterText): Result;
+  /** By chapter number. */
+  readonly found: Map<number, { hash: number; result: Result }>;
+}
+
+interface Families {
+  l: Family<LintIssue[]>;
+  p: Family<ChapterResults["p"]>;
+  c: Family<ChapterResults["c"]>;
+  s: Family<ChapterResults["s"]> & { context: ConsistencyContext };
+  g: Family<DegenerationIssue[]>;
+  x: Family<PhraseIssue[]>;
+  /** Quick to count again, so it never leaves the memory. */
+  appearances: Family<Map<string, number>>;
+}
+
+const FIELD_OF_INPUT: Readonly<Record<InputName, ResultField>> = {
+  lint: "l",
+  profanity: "p",
+  cliche: "c",
+  consistency: "s",
+  phrase: "x",
+};
+
+export class ScanCache {
+  readonly #families: Partial<Families> = {};
+  readonly #hashes = new Map<number, { text: string; hash: number }>();
+  readonly #collectAppearances = appearanceCollector();
+  #revision = 0;
+  #running = 0;
+  #lastPause = 0;
+
+  /** Grows with every result that is worth storing. */
+  get revision(): number {
+    return this.#revision;
+  }
+
+  async lint(chapters: readonly ChapterText[], options: LintOptions, ignored: readonly string[]): Promise<LintIssue[]> {
+    return filterLintIssues((await this.#scan(this.#lintFamily(options), chapters)).flat(), ignored);
+  }
+
+  async profanity(chapters: readonly ChapterText[], list: TermList, ignored: readonly string[]): Promise<TermIssue[]> {
+    const hits = await this.#scan(this.#termFamily("p", list), chapters);
+    return termHitsToIssues(hits.flat(), TERM_FAMILIES.profanity, ignored);
+  }
+
+  async cliche(chapters: readonly ChapterText[], list: TermList, ignored: readonly string[]): Promise<TermIssue[]> {
+    const hits = await this.#scan(this.#termFamily("c", list), chapters);
+    return termHitsToIssues(hits.flat(), TERM_FAMILIES.cliche, ignored);
+  }
+
+  async degeneration(chapters: readonly ChapterText[], ignored: readonly string[]): Promise<DegenerationIssue[]> {
+    return filterDegenerationIssues((await this.#scan(this.#degenerationFamily(), chapters)).flat(), ignored);
+  }
+
+  async phrase(
+    chapters: readonly ChapterText[],
+    whitelist: readonly string[],
+    ignored: readonly string[],
+  ): Promise<PhraseIssue[]> {
+    return filterPhraseIssues((await this.#scan(this.#phraseFamily(whitelist), chapters)).flat(), ignored);
+  }
+
+  async consistency(
+    chapters: readonly ChapterText[],
+    entities: readonly EntityEntry[],
+    ignored: readonly string[],
+  ): Promise<ConsistencyIssue[]> {
+    const family = this.#consistencyFamily(entities);
+    return consistencyIssues(family.context, await this.#scan(family, chapters), ignored);
+  }
+
+  async appearances(chapters: readonly ChapterText[], entities: readonly EntityEntry[]): Promise<AppearanceRecord[]> {
+    const lists = appearanceWordLists(entities);
+    const family = this.#family("appearances", JSON.stringify(lists), () => ({ scan: mentionCounterOf(lists) }));
+    const counts = await this.#scan(family, chapters, false);
+    return this.#collectAppearances(
+      chapters.map(({ index }, at) => ({ chapter: index, counts: counts[at] ?? new Map() })),
+      entities,
+    );
+  }
+
+  /** A fingerprint of the whole text of the book. */
+  signature(chapters: readonly ChapterText[]): number {
+    let signature = 5381;
+    const add = (value: number) => {
+      signature = (Math.imul(signature, 33) + value) | 0;
+    };
+    for (const chapter of chapters) {
+      add(chapter.index);
+      add(this.#hashOf(chapter));
+    }
+    return signature;
+  }
+
+  toSnapshot(stamp: ScanStamp): ScanSnapshot {
+    const chapters: ScanSnapshot["chapters"] = new Map();
+    for (const field of ["l", "p", "c", "s", "g", "x"] as const) {
+      for (const [index, { hash, result }] of this.#families[field]?.found ?? []) {
+        const member = chapters.get(index) ?? { h: hash };
+        // One family may have seen a newer text than another.
+        if (member.h === hash) chapters.set(index, { ...member, [field]: result });
+      }
+    }
+    const keys = Object.fromEntries(
+      Object.entries(FIELD_OF_INPUT).map(([name, field]) => [name, this.#families[field]?.key ?? ""]),
+    );
+    return { rules: stamp.rules, app: stamp.app, keys: keys as ScanSnapshot["keys"], chapters };
+  }
+
+  /** Takes over what was found with the same inputs. Each result is held against its chapter's text before it is used. */
+  restore(snapshot: ScanSnapshot, inputs: ScanInputs, stamp: ScanStamp): void {
+    if (snapshot.rules !== stamp.rules || snapshot.app !== stamp.app) return;
+    const { keys } = snapshot;
+    this.#takeOver(snapshot, "l", this.#lintFamily(inputs.lint), keys.lint);
+    this.#takeOver(snapshot, "p", this.#termFamily("p", inputs.profanity), keys.profanity);
+    this.#takeOver(snapshot, "c", this.#termFamily("c", inputs.cliche), keys.cliche);
+    this.#takeOver(snapshot, "s", this.#consistencyFamily(inputs.entities), keys.consistency);
+    this.#takeOver(snapshot, "g", this.#degenerationFamily());
+    this.#takeOver(snapshot, "x", this.#phraseFamily(inputs.phraseWhitelist), keys.phrase);
+  }
+
+  #takeOver<Field extends ResultField>(
+    { chapters }: ScanSnapshot,
+    field: Field,
+    { key, found }: Family<ChapterResults[Field]>,
+    storedKey = key,
+  ): void {
+    if (storedKey !== key) return;
+    for (const [index, member] of chapters) {
+      const result = member[field] as ChapterResults[Field] | undefined;
+      if (result && !found.has(index)) found.set(index, { hash: member.h, result });
+    }
+  }
+
+  #lintFamily(options: LintOptions): Families["l"] {
+    return this.#family("l", JSON.stringify(options), () => ({ scan: (chapter) => runStyleLint(chapter, options) }));
+  }
+
+  #termFamily(field: "p" | "c", list: TermList): Families["p"] {
+    return this.#family(field, JSON.stringify(list), () => ({ scan: buildTermScanner(list) }));
+  }
+
+  #degenerationFamily(): Families["g"] {
+    return this.#family("g", "", () => ({ scan: scanDegeneration }));
+  }
+
+  #phraseFamily(whitelist: readonly string[]): Families["x"] {
+    return this.#family("x", JSON.stringify(whitelist), () => ({ scan: (chapter) => lintPhrases(chapter, whitelist) }));
+  }
+
+  #consistencyFamily(entities: readonly EntityEntry[]): Families["s"] {
+    const facts = entities.map(({ title, aliases, status, deathChapter }) => [title, aliases, status, deathChapter]);
+    return this.#family("s", JSON.stringify(facts), () => {
+      const context = consistencyContext(entities);
+      return { context, scan: (chapter) => scanChapterConsistency(context, chapter) };
+    });
+  }
+
+  /** The record of this input: the present one, or a new one in its place. */
+  #family<Name extends keyof Families>(
+    name: Name,
+    key: string,
+    make: () => Omit<Families[Name], "key" | "found">,
+  ): Families[Name] {
+    const present = this.#families[name] as Families[Name] | undefined;
+    if (present?.key === key) return present;
+    const family = { ...make(), key, found: new Map() } as unknown as Families[Name];
+    this.#families[name] = family;
+    return family;
+  }
+
+  /** One result for each chapter, in their order. */
+  async #scan<Result>(
+    { scan, found }: Family<Result>,
+    chapters: readonly ChapterText[],
+    isStored = true,
+  ): Promise<Result[]> {
+    if (this.#running++ === 0) this.#lastPause = performance.now();
+    try {
+      const results: Result[] = [];
+      for (const chapter of chapters) {
+        const hash = this.#hashOf(chapter);
+        let entry = found.get(chapter.index);
+        if (entry?.hash !== hash) {
+          await this.#pauseWhenDue();
+          entry = { hash, result: scan(chapter) };
+          found.set(chapter.index, entry);
+          if (isStored) this.#revision++;
+        }
+        results.push(entry.result);
+      }
+      for (const known of [found, this.#hashes]) if (known.size > chapters.length) forgetOthers(known, chapters);
+      return results;
+    } finally {
+      this.#running--;
+    }
+  }
+
+  /** All families share one clock: they take turns, and the page waits for them together. */
+  async #pauseWhenDue(): Promise<void> {
+    while (performance.now() - this.#lastPause >= PAUSE_AFTER_MS) {
+      await yieldToPage();
+      this.#lastPause = performance.now();
+    }
+  }
+
+  #hashOf({ index, content }: ChapterText): number {
+    let known = this.#hashes.get(index);
+    if (known?.text !== content) {
+      known = { text: content, hash: djb2(content) };
+      this.#hashes.set(index, known);
+    }
+    return known.hash;
+  }
+}
+
+const mentionCounterOf = (lists: Parameters<typeof mentionCounter>[0]) => {
+  const count = mentionCounter(lists);
+  return ({ content }: ChapterText) => count(content);
+};
+
+function forgetOthers(found: Map<number, unknown>, chapters: readonly ChapterText[]): void {
+  const present = new Set(chapters.map(({ index }) => index));
+  for (const index of found.keys()) if (!present.has(index)) found.delete(index);
+}
