@@ -136,3 +136,22 @@ export const TEARDOWN_PREVIEW_SECTIONS = {
   verdict: "值不值得拆完",
 } as const;
 export const PREVIEW_DIMENSION_FIELDS = { 评分: "score", 为什么: "why" } as const satisfies ReportFields;
+
+/** What became of a key event of the source work. */
+export const DEVIATION_VERDICTS = ["合理偏移", "按原作发生", "疑似缺失", "无理由矛盾"] as const;
+/** Of these the author has to do something about. */
+export const DEVIATION_PROBLEMS: readonly string[] = DEVIATION_VERDICTS.slice(2);
+export const DEVIATION_SECTIONS = { conclusion: "体检结论", pending: "待处理", normal: "已确认正常" } as const;
+export const DEVIATION_CONCLUSION_FIELDS = { 结论: "summary", 已核对: "scopeText" } as const satisfies ReportFields;
+export const DEVIATION_ISSUE_FIELDS = {
+  判定: "verdict",
+  依据: "evidence",
+  建议: "advice",
+  涉及章节: "chaptersText",
+} as const satisfies ReportFields;
+
+/** How a planned chapter no longer fits what has been written. */
+export const DRIFT_KINDS = ["失效", "冲突", "微调"] as const;
+export type DriftKind = (typeof DRIFT_KINDS)[number];
+/** The whole reply when every planned chapter still fits. */
+export const NO_DRIFT_MARKER = "无漂移";

@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { DEVIATION_REPLY } from "../../../testing/reply-samples/review-samples.ts";
+import type { ScriptedAnswer } from "../../../testing/scripted-author.ts";
+import { type ScriptedProvider, startScriptedProvider } from "../../../testing/scripted-provider.ts";
+import { createTestContext } from "../../../testing/test-context.ts";
+import { BOOK, bookFiles, ROOT } from "../../../testing/written-book.ts";
+import { checkDeviation } from "./check-deviation.ts";
+
+let provider: ScriptedProvider;
+beforeEach(async () => {
+  provider = await startScriptedProvider();
+});
+afterEach(() => provider.dispose());
+
+const ARCHIVE = "## 原著名称\n- 名称：龙族\n\n## 原作关键事件\n- 学院祭：舞台起火\n- 自由一日：学院乱斗\n";
+
+async function check(files: Record<string, string>, replies: readonly string[], ...answers: ScriptedAnswer[]) {
+  provider.answer(replies);
+  const device = await createTestContext({
+    files: bookFiles({ "fandom.md": ARCHIVE, ...files }),
+    projectRoot: ROOT,
+    answers,
+    settings: { baseUrl: provider.baseUrl },
+    secrets: { "novel.apiKey.deepseek": "sk-test" },
+    fetch: fetch,
+  });
+  await checkDeviation(device.context, () => false);
+  const stored = (part: RegExp) =>
+    Object.entries(device.store.snapshot()).flatMap(([path, text]) => (part.test(path) ? [text] : []));
+  return { ...device, stored, texts: device.notices.map(({ text }) => text) };
+}
+
+test("an accepted report replaces the last one, which goes into the archive", async () => {
+  const fenced = `\`\`\`markdown\n${DEVIATION_REPLY}\n\`\`\``;
+  const { stored, texts, author } = await check({ "canon-deviation.md": "旧报告" }, [fenced], "accept");
+  expect(stored(/雨夜\/canon-deviation\.md$/)[0]).toMatch(/^# 主线偏差体检\n\n## 体检结论\n\n- 结论：/);
+  expect(stored(/report-archive\/canon-deviation-/)).toEqual(["旧报告"]);
+  expect(stored(/pending-/)).toEqual([]);
+  expect(author.questions.map(({ text }) => text)).toEqual(["主线偏差体检"]);
+  expect(texts).toEqual([
+    "故事主线的「关键转折与伏笔」为空，本次仅按事件台账比对。",
+    "主线偏差体检完成，已写入 canon-deviation.md，检查中心可查看。旧报告已归档到 .novel/report-archive/。",
+  ]);
+  const [, { content }] = provider.requests[0]?.body.messages ?? [];
+  expect(content).toContain("请对《龙族》同人作品做主线偏差体检");
+  expect(content).toContain("## 第3章 翻墙\n翻墙而出。\n\n## 已写到的位置\n全书已写到第3章");
+});
+
+test("a reply in the wrong form is kept aside, and the report stays", async () => {
+  const reply = `\`\`\`\n${DEVIATION_REPLY.replace(/- 依据：.*\n/, "")}\n\`\`\``;
+  const { stored, texts } = await check({ "canon-deviation.md": "旧报告" }, [reply]);
+  expect(stored(/雨夜\/canon-deviation\.md$/)).toEqual(["旧报告"]);
+  expect(stored(/雨夜\/deviation-.*\.raw\.md$/)).toEqual([reply]);
+  expect(texts.at(-1)).toMatch(
+    /^体检报告不符合约定格式（「学院祭」缺少依据），未写入报告；原样保存到 雨夜\/deviation-.+。$/,
+  );
+});
+
+test("without key events there is nothing to compare, and nothing is paid for", async () => {
+  const { author } = await check({ "fandom.md": "## 原作关键事件\n- 事件：\n" }, [], "打开原作档案");
+  expect(author.questions[0]?.choices).toEqual(["立即补全事件台账", "打开原作档案"]);
+  expect(provider.requests).toEqual([]);
+});
+
+test("a book without chapters is told so", async () => {
+  const empty = Object.fromEntries(
+    Object.keys(BOOK).flatMap((path) => (path.startsWith("chapters/") ? [[path, ""]] : [])),
+  );
+  expect((await check(empty, [])).texts.at(-1)).toBe("还没有任何已写正文的章节，无法做主线偏差体检。");
+});

@@ -1,0 +1,83 @@
+/** Has a model look whether fan fiction has dealt with every key event of its source work, one way or the other. */
+import type { Project } from "../../../src/platform/book/project.ts";
+import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
+import { hostCommands, openStudioDoc, withCommandLock, withProject } from "../../ai/command-kit.ts";
+import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
+import { generateOnlyOneShot } from "../../ai/generation/one-shot.ts";
+import { formatLlmError } from "../../ai/llm-errors.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { rejectToRawFile } from "../../ai/task-reports.ts";
+import { buildDeviationCheckPrompt } from "../../craft/prompts/deviation-check.ts";
+import { parseFandomArchive } from "../../project/bible/fandom-archive.ts";
+import { fandomEventEntries } from "../../project/bible/fandom-entries.ts";
+import { hasSynopsisMainline, parseSynopsis } from "../../project/bible/storyline.ts";
+import { stripCodeFence } from "../../text/code-fence.ts";
+import { gatherDeviationMaterials } from "./deviation-materials.ts";
+import { parseDeviationReport, renderDeviationReport, validateDeviationReport } from "./deviation-report.ts";
+import { writtenOutlineChapters } from "./opening-chapters.ts";
+import { offerReport } from "./report-review.ts";
+
+const NAME = "主线偏差体检";
+const REPORT_MAX_TOKENS = 8192;
+
+export async function checkDeviation(ctx: ProjectContext, isBatchRunning: () => boolean): Promise<void> {
+  if (refusesBatch(ctx, isBatchRunning, `做${NAME}`)) return;
+  await withProject(ctx, async (project) => {
+    if (fandomEventEntries(parseFandomArchive(project.fandom).events).length === 0) {
+      await offerEventLedger(ctx);
+      return;
+    }
+    const synopsis = parseSynopsis(project.synopsis);
+    if (!hasSynopsisMainline(synopsis) || !synopsis.turningPoints) {
+      ctx.adapter.notify.warn("故事主线的「关键转折与伏笔」为空，本次仅按事件台账比对。");
+    }
+    const report = { kind: "canonDeviation", name: NAME, label: NAME, result: "体检" } as const;
+    await withCommandLock(ctx, () => offerReport(ctx, project, report, () => writeReport(ctx, project)));
+  });
+}
+
+/** Without the list of events there is nothing to hold the book against. */
+async function offerEventLedger(ctx: ProjectContext): Promise<void> {
+  const message =
+    "原作档案还没有「原作关键事件」台账，主线偏差体检没有对账基准。请先补全事件台账（联网检索校对，需智谱/百炼/DeepSeek 供应商）。";
+  const choices = ["立即补全事件台账", "打开原作档案"] as const;
+  const answer = await ctx.adapter.interaction.confirm(message, choices, { level: "warn", modal: true });
+  if (answer === "立即补全事件台账") await hostCommands()?.auditFandomEvents();
+  if (answer === "打开原作档案") openStudioDoc("fandom");
+}
+
+/** Undefined when no report came about; the author knows why. */
+async function writeReport(ctx: ProjectContext, project: Project): Promise<string | undefined> {
+  const { notify } = ctx.adapter;
+  const written = await writtenOutlineChapters(project);
+  if (written.length === 0) {
+    notify.warn(`还没有任何已写正文的章节，无法做${NAME}。`);
+    return undefined;
+  }
+  const { warnings, ...materials } = gatherDeviationMaterials(project, written);
+  for (const warning of warnings) notify.warn(warning);
+  const prompt = buildDeviationCheckPrompt({ persona: collectPersonaDocs(project), ...materials });
+  warnIfPromptOverBudget(ctx, NAME, prompt.system, prompt.user);
+  const result = await generateOnlyOneShot(ctx, {
+    ...prompt,
+    label: NAME,
+    category: NAME,
+    temperature: getSettings(ctx).temperaturePolish,
+    tier: "cheap",
+    maxTokens: REPORT_MAX_TOKENS,
+    autoContinue: true,
+  });
+  if (!result.ok) {
+    if (result.error.kind !== "aborted") notify.error(`生成失败：${formatLlmError(result.error)}`);
+    return undefined;
+  }
+  const report = parseDeviationReport(stripCodeFence(result.text));
+  const [problem] = validateDeviationReport(report);
+  if (!result.truncated && problem === undefined) return renderDeviationReport(report);
+  const reason = result.truncated ? "被输出上限截断" : `不符合约定格式（${problem}）`;
+  const message = (path: string) => `体检报告${reason}，未写入报告；原样保存到 ${path}。`;
+  await rejectToRawFile(ctx, project, "deviation", result.text, message);
+  return undefined;
+}

@@ -1,0 +1,165 @@
+/**
+ * While chapters are written, the plan for those to come goes out of date. Every few chapters a model compares the two and
+ * the author gets a report; his outline is never touched.
+ */
+import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import { collectPersonaDocs, writeProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import { loadProjectCached } from "../../../src/platform/book/project-loader.ts";
+import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
+import { isFileMissing } from "../../../src/platform/book/text-files.ts";
+import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { PROJECT_META_FILE } from "../../../src/platform/project-layout.ts";
+import { joinPath } from "../../../src/platform/store-paths.ts";
+import type { ChatResult } from "../../ai/chat-types.ts";
+import { runCheapTask } from "../../ai/generation/cheap-task.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { buildOutlineDriftPrompt } from "../../craft/prompts/outline-drift.ts";
+import { formatRecapLines, type RecapEntry } from "../../project/ledgers/recap.ts";
+import { renderVolumeNoteText } from "../../project/outline/outline-excerpt.ts";
+import {
+  isPlaceholderOutline,
+  type Outline,
+  type OutlineChapter,
+  outlineChapters,
+  volumeOfChapter,
+} from "../../project/outline/outline-model.ts";
+import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { NO_DRIFT_MARKER } from "../../project/review/report-terms.ts";
+import { stripCodeFence } from "../../text/code-fence.ts";
+import { errorMessage } from "../../text/failure-text.ts";
+import { collapseBlanks } from "../../text/one-line.ts";
+import { parseDriftLines, renderDriftReport } from "./drift-report.ts";
+import { DRIFT_PROPOSAL_PREFIX } from "./sync-proposals.ts";
+
+const REPLY_MAX_TOKENS = 2048;
+const RECAP_MAX = 20;
+const UPCOMING_MAX = 30;
+
+/** After a chapter that was written by itself. */
+export async function autoDriftCheckAfterChapter(ctx: ProjectContext, chapterIndex: number): Promise<void> {
+  if (!getSettings(ctx).driftDetectEnabled) return;
+  const project = await loadProjectCached(ctx);
+  if (!project || isPlaceholderOutline(project.outline)) return;
+  await maybeCheckOutlineDrift(ctx, project, chapterIndex);
+}
+
+/** Does nothing until enough chapters have been written since the last check, or a volume ends. A failure only warns. */
+export async function maybeCheckOutlineDrift(
+  ctx: ProjectContext,
+  project: Project,
+  writtenIndex: number,
+): Promise<void> {
+  const { driftDetectEnabled, driftDetectEvery } = getSettings(ctx);
+  const { notify } = ctx.adapter;
+  const cursor = project.meta.driftCheckedThrough;
+  const isDue = shouldCheckDrift({
+    cursor,
+    writtenIndex,
+    every: driftDetectEvery,
+    volumeEnd: isVolumeEndChapter(project.outline, writtenIndex),
+  });
+  if (!driftDetectEnabled || !isDue) return;
+
+  const advance = () => saveProjectMeta(project, { ...project.meta, driftCheckedThrough: writtenIndex });
+  const pending = unwrittenChaptersAfter(project.outline, await writtenChapterIndexes(project), writtenIndex);
+  const upcoming = pending.slice(0, UPCOMING_MAX);
+  const recap = recapEntriesInRange(project.recap, cursor, writtenIndex, RECAP_MAX);
+  const [first] = recap;
+  if (upcoming.length === 0 || !first) {
+    await advance();
+    return;
+  }
+
+  const id = chapterId(project, writtenIndex);
+  const range = { recapFrom: first.index, checkedThrough: writtenIndex, totalPending: pending.length };
+  const prompt = buildOutlineDriftPrompt({
+    persona: collectPersonaDocs(project, { includeStyle: false }),
+    ...range,
+    recapText: formatRecapLines(recap),
+    volumeNoteText: renderVolumeNoteText(volumeOfChapter(project.outline, writtenIndex)?.note),
+    upcomingText: formatUpcomingSummaries(upcoming),
+  });
+  let reply: ChatResult | undefined;
+  let failure: unknown;
+  try {
+    const options = { tier: "planning", category: "漂移检测", retryOnTruncate: true } as const;
+    reply = await runCheapTask(ctx, prompt, REPLY_MAX_TOKENS, options);
+    if (!reply) return;
+  } catch (error) {
+    failure = error;
+  }
+  // Nothing keeps the author from working meanwhile: he may have moved the chapter, or deleted the book.
+  const isGone = await isFileMissing(project.fs, joinPath(project.root, PROJECT_META_FILE));
+  if (isGone || chapterId(project, writtenIndex) !== id) return;
+  if (!reply) {
+    notify.warn(`漂移检测失败：${errorMessage(failure).replace(/。$/, "")}（不影响写作，下一轮再检）。`);
+    await advance();
+    return;
+  }
+
+  const text = stripCodeFence(reply.text);
+  const items = parseDriftLines(text);
+  if (items.length === 0 && !text.includes(NO_DRIFT_MARKER)) {
+    notify.warn("漂移检测输出无法解析（既无条目也未声明「无漂移」），本次不更新报告与游标，下轮再检。");
+    return;
+  }
+  const report = renderDriftReport({ ...range, upcomingCount: upcoming.length, items });
+  await writeProjectDoc(project, "outlineDrift", report);
+  // What he dismissed was in the last report. The same chapter may have another conflict now.
+  const ignoredIssues = project.meta.ignoredIssues.filter((issue) => !issue.startsWith(DRIFT_PROPOSAL_PREFIX));
+  await saveProjectMeta(project, { ...project.meta, ignoredIssues, driftCheckedThrough: writtenIndex });
+  notifyProjectChanged();
+  if (items.length > 0) {
+    notify.warn(
+      `检测到 ${items.length} 处正文↔大纲漂移：后续梗概与已写剧情对不上，详见 outline-drift.md（只报不改，请人工微调）。`,
+    );
+  } else {
+    notify.info(`漂移检测：后续 ${upcoming.length} 章梗概与已写剧情一致（outline-drift.md）。`);
+  }
+}
+
+function chapterId({ outline }: Project, index: number): string | undefined {
+  return outlineChapters(outline).find((chapter) => chapter.index === index)?.id;
+}
+
+export function shouldCheckDrift(progress: {
+  cursor: number;
+  writtenIndex: number;
+  every: number;
+  volumeEnd: boolean;
+}): boolean {
+  const news = progress.writtenIndex - progress.cursor;
+  return news > 0 && (news >= progress.every || progress.volumeEnd);
+}
+
+function isVolumeEndChapter(outline: Outline, index: number): boolean {
+  return volumeOfChapter(outline, index)?.chapters.at(-1)?.index === index;
+}
+
+/** The latest of them, in their order. */
+function recapEntriesInRange(
+  recap: readonly RecapEntry[],
+  after: number,
+  through: number,
+  limit: number,
+): RecapEntry[] {
+  return recap
+    .filter(({ index }) => index > after && index <= through)
+    .sort((a, b) => a.index - b.index)
+    .slice(-limit);
+}
+
+function unwrittenChaptersAfter(outline: Outline, written: ReadonlySet<number>, index: number): OutlineChapter[] {
+  return outlineChapters(outline).filter((chapter) => chapter.index > index && !written.has(chapter.index));
+}
+
+function formatUpcomingSummaries(chapters: readonly OutlineChapter[]): string {
+  return chapters
+    .map(({ index, title, summary }) => {
+      const prose = collapseBlanks(splitChapterSummary(summary).prose);
+      return `第${index}章《${title}》：${prose || "（暂无梗概）"}`;
+    })
+    .join("\n");
+}

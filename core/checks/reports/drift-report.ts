@@ -1,0 +1,78 @@
+/** "outline-drift.md": planned chapters that no longer fit what has been written. Each check writes the report anew. */
+import { DRIFT_KINDS, type DriftKind } from "../../project/review/report-terms.ts";
+import { splitLines } from "../../text/lines.ts";
+
+export interface DriftItem {
+  chapterIndex: number;
+  kind: DriftKind;
+  /** What happened, and which part of the plan it overtook. */
+  detail: string;
+  suggestion: string;
+}
+
+export interface DriftReport {
+  /** First chapter of the compared recap. */
+  recapFrom: number;
+  checkedThrough: number;
+  /** Planned chapters that were compared. */
+  upcomingCount: number;
+  totalPending: number;
+  items: readonly DriftItem[];
+}
+
+export function renderDriftReport(report: DriftReport): string {
+  const { recapFrom, checkedThrough, upcomingCount, totalPending, items } = report;
+  const found =
+    items.length === 0
+      ? ["## 漂移清单", "", "本次检测未发现漂移：后续梗概与已写剧情一致。"]
+      : [
+          `## 漂移清单（${items.length} 处）`,
+          "",
+          ...items.map(
+            ({ chapterIndex, kind, detail, suggestion }) =>
+              `- 第${chapterIndex}章｜${kind}｜${detail}｜建议：${suggestion}`,
+          ),
+        ];
+  return [
+    "# 正文↔大纲漂移检测",
+    "",
+    `> 检测范围：已写至第 ${checkedThrough} 章（本次对照第 ${recapFrom}~${checkedThrough} 章已写剧情 × 后续 ${upcomingCount} 章梗概，未写共 ${totalPending} 章）`,
+    "> 只报不改：列出的后续梗概请人工微调（或走 AI 卷补丁）；本报告每次检测整份重写。",
+    "",
+    ...found,
+    "",
+    "",
+  ].join("\n");
+}
+
+/** The findings in a reply, or in the report made of it, by chapter. */
+export function parseDriftLines(text: string): DriftItem[] {
+  return splitLines(text)
+    .flatMap((line) => readItem(line) ?? [])
+    .sort((a, b) => a.chapterIndex - b.chapterIndex);
+}
+
+/** Cut at its bars: one pattern for the whole line takes minutes over a long row of blanks. */
+function readItem(line: string): DriftItem | undefined {
+  const [first, second, third] = [...line.matchAll(/[｜|]/g)].map(({ index }) => index);
+  if (first === undefined || second === undefined || third === undefined) return undefined;
+  const part = (start: number, end?: number) => line.slice(start, end).trim();
+  const chapter = /^第([0-9]+)章$/.exec(
+    part(0, first)
+      .replace(/^[-*•]/, "")
+      .trim(),
+  )?.[1];
+  const kind = DRIFT_KINDS.find((name) => name === part(first + 1, second));
+  const detail = part(second + 1, third);
+  const suggestion = part(third + 1)
+    .replace(/^建议\s*[：:]/, "")
+    .trim();
+  if (!chapter || !kind || !detail || !suggestion) return undefined;
+  return { chapterIndex: Number(chapter), kind, detail, suggestion };
+}
+
+/** `checkedThrough` is 0 for a text that is no report. */
+export function parseDriftReport(text: string): { checkedThrough: number; items: DriftItem[] } {
+  const [, chapter = "0"] = /已写至第\s*([0-9]+)\s*章/.exec(text) ?? [];
+  return { checkedThrough: Number(chapter), items: parseDriftLines(text) };
+}
