@@ -4,6 +4,10 @@ import {
   selectTriggeredCharacterCards,
   selectTriggeredWorldCards,
 } from "../../core/ai/context/setting-cards.ts";
+import { normalizeSettings } from "../../core/ai/settings/settings-model.ts";
+import { lintOptionsFromConfig } from "../../core/checks/prose/lint-options.ts";
+import { ScanCache } from "../../core/checks/scan/scan-cache.ts";
+import { parseTermList } from "../../core/checks/words/term-list.ts";
 import { parseEntities } from "../../core/project/bible/entities.ts";
 import { knowledgeCheckReport } from "../../core/project/knowledge/knowledge-report.ts";
 import { parseKnowledgeLedger } from "../../core/project/knowledge/ledger.ts";
@@ -82,6 +86,62 @@ const leaksAgain: Row = {
   },
 };
 
+/** All scans of the chapters, as the studio asks for them. */
+function chapterScans(chapters: number) {
+  const book = longBookTexts(chapters);
+  const texts = book.chapters.map((content, at) => ({ index: at + 1, content }));
+  const entities = parseEntities(book.document("entities.md"));
+  const lint = lintOptionsFromConfig({ adapter: { config: { get: () => normalizeSettings({}) } } });
+  const terms = parseTermList("## 提示\n玉佩\n## 必改\n断剑");
+  const scan = (cache: ScanCache) =>
+    Promise.all([
+      cache.lint(texts, lint, []),
+      cache.profanity(texts, terms, []),
+      cache.cliche(texts, terms, []),
+      cache.degeneration(texts, []),
+      cache.phrase(texts, [], []),
+      cache.consistency(texts, entities, []),
+      cache.appearances(texts, entities),
+    ]);
+  return { texts, scan };
+}
+
+const scanFirst: Row = {
+  id: "scan-first",
+  title: "all local checks, first run",
+  bound: 4000,
+  growth: "linear",
+  prepare(chapters) {
+    const { scan } = chapterScans(chapters);
+    const slices: number[] = [];
+    return {
+      run: async () => slices.push(await longestSlice(() => scan(new ScanCache()))),
+      findings() {
+        const slice = Math.min(...slices);
+        return [{ text: `longest slice ${slice.toFixed(0)} ms`, holds: slice < SLICE_MS }];
+      },
+    };
+  },
+};
+
+const scanAgain: Row = {
+  id: "scan-again",
+  title: "all local checks, one chapter changed",
+  bound: 30,
+  async prepare(chapters) {
+    const { texts, scan } = chapterScans(chapters);
+    const cache = new ScanCache();
+    await scan(cache);
+    const changed = texts[chapters / 2] as (typeof texts)[number];
+    return {
+      run: () => scan(cache),
+      reset() {
+        changed.content += "雨停了。";
+      },
+    };
+  },
+};
+
 const timeline: Row = {
   id: "timeline",
   title: "timeline check, 6,000 events, 300 people",
@@ -141,4 +201,4 @@ const cards: Row = {
   },
 };
 
-export const CHECK_ROWS = [leaksFirst, leaksAgain, timeline, reconcile, cards];
+export const CHECK_ROWS = [leaksFirst, leaksAgain, scanFirst, scanAgain, timeline, reconcile, cards];
