@@ -1,4 +1,5 @@
 /** What panels remember across page lives. The studio keeps one state per book, every other panel one for all books. */
+import { DOC_KIND_VIEW } from "../../core/studio/studio-protocol.ts";
 import type { PageStorage } from "../platform/platform-adapter.ts";
 import type { DocKind } from "../platform/project-layout.ts";
 import type { PanelId } from "./panel-ids.ts";
@@ -31,30 +32,6 @@ export function removePanelState(storage: PageStorage, id: PanelId, root: string
     storage.removeItem(panelStateKey(id, root));
   } catch {}
 }
-
-/** The studio view that holds each document. */
-const DOC_KIND_VIEW: Readonly<Record<DocKind, string>> = {
-  premise: "overview",
-  style: "overview",
-  fandom: "fandom",
-  world: "world",
-  characters: "characters",
-  synopsis: "synopsis",
-  foreshadowing: "foreshadowing",
-  timeline: "timeline",
-  state: "state",
-  outline: "outline",
-  entities: "checks",
-  profanity: "checks",
-  cliche: "checks",
-  review: "checks",
-  contractReview: "checks",
-  outlineReview: "checks",
-  synopsisReview: "checks",
-  canonDeviation: "checks",
-  outlineDrift: "checks",
-  expectations: "checks",
-};
 
 /** Lets a studio page that is still to be built open on the view that holds the document, and names that view. */
 export function focusStudioView(storage: PageStorage, root: string | undefined, kind: DocKind): string {

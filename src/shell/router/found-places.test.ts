@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { PlaceTarget } from "../../../core/studio/studio-protocol.ts";
 import { attachmentOf, revealMessage, searchHitPlace } from "./found-places.ts";
 
 const HIT = {
@@ -11,7 +12,7 @@ const HIT = {
 };
 
 test("a hit in a chapter is shown by its place, any other by its words", () => {
-  const place = (meta: { kind: string; id?: string; index?: number }) => {
+  const place = (meta: PlaceTarget) => {
     const found = searchHitPlace({ label: "世界观", meta }, HIT);
     return found && revealMessage(found);
   };
@@ -23,7 +24,11 @@ test("a hit in a chapter is shown by its place, any other by its words", () => {
     character: 5,
     length: 2,
   });
-  expect(place({ kind: "doc" })).toMatchObject({ type: "revealHit", needle: "院门", anchor: "世界观" });
+  expect(place({ kind: "doc", docKind: "world" })).toMatchObject({
+    type: "revealHit",
+    needle: "院门",
+    anchor: "世界观",
+  });
   expect(searchHitPlace({ label: "原始回复" }, HIT)).toBeUndefined();
 });
 

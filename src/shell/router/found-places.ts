@@ -1,13 +1,6 @@
 /** Places in a book that a search or the assistant found, and how the studio is told to show them. */
+import type { PlaceTarget } from "../../../core/studio/studio-protocol.ts";
 import { headByTokens } from "../../../core/text/token-budget.ts";
-
-/** The document that a hit lies in, as the search index names it. */
-export interface PlaceTarget {
-  kind: string;
-  /** Of a chapter. */
-  id?: string;
-  index?: number;
-}
 
 export interface SearchSource {
   label: string;
