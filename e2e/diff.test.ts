@@ -9,6 +9,7 @@ interface Review {
   baseline: string;
   modified: string;
   readonly?: boolean;
+  canRegenerate?: false;
   names?: string[];
 }
 
@@ -48,6 +49,19 @@ test("a changed word, then another version in the same panel, then yes", async (
   await page.keyboard.press("Control+Enter");
   expect(await second.choice).toBe("accept");
   expect(await page.locator("iframe[data-overlay-panel]").count()).toBe(0);
+});
+
+test.each([
+  ["changed", "新"],
+  ["unchanged", "旧"],
+])("where no other version can be had, nothing speaks of one: a text that is %s", async (_, modified) => {
+  const page = await openKit(DESKTOP);
+  const { panel, choice } = await review(page, { baseline: "旧", modified, canRegenerate: false });
+  expect(await panel.getByText("重新生成").filter({ visible: true }).count()).toBe(0);
+  await page.keyboard.press("r");
+  await page.keyboard.press("r");
+  await page.keyboard.press("Control+Enter");
+  expect(await choice).toBe("accept");
 });
 
 test("text from a book is shown, never run", async () => {

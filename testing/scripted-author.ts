@@ -30,6 +30,9 @@ export class ScriptedAuthor implements InteractionService {
   readonly progress: string[] = [];
   readonly previews: { label: string; text: string }[] = [];
   readonly copied: string[] = [];
+  /** What the host does around each comparison. */
+  onDiffOpen?: (request: DiffConfirmRequest) => Promise<void>;
+  onDiffSettled?: (request: DiffConfirmRequest, choice: DiffChoice) => Promise<void>;
   readonly #script: ScriptedAnswer[];
   readonly #running: AbortController[] = [];
 
@@ -93,9 +96,13 @@ export class ScriptedAuthor implements InteractionService {
   }
 
   async diffConfirm(request: DiffConfirmRequest): Promise<DiffChoice> {
-    const choices = request.readonly ? (["reject"] as const) : (["accept", "reject", "regenerate"] as const);
+    const offered: readonly DiffChoice[] = request.readonly ? ["reject"] : ["accept", "reject", "regenerate"];
+    const choices = offered.filter((choice) => choice !== "regenerate" || request.canRegenerate !== false);
     const question: Question = { kind: "diff", text: request.label, choices, diff: request };
-    return (await this.#choose<DiffChoice>(question, choices)) ?? "reject";
+    await this.onDiffOpen?.(request);
+    const choice = (await this.#choose<DiffChoice>(question, choices)) ?? "reject";
+    await this.onDiffSettled?.(request, choice);
+    return choice;
   }
 
   createPreview(label: string): PreviewBuffer {

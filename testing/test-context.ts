@@ -1,5 +1,6 @@
 /** A whole device in memory with an author who answers from a script, for tests of anything that takes a context. */
 import type { Settings } from "../core/ai/settings/settings-model.ts";
+import { settlePendingArchiveForDiff, writePendingArchiveForDiff } from "../src/platform/book/ai-output-files.ts";
 import type { NoticeLevel } from "../src/platform/interaction.ts";
 import { NoticeEmitter } from "../src/platform/notice-emitter.ts";
 import { LocalConfigStore, LocalKeyValueStore } from "../src/platform/page-storage-stores.ts";
@@ -66,5 +67,7 @@ export async function createTestContext(options: TestContextOptions = {}): Promi
   const context = new ProjectContext(adapter);
   context.projectRoot = options.projectRoot;
   context.assetRoot = ".assets";
+  author.onDiffOpen = (request) => writePendingArchiveForDiff(context, request);
+  author.onDiffSettled = (request, choice) => settlePendingArchiveForDiff(context, request, choice);
   return { context, store, author, notices, secrets };
 }

@@ -1,5 +1,5 @@
 /** How the outcome of an AI task is told to the author: the same words for the same thing, wherever it happened. */
-import { writeRawOutputFile } from "../../src/platform/book/ai-output-files.ts";
+import { deletePendingArchive, writeRawOutputFile } from "../../src/platform/book/ai-output-files.ts";
 import type { BookFolder } from "../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import type { GenerationFailure, GenerationSuccess, OneShotResult } from "./generation/generation-types.ts";
@@ -35,14 +35,19 @@ export function reportAdoptedTruncated(ctx: ProjectContext, truncated: boolean):
   reportTruncated(ctx, { truncated });
 }
 
-/** Keeps a reply that was of no use as a file of its own, and tells the author where. */
+/**
+ * Keeps a reply that was of no use as a file of its own, and tells the author where. The pending copy of `label`, if the
+ * text has one, goes then.
+ */
 export async function rejectToRawFile(
   ctx: ProjectContext,
   project: BookFolder,
   prefix: string,
   text: string,
   messageFor: (path: string) => string,
+  label?: string,
 ): Promise<void> {
   const path = await writeRawOutputFile(project, prefix, text);
+  if (label !== undefined) await deletePendingArchive(ctx, label);
   ctx.adapter.notify.warn(messageFor(path));
 }

@@ -8,6 +8,14 @@ export interface ConfirmOptions {
   modal?: boolean;
 }
 
+export interface PickOptions<Label> {
+  /**
+   * The answer of an author who backs out. A question that something else closed, such as an import that opens its book,
+   * still has none.
+   */
+  dismissal?: Label;
+}
+
 export interface InputOptions {
   /** Masks what is typed. */
   secret?: boolean;
@@ -47,7 +55,7 @@ export interface RiskOptions {
 }
 
 export interface DiffConfirmRequest {
-  /** Title of the comparison; also names the mirror file of the unconfirmed text. */
+  /** Title of the comparison; also names the pending copy of the unconfirmed text. */
   label: string;
   baseline: string;
   /** What would be written. */
@@ -55,8 +63,10 @@ export interface DiffConfirmRequest {
   /** Only to look at: no choices, and never "accept". */
   readonly?: boolean;
   risk?: RiskOptions;
-  /** The mirror file survives "accept"; the caller deletes it after its own write. */
+  /** The pending copy survives "accept", until `savePendingText` has put the text into its place. */
   holdArchiveOnAccept?: boolean;
+  /** False where asking for another version would bring none: the choice isn't offered. */
+  canRegenerate?: false;
 }
 
 export type DiffChoice = "accept" | "reject" | "regenerate";
@@ -68,7 +78,11 @@ export interface InteractionService {
     choices: readonly Label[],
     options?: ConfirmOptions,
   ): Promise<Label | undefined>;
-  pick<Label extends string>(items: readonly Label[], title?: string): Promise<Label | undefined>;
+  pick<Label extends string>(
+    items: readonly Label[],
+    title?: string,
+    options?: PickOptions<Label>,
+  ): Promise<Label | undefined>;
   pickMany<Label extends string>(items: readonly Label[], title?: string): Promise<Label[] | undefined>;
   input(prompt: string, value?: string, placeholder?: string, options?: InputOptions): Promise<string | undefined>;
   withProgress<Result>(

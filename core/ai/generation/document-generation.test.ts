@@ -1,12 +1,17 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { writePendingArchiveForDiff } from "../../../src/platform/book/ai-output-files.ts";
+import type { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import type { ScriptedAnswer } from "../../../testing/scripted-author.ts";
 import { type ScriptedProvider, startScriptedProvider } from "../../../testing/scripted-provider.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
 import { withProject } from "../command-kit.ts";
 import { continueUntilComplete } from "./ask-to-continue.ts";
 import { runCheapTask } from "./cheap-task.ts";
-import { type ExtractionFlowOptions, runExtractionFlow } from "./document-generation.ts";
+import {
+  type DocumentReview,
+  type ExtractionFlowOptions,
+  reviewDocument,
+  runExtractionFlow,
+} from "./document-generation.ts";
 import type { GenerationRequest } from "./generation-types.ts";
 
 let provider: ScriptedProvider;
@@ -72,10 +77,7 @@ test("a reply that the gate refuses goes to a file of its own", async () => {
 
 test("an accepted document survives a disk that refuses it", async () => {
   const { context, author, store } = await desk("继续覆盖");
-  author.expect(async ({ diff }) => {
-    // The copy that the diff keeps while it is open.
-    if (diff) await writePendingArchiveForDiff(context, diff);
-    expect(diff?.holdArchiveOnAccept).toBe(true);
+  author.expect(() => {
     store.beforeCall = ({ operation, path }) => {
       if (operation === "writeFile" && path === "书/world.md") throw new Error("磁盘已满");
     };
@@ -105,6 +107,38 @@ test.each([
     expect(store.text("书/world.md")).toBe(text);
   },
 );
+
+const shout = (text: string) => `${text}！`;
+const leftBy = (store: MemoryFileStore) => Object.keys(store.snapshot()).filter((path) => path.includes("pending-"));
+
+test.each<[string, Partial<DocumentReview>, (text: string) => string, string[], unknown, string]>([
+  ["accepted", {}, shout, ["accept"], "accept", "旧世界！"],
+  ["turned down", {}, shout, ["reject"], "reject", "旧世界"],
+  ["unchanged: nothing to ask", {}, (text) => text, [], "accept", "旧世界"],
+  ["chosen among candidates: nothing to ask", { compared: "旧世界" }, shout, [], "accept", "旧世界！"],
+  ["chosen, but the file has changed since", { compared: "更旧" }, shout, ["accept"], "accept", "旧世界！"],
+  ["refused by its gate", { gate: () => "没有灯" }, shout, ["accept"], { problem: "没有灯" }, "旧世界"],
+])("a reviewed document is %s", async (_, options, make, answers, outcome, text) => {
+  const { context, author, store } = await desk(...answers);
+  const review = { kind: "world", label: "回流世界观", canRegenerate: false, ...options } as const;
+  const reviewed = await withProject(context, (project) => reviewDocument(context, project, review, make));
+  expect(reviewed).toEqual(outcome);
+  expect(store.text("书/world.md")).toBe(text);
+  expect(author.unused).toBe(0);
+  expect(leftBy(store)).toHaveLength(outcome === "accept" ? 0 : 1);
+});
+
+test("a document that can't be read is neither shown as empty nor written over", async () => {
+  const { context, store } = await desk();
+  await withProject(context, async (project) => {
+    store.beforeCall = ({ operation, path }) => {
+      if (operation === "readFile" && path === "书/world.md") throw new Error("磁盘忙");
+    };
+    const reviewed = reviewDocument(context, project, { kind: "world", label: "回流" }, shout);
+    await expect(reviewed).rejects.toThrow("磁盘忙");
+  });
+  expect(store.text("书/world.md")).toBe("旧世界");
+});
 
 test("an author who does not want to overwrite pays nothing", async () => {
   const { context } = await desk("取消");

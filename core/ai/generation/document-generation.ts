@@ -1,8 +1,9 @@
-/** Generates one document of the book: shown as a diff, checked, and only then written. */
+/** Changes to a document of the book that a model proposes: shown as a diff, checked, and only then written. */
 import { deletePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import type { DiffChoice } from "../../../src/platform/interaction.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import type { DocKind } from "../../../src/platform/project-layout.ts";
 import type { Prompt } from "../../craft/prompt.ts";
@@ -18,8 +19,8 @@ export const CANON_MAX_TOKENS = 16_384;
 
 /** Keeps a reply that is no such document out of the book. */
 export interface DocumentGate {
-  /** Problems, the worst first. */
-  validate(text: string): string[];
+  /** Problems, the worst first. A reply that is still cut off may have lost what the document held before. */
+  validate(text: string, reply: { before: string; truncated: boolean }): string[];
   isEmpty(text: string): boolean;
   emptyReason: string;
   /** Tells the author about the problem and where the reply went. */
@@ -58,6 +59,7 @@ export async function runExtractionFlow(
     const answer = await interaction.confirm(options.confirmOverwrite, choices, { level: "warn", modal: true });
     if (answer !== "继续覆盖") return false;
   }
+  let problem: string | undefined;
   const result = await runGeneration(ctx, {
     ...options.buildPrompt(),
     label,
@@ -66,53 +68,88 @@ export async function runExtractionFlow(
     baseline: current,
     merge: (_current, text) => normalize(stripCodeFence(text)),
     maxTokens: options.maxTokens,
-    holdArchiveOnAccept: true,
+    save: async ({ merged, text, truncated }) => {
+      const problemIn = gate && problemWith(gate, truncated);
+      const review = { kind, label, compared: current, canRegenerate: false as const, gate: problemIn };
+      const answer = await reviewDocument(ctx, project, review, () => merged);
+      if (typeof answer === "string") return answer === "accept";
+      problem = answer.problem;
+      const refused = gate?.rawOriginal ? text : merged;
+      await rejectToRawFile(ctx, project, rawName, refused, (path) => gate?.message(answer.problem, path) ?? path);
+      return true;
+    },
   });
-  if (!result.ok) {
-    reportFailure(ctx, result);
+  if (!result.ok || !result.saved) {
+    reportFailure(ctx, result.ok ? { reason: "rejected" } : result);
     return false;
   }
-  const { merged, text } = result;
-  const problem = gate && (gate.validate(merged)[0] ?? (gate.isEmpty(merged) ? gate.emptyReason : undefined));
-  if (gate && problem !== undefined) {
-    const refused = gate.rawOriginal ? text : merged;
-    await rejectToRawFile(ctx, project, rawName, refused, (path) => gate.message(problem, path));
-    await deletePendingArchive(ctx, label);
-    return false;
-  }
-  if (!(await replaceDocument(ctx, project, options, merged))) {
-    reportFailure(ctx, { reason: "rejected" });
-    return false;
-  }
-  await deletePendingArchive(ctx, label);
+  if (problem !== undefined) return false;
   // From here on only what the author changes by hand counts as an edit of the ledger.
-  if (kind === "foreshadowing") await writeLedgerSnapshot(project, { ledgerText: merged });
+  if (kind === "foreshadowing") await writeLedgerSnapshot(project, { ledgerText: result.merged });
   notifyProjectChanged();
   notify.info(options.successMessage);
   reportTruncated(ctx, result);
   return true;
 }
 
+function problemWith({ validate, isEmpty, emptyReason }: DocumentGate, truncated: boolean) {
+  return (text: string, before: string): string | undefined =>
+    validate(text, { before, truncated })[0] ?? (isEmpty(text) ? emptyReason : undefined);
+}
+
+export interface DocumentReview {
+  kind: DocKind;
+  /** Title of the comparison; names the pending copy. */
+  label: string;
+  /** Asked before the text is written: what is wrong with it. */
+  gate?: ((next: string, before: string) => string | undefined) | undefined;
+  canRegenerate?: false;
+  /** What the author has compared already, when he chose among candidates. */
+  compared?: string;
+  /** He asked for another version: he sees it, even when it changes nothing. */
+  showUnchanged?: boolean;
+}
+
 /**
- * Writes over the text that the author compared with. What he saved since, while the model wrote or the comparison was
- * open, he has to see in a comparison of its own: documents keep no versions. False when he then declines.
+ * Shows the author what `make` does to a document and writes it once he has accepted. Documents keep no versions, so this
+ * writes over nothing but the text that he compared with: what he saved since, while a model wrote or the comparison was
+ * open, he sees in a further one. While the file still holds `compared`, nothing is asked; a document that stays as it is
+ * counts as accepted. After a problem the pending copy stays, until `rejectToRawFile` has the text in a file of its own.
  */
-async function replaceDocument(
+export async function reviewDocument(
   ctx: ProjectContext,
   project: Project,
-  { kind, label, current }: ExtractionFlowOptions,
-  modified: string,
-): Promise<boolean> {
-  for (let seen = current; ; ) {
-    let baseline = "";
+  { kind, label, gate, canRegenerate, compared, showUnchanged = false }: DocumentReview,
+  make: (current: string) => string,
+): Promise<DiffChoice | { problem: string }> {
+  let seen = compared;
+  for (let isAsked = false; ; isAsked = true) {
+    let current = "";
+    let next = "";
+    let problem: string | undefined;
     await updateProjectDoc(project, kind, (now) => {
-      baseline = now;
-      return isSameText(now, seen) ? modified : now;
+      current = now;
+      next = make(now);
+      if (next === now || seen === undefined || !isSameText(now, seen)) return now;
+      problem = gate?.(next, now);
+      return problem === undefined ? next : now;
     });
-    if (isSameText(baseline, seen)) return true;
-    const review = { label, baseline, modified, holdArchiveOnAccept: true };
-    if ((await ctx.adapter.interaction.diffConfirm(review)) !== "accept") return false;
-    seen = baseline;
+    if (problem !== undefined) return { problem };
+    // What it held is in the file now, or in the comparison that follows.
+    if (isAsked) await deletePendingArchive(ctx, label);
+    if (seen !== undefined && isSameText(current, seen)) return "accept";
+    if (next === current && (isAsked || !showUnchanged)) return "accept";
+    // The copy of what he compared before: the comparison that follows has one of its own.
+    if (compared !== undefined && !isAsked) await deletePendingArchive(ctx, label);
+    const choice = await ctx.adapter.interaction.diffConfirm({
+      label,
+      baseline: current,
+      modified: next,
+      holdArchiveOnAccept: true,
+      ...(canRegenerate === false && { canRegenerate }),
+    });
+    if (choice !== "accept") return choice;
+    seen = current;
   }
 }
 

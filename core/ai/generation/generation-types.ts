@@ -29,15 +29,15 @@ export interface GenerationRequest extends Prompt {
   baseline: string;
   /** The new document text, from the old one and what the model wrote. */
   merge(baseline: string, text: string): string;
-  /** Names the crash mirror of this generation. */
+  /** Names the pending copy of the text while it streams; made from the label unless given. */
   pendingSlot?: string;
-  /** What the crash mirror keeps for the text streamed so far; the text itself unless it continues another. */
+  /** What that copy holds of the text streamed so far; the text itself unless it continues another. */
   mirrorText?: (streamed: string) => string;
   /**
-   * The copy that the diff keeps of the proposed text outlives "accept": the caller deletes it, by the request's label,
-   * once the text is saved. A pending slot implies this.
+   * Puts the accepted text into its place, and tells whether it did: the pending copy goes then, and stays for the author
+   * when this fails or answers false. Whoever does without it has no copy once the text is accepted.
    */
-  holdArchiveOnAccept?: boolean;
+  save?: (accepted: AcceptedText) => Promise<boolean>;
   transformOutput?: (text: string, info: OutputInfo) => string;
   lengthControl?: LengthControl;
   /** Names that the diff marks as risks when they change. */
@@ -70,10 +70,15 @@ interface Generated {
   usage?: LlmUsage;
 }
 
-export interface GenerationSuccess extends Generated {
-  ok: true;
+export interface AcceptedText extends Generated {
   autoContinueRounds: number;
   autoContinueExhausted: boolean;
+}
+
+export interface GenerationSuccess extends AcceptedText {
+  ok: true;
+  /** The request's `save` has put the text into its place. */
+  saved: boolean;
 }
 
 export interface GenerationFailure extends Generated {

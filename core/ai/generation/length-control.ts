@@ -69,7 +69,9 @@ export async function condense(
   signal?: AbortSignal,
   withProgress = true,
 ): Promise<Condensed> {
-  const result = await generateWithoutConfirm(ctx, control.buildCondenseRequest(text), signal, withProgress);
+  // The whole text is safe, so half a shorter one is worth no copy.
+  const request = { ...control.buildCondenseRequest(text), mirrorText: () => "" };
+  const result = await generateWithoutConfirm(ctx, request, signal, withProgress);
   if (!result.ok) {
     if (result.error.kind === "aborted") return { kind: "cancelled" };
     return { kind: "failed", reason: formatLlmError(result.error) };

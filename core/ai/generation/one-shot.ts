@@ -1,16 +1,34 @@
 /** Text from a model without a diff: for drafts that the caller shows or works on itself. */
+import { deletePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { emptyReplyError } from "../llm-errors.ts";
 import { autoContinue } from "./auto-continue.ts";
 import type { GenerationRequest, OneShotResult } from "./generation-types.ts";
 import { isCutOff } from "./reply-text.ts";
-import { streamGeneration } from "./stream-generation.ts";
+import { streamGeneration, streamSlot } from "./stream-generation.ts";
 
+/**
+ * Without a pending slot of its own, the request has a pending copy only while it runs, and leaves it when it fails. The
+ * copy of a slot stays in every case: the caller deletes it.
+ */
 export async function generateWithoutConfirm(
   ctx: ProjectContext,
   request: GenerationRequest,
   signal?: AbortSignal,
   withProgress = true,
+): Promise<OneShotResult> {
+  const pendingSlot = streamSlot(request);
+  const result = await generateOnce(ctx, { ...request, pendingSlot }, signal, withProgress);
+  const isLeft = !result.ok && result.error.kind !== "aborted";
+  if (!request.pendingSlot && !isLeft) await deletePendingArchive(ctx, pendingSlot);
+  return result;
+}
+
+async function generateOnce(
+  ctx: ProjectContext,
+  request: GenerationRequest,
+  signal: AbortSignal | undefined,
+  withProgress: boolean,
 ): Promise<OneShotResult> {
   const { result, error } = await streamGeneration(ctx, request, signal, withProgress);
   if (error) return { ok: false, text: "", truncated: false, error };

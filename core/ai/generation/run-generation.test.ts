@@ -4,7 +4,7 @@ import {
   type ScriptedReply,
   startScriptedProvider,
 } from "../../../testing/scripted-provider.ts";
-import { createTestContext, type TestContextOptions } from "../../../testing/test-context.ts";
+import { createTestContext, type TestContext, type TestContextOptions } from "../../../testing/test-context.ts";
 import type { GenerationRequest } from "./generation-types.ts";
 import { generateWithoutConfirm } from "./one-shot.ts";
 import { runGeneration, runGenerationAuto } from "./run-generation.ts";
@@ -60,13 +60,69 @@ test("the author sees the reply as a diff, and what it took is booked", async ()
   provider.answer([{ text: " 雨夜。\n", usage: { prompt: 10, completion: 3 } }]);
   const result = await runGeneration(context, { ...chapter, costNote: "约 ¥0.01", category: "成章与续写" });
   expect(result).toMatchObject({ ok: true, text: "雨夜。", merged: "雨夜。", truncated: false, autoContinueRounds: 0 });
-  expect(author.questions[0]?.diff).toMatchObject({ baseline: "旧稿", modified: "雨夜。", holdArchiveOnAccept: true });
+  expect(author.questions[0]?.diff).toMatchObject({ baseline: "旧稿", modified: "雨夜。" });
   expect(author.progress[0]).toBe("正在生成：第1章 雨夜 · 约 ¥0.01");
   expect(provider.requests[0]?.body).toMatchObject({ model: "deepseek-flash", max_tokens: 5400, temperature: 0.9 });
   expect(JSON.parse(store.text("书/.novel/usage.json") ?? "")).toMatchObject({
     labels: { 成章与续写: { promptTokens: 10, calls: 1 } },
   });
   expect(store.text(MIRROR)).toBeUndefined();
+});
+
+const pendingCopies = ({ store }: TestContext) =>
+  Object.fromEntries(Object.entries(store.snapshot()).filter(([path]) => path.includes("pending-")));
+
+test.each<[string, NonNullable<GenerationRequest["save"]>, Record<string, string>]>([
+  ["saved: nothing is left", async () => true, {}],
+  ["not written after all: the copy stays", async () => false, { "书/pending-第1章 雨夜.raw.md": "雨夜。" }],
+])("an accepted text that was %s", async (_, save, left) => {
+  for (const run of [runGeneration, runGenerationAuto]) {
+    const device = await desk({ answers: ["accept"] });
+    const whileSaving: string[] = [];
+    provider.answer(["雨夜。"]);
+    const result = await run(device.context, {
+      ...chapter,
+      save: async (accepted) => {
+        whileSaving.push(accepted.merged, ...Object.values(pendingCopies(device)));
+        return save(accepted);
+      },
+    });
+    expect(result).toMatchObject({ ok: true, saved: Object.keys(left).length === 0 });
+    expect(whileSaving).toEqual(["雨夜。", "雨夜。"]);
+    expect(pendingCopies(device)).toEqual(left);
+  }
+});
+
+test("an accepted text that a full disk refused is not written over by the next version", async () => {
+  const device = await desk({ answers: ["accept", "accept"] });
+  provider.answer(["第一稿", "第二稿"]);
+  const save = async ({ text }: { text: string }) => {
+    if (text === "第一稿") throw new Error("磁盘已满");
+    return true;
+  };
+  await expect(runGeneration(device.context, { ...chapter, save })).rejects.toThrow("磁盘已满");
+  expect(await runGeneration(device.context, { ...chapter, save })).toMatchObject({ saved: true });
+  expect(pendingCopies(device)).toEqual({ "书/pending-第1章 雨夜 2.raw.md": "第一稿" });
+});
+
+test.each<[string, Partial<GenerationRequest>, ScriptedReply[]]>([
+  ["a continuation that broke off", {}, [cut("前半"), broken("后半")]],
+  ["condensing that broke off", inBand, [words(3950), broken(words(400))]],
+])("%s leaves no copy of a text that is saved", async (_, more, replies) => {
+  const device = await desk({ answers: [...(more.lengthControl ? ["保留原样"] : []), "accept"] });
+  provider.answer(replies);
+  const request = { ...chapter, ...more, pendingSlot: undefined, save: async () => true };
+  expect(await runGeneration(device.context, request)).toMatchObject({ saved: true });
+  expect(pendingCopies(device)).toEqual({});
+});
+
+test("what an earlier try left unseen is not written over when the command runs again", async () => {
+  const device = await desk({ settings: { interactiveOverLength: "ask" }, answers: ["重新生成", "accept"] });
+  const save = async () => true;
+  provider.answer([words(3950), broken("半句"), words(3000)]);
+  expect(await runGeneration(device.context, { ...inBand, save })).toMatchObject({ ok: false });
+  expect(await runGeneration(device.context, { ...inBand, save })).toMatchObject({ saved: true });
+  expect(Object.values(pendingCopies(device)).toSorted()).toEqual(["半句", words(3950)].toSorted());
 });
 
 test("without a key nothing is asked of the provider", async () => {

@@ -1,20 +1,31 @@
 /** From a request to a text that the author has accepted, or that a batch accepts for him. */
-import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import {
+  deletePendingArchive,
+  keepPendingArchive,
+  savePendingText,
+  writePendingArchive,
+} from "../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import type { LlmUsage } from "../chat-types.ts";
 import { cancelledError, emptyReplyError } from "../llm-errors.ts";
 import { autoContinue, type ContinuedText } from "./auto-continue.ts";
-import type { GenerationFailure, GenerationRequest, GenerationResult } from "./generation-types.ts";
+import type { AcceptedText, GenerationFailure, GenerationRequest, GenerationResult } from "./generation-types.ts";
 import { controlLength, REGENERATE } from "./length-control.ts";
 import { isCutOff, readReply } from "./reply-text.ts";
-import { streamGeneration } from "./stream-generation.ts";
+import { streamGeneration, streamSlot } from "./stream-generation.ts";
 
 /** The most that regenerations add to the temperature: beyond it the prose falls apart. */
 const MAX_RETRY_TEMPERATURE_RISE = 0.3;
 
-async function deleteMirror(ctx: ProjectContext, { pendingSlot }: GenerationRequest): Promise<void> {
-  if (pendingSlot) await deletePendingArchive(ctx, pendingSlot);
+/** The copy of the streamed text. What the author was shown, or a batch goes on working with, has one by the label. */
+function deleteStreamCopy(ctx: ProjectContext, request: GenerationRequest): Promise<void> {
+  return deletePendingArchive(ctx, streamSlot(request));
+}
+
+async function savedBy(ctx: ProjectContext, request: GenerationRequest, accepted: AcceptedText): Promise<boolean> {
+  const { save, label } = request;
+  return save ? savePendingText(ctx, label, () => save(accepted)) : false;
 }
 
 interface Draft extends ContinuedText {
@@ -23,8 +34,8 @@ interface Draft extends ContinuedText {
 }
 
 /**
- * The model's whole text, or why there is none. The mirror of a failed request stays, so that what had arrived can be
- * offered when the book is next opened.
+ * The model's whole text, or why there is none. The pending copy of a failed request stays, so that what had arrived can
+ * be offered when the book is next opened.
  */
 async function writeDraft(
   ctx: ProjectContext,
@@ -38,7 +49,7 @@ async function writeDraft(
   if (outcome.error) {
     const { error, partialText } = outcome;
     if (error.kind === "aborted") {
-      await deleteMirror(ctx, request);
+      await deleteStreamCopy(ctx, request);
       return { ...nothing, reason: "cancelled", error };
     }
     const { text } = readReply(request, partialText, true);
@@ -47,47 +58,62 @@ async function writeDraft(
   const { result } = outcome;
   const reply = readReply(request, result.text, isCutOff(result));
   if (!reply.text) {
-    await deleteMirror(ctx, request);
+    await deleteStreamCopy(ctx, request);
     return { ...nothing, reason: "failed", error: emptyReplyError(), usage: result.usage };
   }
   return { ok: true, ...(await autoContinue(ctx, request, signal, withProgress, reply)), usage: result.usage };
 }
 
+/** Every request of one task has the same pending copy while it streams. */
+function taskOf(request: GenerationRequest): GenerationRequest {
+  return { ...request, pendingSlot: streamSlot(request) };
+}
+
 /** Writes, shows the author the difference, and writes again as often as he asks for another version. */
 export async function runGeneration(
   ctx: ProjectContext,
-  request: GenerationRequest,
+  wanted: GenerationRequest,
   signal?: AbortSignal,
 ): Promise<GenerationResult> {
-  const { baseline, retryTemperatureStep = 0 } = request;
+  const request = taskOf(wanted);
+  const { label, baseline, save, retryTemperatureStep = 0 } = request;
   let prompt: Prompt = { system: request.system, user: request.user };
+  /** The copy by the label holds a version that no comparison has shown. */
+  let isUnseen = false;
   for (let attempt = 0; ; ) {
     const rise = Math.min(retryTemperatureStep * attempt, MAX_RETRY_TEMPERATURE_RISE);
     const current = { ...request, ...prompt, temperature: request.temperature + rise };
     const draft = await writeDraft(ctx, current, signal, true);
-    if (!draft.ok) return draft;
+    if (!draft.ok) {
+      if (isUnseen) keepPendingArchive(ctx, label);
+      return draft;
+    }
 
     const text = await controlLength(ctx, current, draft.text, signal);
     if (text === REGENERATE) {
       // As after a diff: the next version may fail, and this one is paid for.
-      await writePendingArchive(ctx, request.label, request.merge(baseline, draft.text));
+      await writePendingArchive(ctx, label, request.merge(baseline, draft.text));
+      await deleteStreamCopy(ctx, request);
+      isUnseen = true;
       continue;
     }
 
     const merged = request.merge(baseline, text);
     const choice = await ctx.adapter.interaction.diffConfirm({
-      label: request.label,
+      label,
       baseline,
       modified: merged,
-      holdArchiveOnAccept: Boolean(request.pendingSlot || request.holdArchiveOnAccept),
+      ...(save && { holdArchiveOnAccept: true }),
       ...(request.risk && { risk: request.risk }),
     });
-    await deleteMirror(ctx, request);
+    isUnseen = false;
+    await deleteStreamCopy(ctx, request);
 
     const { truncated, usage } = draft;
     const generated = { text, merged, truncated, usage };
     if (choice === "accept") {
-      return { ok: true, ...generated, autoContinueRounds: draft.rounds, autoContinueExhausted: draft.exhausted };
+      const accepted = { ...generated, autoContinueRounds: draft.rounds, autoContinueExhausted: draft.exhausted };
+      return { ok: true, ...accepted, saved: await savedBy(ctx, request, accepted) };
     }
     if (choice === "reject") return { ok: false, reason: "rejected", ...generated };
     if (signal?.aborted) return { ok: false, reason: "cancelled", ...generated };
@@ -96,21 +122,26 @@ export async function runGeneration(
   }
 }
 
-/** Writes and accepts at once, without a progress card: for batches and whole outlines. */
+/**
+ * Writes and accepts at once, without a progress card: for batches and whole outlines. What had arrived before a failure
+ * keeps its pending copy.
+ */
 export async function runGenerationAuto(
   ctx: ProjectContext,
-  request: GenerationRequest,
+  wanted: GenerationRequest,
   signal?: AbortSignal,
 ): Promise<GenerationResult> {
-  try {
-    const draft = await writeDraft(ctx, request, signal, false);
-    if (!draft.ok) return draft;
-    const { text, truncated, rounds, exhausted, usage } = draft;
-    const generated = { text, merged: request.merge(request.baseline, text), truncated, usage };
-    // Half a text that nobody looks at must not pass for a whole one because its continuation was cancelled.
-    if (truncated && signal?.aborted) return { ok: false, reason: "cancelled", ...generated, error: cancelledError() };
-    return { ok: true, ...generated, autoContinueRounds: rounds, autoContinueExhausted: exhausted };
-  } finally {
-    await deleteMirror(ctx, request);
-  }
+  const request = taskOf(wanted);
+  const draft = await writeDraft(ctx, request, signal, false);
+  if (!draft.ok) return draft;
+  const { text, truncated, rounds, exhausted, usage } = draft;
+  const generated = { text, merged: request.merge(request.baseline, text), truncated, usage };
+  // Half a text that nobody looks at must not pass for a whole one because its continuation was cancelled.
+  const isBrokenOff = truncated && signal?.aborted;
+  // Saving may take further requests, and the phone ends the page whenever it likes.
+  if (request.save && !isBrokenOff) await writePendingArchive(ctx, request.label, generated.merged);
+  await deleteStreamCopy(ctx, request);
+  if (isBrokenOff) return { ok: false, reason: "cancelled", ...generated, error: cancelledError() };
+  const accepted = { ...generated, autoContinueRounds: rounds, autoContinueExhausted: exhausted };
+  return { ok: true, ...accepted, saved: await savedBy(ctx, request, accepted) };
 }

@@ -1,7 +1,7 @@
 /**
  * One streamed request: the author watches the text arrive, can stop it, and finds it again if the page dies.
  */
-import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { keepPendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { PreviewBuffer } from "../../../src/platform/interaction.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { failureText } from "../../text/failure-text.ts";
@@ -19,14 +19,14 @@ import { recordReplyUsage } from "../usage/ledger-file.ts";
 import type { GenerationRequest } from "./generation-types.ts";
 
 const PROGRESS_TICK_MS = 1000;
-const MIRROR_INTERVAL_MS = 5000;
+const COPY_INTERVAL_MS = 5000;
 
 /** A reply, or what had arrived of it before the failure. */
 export type StreamOutcome =
   { result: ChatResult; error?: undefined } | { result?: undefined; error: LlmError; partialText: string };
 
-/** Keeps a copy of the streamed text in the book's folder, so that a page that dies loses seconds, not a chapter. */
-class CrashMirror {
+/** Keeps a copy of the streamed text beside the book, so that a page that dies loses seconds, not a chapter. */
+class StreamCopy {
   readonly #save: () => Promise<void>;
   #timer: ReturnType<typeof setInterval> | undefined;
   #saving: Promise<void> | undefined;
@@ -35,19 +35,15 @@ class CrashMirror {
     this.#save = save;
   }
 
-  get isStarted(): boolean {
-    return this.#timer !== undefined;
-  }
-
   start(): void {
     this.#timer ??= setInterval(() => {
       this.#saving ??= this.#save().finally(() => {
         this.#saving = undefined;
       });
-    }, MIRROR_INTERVAL_MS);
+    }, COPY_INTERVAL_MS);
   }
 
-  /** Writes the last state. Nothing is under way afterwards: a late write would bring back a mirror that was deleted. */
+  /** Writes the last state. Nothing is under way afterwards: a late write would bring back a copy that was deleted. */
   async finish(): Promise<void> {
     if (this.#timer === undefined) return;
     clearInterval(this.#timer);
@@ -56,14 +52,17 @@ class CrashMirror {
   }
 }
 
-function createMirror(ctx: ProjectContext, request: GenerationRequest, preview: PreviewBuffer): CrashMirror {
-  const { mirrorText = (text: string) => text } = request;
-  return new CrashMirror(() => writePendingArchive(ctx, mirrorSlot(request), mirrorText(preview.text())));
+/** Whoever starts a task deletes the copy when the task needs it no longer; one of a failed request stays. */
+export function streamSlot({ pendingSlot, label }: GenerationRequest): string {
+  return pendingSlot || `${label}（未写完）`;
 }
 
-/** A request without a slot of its own has one for as long as it streams, and leaves it only when it fails. */
-function mirrorSlot({ pendingSlot, label }: GenerationRequest): string {
-  return pendingSlot || `${label}（未写完）`;
+function createCopy(ctx: ProjectContext, request: GenerationRequest, preview: PreviewBuffer): StreamCopy {
+  const { mirrorText = (text: string) => text } = request;
+  const slot = streamSlot(request);
+  // What a failed request left there is paid for, too. Only its own continuation, which holds it whole, replaces it.
+  if (!request.continuationRound) keepPendingArchive(ctx, slot);
+  return new StreamCopy(() => writePendingArchive(ctx, slot, mirrorText(preview.text())));
 }
 
 function progressTitle({ label, costNote }: GenerationRequest, searching: boolean): string {
@@ -92,9 +91,8 @@ export async function streamGeneration(
   const model = request.tier ? modelForTier(settings, request.tier) : settings.model;
   const webSearch = request.webSearch ? modelWebSearchKind(settings) : undefined;
   const preview = interaction.createPreview(request.label);
-  const mirror = createMirror(ctx, request, preview);
+  const copy = createCopy(ctx, request, preview);
   let words = 0;
-  let isUnfinished = true;
 
   const send = async (cancelled?: AbortSignal): Promise<ChatResult> => {
     const merged = mergeSignals(signal, cancelled);
@@ -113,7 +111,7 @@ export async function streamGeneration(
         onDelta: (piece) => {
           words += countWords(piece);
           preview.append(piece);
-          mirror.start();
+          copy.start();
         },
       });
     } finally {
@@ -142,15 +140,11 @@ export async function streamGeneration(
     const result = await (withProgress ? sendWithProgress() : send());
     const category = request.category ?? usageCategoryForLabel(request.label);
     await recordReplyUsage(ctx, model, result, request.system, { category, webSearchCalls: request.hostSearchCalls });
-    isUnfinished = false;
     return { result };
   } catch (reason) {
-    const error = toLlmError(reason);
-    isUnfinished = error.kind !== "aborted";
-    return { error, partialText: preview.text() };
+    return { error: toLlmError(reason), partialText: preview.text() };
   } finally {
-    await mirror.finish();
-    if (mirror.isStarted && !request.pendingSlot && !isUnfinished) await deletePendingArchive(ctx, mirrorSlot(request));
+    await copy.finish();
     preview.close();
     preview.dispose();
   }

@@ -51,6 +51,7 @@ function start(next: DiffReview): void {
   regenerate = undefined;
 
   const { label, stats, readonly } = next;
+  const canRegenerate = !readonly && next.canRegenerate !== false;
   const unchanged = isUnchanged(next);
   const riskCount = unchanged ? 0 : marks().reduce((sum, mark) => sum + mark.terms.length, 0);
   const summary = unchanged
@@ -91,7 +92,7 @@ function start(next: DiffReview): void {
           ? html`<div class="d-empty">
             <span class="d-check" aria-hidden="true">✓</span>
             <h2>AI 本次未做任何改动</h2>
-            <p>生成内容与原文完全一致，接受与否都不会改动文件。<br />可点「重新生成」换一版，或放弃本次确认。</p>
+            <p>生成内容与原文完全一致，接受与否都不会改动文件。${canRegenerate && html`<br />可点「重新生成」换一版，或放弃本次确认。`}</p>
           </div>`
           : html`<div class="d-inline"></div><div class="d-grid"></div>`
       }
@@ -101,10 +102,10 @@ function start(next: DiffReview): void {
         readonly
           ? html`<span class="d-hint">只读查看 · F7/⇧F7 上下处变更${riskHint} · Esc 关闭</span>
             <button type="button" class="choice primary" data-action="close">关闭</button>`
-          : html`<span class="d-hint">Ctrl+Enter 接受 · R 重新生成 · F7/⇧F7 上下处变更${riskHint} · Esc 放弃</span>
+          : html`<span class="d-hint">Ctrl+Enter 接受${canRegenerate && " · R 重新生成"} · F7/⇧F7 上下处变更${riskHint} · Esc 放弃</span>
             ${!unchanged && html`<button type="button" class="secondary" data-action="native">在原生对比中打开</button>`}
             <button type="button" class="secondary choice" data-action="reject" title="放弃（Esc）">放弃</button>
-            <button type="button" class="secondary choice" data-action="regenerate" title="重新生成（R）">重新生成</button>
+            ${canRegenerate && html`<button type="button" class="secondary choice" data-action="regenerate" title="重新生成（R）">重新生成</button>`}
             <button type="button" class="primary choice" data-action="accept" title="接受（Ctrl+Enter）">接受</button>`
       }
     </footer>
@@ -115,7 +116,7 @@ function start(next: DiffReview): void {
       </div>
     </div>`,
   );
-  if (!readonly && !unchanged) {
+  if (canRegenerate && !unchanged) {
     const button = find<HTMLButtonElement>('[data-action="regenerate"]');
     regenerate = confirmButton(button, "确认重新生成？", () => choose("regenerate"));
   }
@@ -275,7 +276,7 @@ function choose(choice: Choice): void {
 
 /** A text with changes in it is given up for another one only on the second press. */
 function pressRegenerate(): void {
-  if (phase !== "reviewing") return;
+  if (phase !== "reviewing" || review?.canRegenerate === false) return;
   if (regenerate) regenerate.press();
   else choose("regenerate");
 }

@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 import { type PlatformAdapter, ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { runWithFaults } from "../../../testing/fault-loop.ts";
 import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
-import { parseOutline } from "../outline/outline-document.ts";
 import {
   emptyWritingStats,
   parseWritingStats,
@@ -10,12 +9,7 @@ import {
   todayStats,
   type WritingStats,
 } from "./writing-stats.ts";
-import {
-  readWritingStats,
-  recordManualEditDelta,
-  recordWritingDelta,
-  saveGeneratedChapter,
-} from "./writing-stats-file.ts";
+import { readWritingStats, recordWritingDelta } from "./writing-stats-file.ts";
 
 const PATH = "书/.novel/stats.json";
 
@@ -28,19 +22,6 @@ function context(fs: MemoryFileStore, root: string | undefined): ProjectContext 
 function stored(fs: MemoryFileStore): WritingStats {
   return parseWritingStats(fs.text(PATH) ?? "");
 }
-
-test("an accepted chapter counts as the model's words, what the author cuts from it as his", async () => {
-  const fs = new MemoryFileStore({ "书/chapters/001-夜探.md": "<!-- cid:ab12cd34 -->\n旧稿十个字还不到。" });
-  const outline = parseOutline("## 第一卷\n\n### 第1章 夜探 <!-- cid:ab12cd34 -->");
-  const ctx = context(fs, "书");
-  const draft = "夜".repeat(3009);
-  await saveGeneratedChapter(ctx, { fs, root: "书", outline }, 1, "夜探", draft);
-  const marked = fs.text("书/chapters/001-夜探.md") ?? "";
-  await recordManualEditDelta(ctx, marked, draft.slice(40));
-  await recordManualEditDelta(ctx, draft, draft);
-  const record = await readWritingStats(ctx);
-  expect(record && todayStats(record)).toEqual({ net: 2960, events: 2, ai: 3000, manual: -40 });
-});
 
 test("recordings that overlap are all counted, in the book that was open when they began", async () => {
   const fs = new MemoryFileStore();

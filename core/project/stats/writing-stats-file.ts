@@ -2,13 +2,6 @@
  * Records words as they are written. The statistics never stop a save: a recording that fails is skipped, and one that
  * can't read the record leaves it alone.
  */
-
-import {
-  readChapterByIndex,
-  type WriteChapterOptions,
-  writeChapterFile,
-} from "../../../src/platform/book/chapter-store.ts";
-import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
 import { updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { readTextOrEmpty } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
@@ -36,10 +29,11 @@ export async function readWritingStats(ctx: ProjectContext): Promise<WritingStat
 
 /** Adds words, or takes them away, to the day's record of the book that is open now. */
 export function recordWritingDelta(ctx: ProjectContext, delta: number, source: WritingSource = "ai"): Promise<void> {
-  return recordDelta(ctx, ctx.projectRoot, delta, source);
+  return recordBookWords(ctx, ctx.projectRoot, delta, source);
 }
 
-async function recordDelta(
+/** The same for a book that may no longer be the open one. */
+export async function recordBookWords(
   ctx: ProjectContext,
   root: string | undefined,
   delta: number,
@@ -53,23 +47,6 @@ async function recordDelta(
 
 export function recordManualEditDelta(ctx: ProjectContext, before: string, after: string): Promise<void> {
   return recordWritingDelta(ctx, chapterWords(after) - chapterWords(before), "manual");
-}
-
-/** Saves a chapter that the model wrote and records what it added; returns the path written. */
-export async function saveGeneratedChapter(
-  ctx: ProjectContext,
-  project: BookFolder & Pick<Project, "outline">,
-  index: number,
-  title: string,
-  text: string,
-  options: WriteChapterOptions = {},
-): Promise<string> {
-  const existing =
-    "existing" in options ? options.existing : await readChapterByIndex(project, index, { strict: true });
-  const reason = options.reason ?? "ai";
-  const path = await writeChapterFile(project, index, title, text, { ...options, existing, reason });
-  await recordDelta(ctx, project.root, chapterWords(text) - countWords(existing?.content ?? ""), "ai");
-  return path;
 }
 
 /** The line that carries a chapter's id is no text of the author's. */

@@ -1,10 +1,11 @@
 /**
- * Generated text that is not yet part of the book. Mirrors of unconfirmed output outlive a closed page or a crash and
- * are offered when the book is opened again; raw replies that were of no use are kept for the author to look at.
+ * Generated text that is not yet part of the book. Whatever took a request has a pending copy beside the book until its
+ * place in a file is sure: it outlives a closed page or a crash and is offered when the book is opened again. Raw replies
+ * that were of no use are kept for the author to look at.
  */
 import { compareChinese } from "../../../core/text/collation.ts";
 import type { FileStore } from "../file-store.ts";
-import type { DiffConfirmRequest } from "../interaction.ts";
+import type { DiffChoice, DiffConfirmRequest } from "../interaction.ts";
 import { enqueueByKey } from "../keyed-queue.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
 import { PENDING_ARCHIVE_PREFIX, PENDING_ARCHIVE_SUFFIX } from "../project-layout.ts";
@@ -21,30 +22,62 @@ export function pendingArchiveName(label: string): string {
   return PENDING_ARCHIVE_PREFIX + sanitizeFolderName(label) + PENDING_ARCHIVE_SUFFIX;
 }
 
-/** The mirrors that this run has written, which it may also replace. */
-const ownMirrors = new WeakMap<FileStore, Set<string>>();
+/**
+ * The copies that may be written over: one that is still growing, and one whose text the author has seen and turned down.
+ * Every other is moved aside, for he may not know of it yet.
+ */
+const replaceableCopies = new WeakMap<FileStore, Set<string>>();
 
-/** Best effort: a mirror never disturbs the generation it belongs to. */
+function replaceableIn(fs: FileStore): Set<string> {
+  const paths = replaceableCopies.get(fs) ?? new Set();
+  replaceableCopies.set(fs, paths);
+  return paths;
+}
+
+function pendingPath({ projectRoot }: ProjectContext, label: string): string | undefined {
+  return projectRoot && joinPath(projectRoot, pendingArchiveName(label));
+}
+
+/** Best effort: a copy never disturbs the generation it belongs to. Its writer may replace it. */
 export async function writePendingArchive(ctx: ProjectContext, label: string, text: string): Promise<void> {
-  const root = ctx.projectRoot;
-  if (!root || text === "") return;
   const { fs } = ctx.adapter;
-  const path = joinPath(root, pendingArchiveName(label));
-  const own = ownMirrors.get(fs) ?? new Set();
-  ownMirrors.set(fs, own);
+  const path = pendingPath(ctx, label);
+  if (!path || text === "") return;
   // In turn: a second text on its heels would take the first for an earlier run's, and a deletion could come too soon.
   await ignoreFailure(() =>
     enqueueByKey(path, async () => {
-      if (!own.has(path)) await keepEarlierMirror(fs, path);
-      own.add(path);
+      const replaceable = replaceableIn(fs);
+      if (!replaceable.has(path)) await moveAside(fs, path, text);
+      replaceable.add(path);
       await fs.writeFile(path, text);
     }),
   );
 }
 
-/** One that an earlier run left is a text that the author has not decided on: he may have put the question off. */
-async function keepEarlierMirror(fs: FileStore, path: string): Promise<void> {
-  if (!(await fs.exists(path))) return;
+/** From now on the copy of that label counts as an earlier run's: the next one moves it aside. */
+export function keepPendingArchive(ctx: ProjectContext, label: string): void {
+  const path = pendingPath(ctx, label);
+  if (path) replaceableIn(ctx.adapter.fs).delete(path);
+}
+
+/**
+ * Runs `save` for a text that has a pending copy. The copy goes once `save` has put the text into its place; when that
+ * fails or answers false, it stays for the author.
+ */
+export async function savePendingText(
+  ctx: ProjectContext,
+  label: string,
+  save: () => Promise<boolean>,
+): Promise<boolean> {
+  keepPendingArchive(ctx, label);
+  const saved = await save();
+  if (saved) await deletePendingArchive(ctx, label);
+  return saved;
+}
+
+/** Makes room for a text, unless that one holds all that the copy does: then it has only gone on. */
+async function moveAside(fs: FileStore, path: string, next: string): Promise<void> {
+  if (!(await fs.exists(path)) || next.startsWith((await fs.readFile(path)).trimEnd())) return;
   const numbered = (number: number) =>
     `${path.slice(0, -PENDING_ARCHIVE_SUFFIX.length)} ${number}${PENDING_ARCHIVE_SUFFIX}`;
   let number = 2;
@@ -52,15 +85,28 @@ async function keepEarlierMirror(fs: FileStore, path: string): Promise<void> {
   await fs.move(path, numbered(number));
 }
 
+/** Before the comparison shows. Until the author has decided, nothing takes the copy's place. */
 export async function writePendingArchiveForDiff(ctx: ProjectContext, request: DiffConfirmRequest): Promise<void> {
-  if (!request.readonly) await writePendingArchive(ctx, request.label, request.modified);
+  if (request.readonly) return;
+  await writePendingArchive(ctx, request.label, request.modified);
+  keepPendingArchive(ctx, request.label);
+}
+
+/** After it: an accepted text that nobody saves himself needs its copy no longer, one turned down may be replaced. */
+export async function settlePendingArchiveForDiff(
+  ctx: ProjectContext,
+  request: DiffConfirmRequest,
+  choice: DiffChoice,
+): Promise<void> {
+  if (request.readonly) return;
+  const path = pendingPath(ctx, request.label);
+  if (path && choice !== "accept") replaceableIn(ctx.adapter.fs).add(path);
+  else if (!request.holdArchiveOnAccept) await deletePendingArchive(ctx, request.label);
 }
 
 export async function deletePendingArchive(ctx: ProjectContext, label: string): Promise<void> {
-  const root = ctx.projectRoot;
-  if (!root) return;
-  const path = joinPath(root, pendingArchiveName(label));
-  await ignoreFailure(() => enqueueByKey(path, () => ctx.adapter.fs.delete(path)));
+  const path = pendingPath(ctx, label);
+  if (path) await ignoreFailure(() => enqueueByKey(path, () => ctx.adapter.fs.delete(path)));
 }
 
 async function ignoreFailure(operation: () => Promise<void>): Promise<void> {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { stripChapterIdMarker } from "../../../core/project/outline/chapter-id.ts";
 import type { Outline } from "../../../core/project/outline/outline-model.ts";
 import { runWithFaults } from "../../../testing/fault-loop.ts";
 import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
@@ -8,11 +9,12 @@ import { listChapterSnapshots, readChapterSnapshot } from "./chapter-history.ts"
 import {
   askChapterIdConflict,
   type ChapterIdChoice,
+  changeChapterText,
   chapterInfoFromPath,
   findChapter,
   listChapters,
   moveChapterToTrash,
-  previousChapterTexts,
+  previousChapters,
   readChapterByIndex,
   readChapterText,
   type WriteChapterOptions,
@@ -103,7 +105,7 @@ test("of two files with one number the one that the outline knows counts, else t
   const files = { "003-旧.md": `${marker("old00000")}旧`, "003-新.md": `${marker("new00000")}新`, "004-x.md": "四" };
   const known = book(files, { 3: "新 new00000" });
   expect(await readChapterText(known, 3)).toBe("新");
-  expect(await previousChapterTexts(known, 4, 5)).toEqual(["新"]);
+  expect(await previousChapters(known, 4, 5)).toEqual([{ index: 3, text: "新" }]);
   const unknown = book({ "012-b.md": "乙", "012-a.md": "甲" });
   expect(await readChapterText(unknown, 12)).toBe("甲");
 });
@@ -131,8 +133,12 @@ test("a last look before overwriting sees what another window wrote", async () =
 
 test("earlier texts come nearest first and skip chapters that are still empty", async () => {
   const project = book({ "006-f.md": "六", "007-g.md": "七", "008-h.md": " \n", "009-i.md": "九", "010-j.md": "十" });
-  expect(await previousChapterTexts(project, 10, 3)).toEqual(["九", "七", "六"]);
-  expect(await previousChapterTexts(project, 10, 0)).toEqual([]);
+  expect(await previousChapters(project, 10, 3)).toEqual([
+    { index: 9, text: "九" },
+    { index: 7, text: "七" },
+    { index: 6, text: "六" },
+  ]);
+  expect(await previousChapters(project, 10, 0)).toEqual([]);
   expect(await writtenChapterIndexes(project)).toEqual(new Set([6, 7, 9, 10]));
 });
 
@@ -209,6 +215,45 @@ test("a file of another chapter at this number is left alone until the author de
   expect(await versions(adopted.project, "zz99zz99")).toHaveLength(1);
 });
 
+test("a file that was put aside makes way for a new one of the same name", async () => {
+  const project = book({ "003-翻墙.md": `${marker("zz99zz99")}旧` }, { 3: "翻墙 ab12cd34" });
+  await writeChapterFile(project, 3, "翻墙", "新", { onIdConflict: async () => "trash" });
+  expect(project.fs.snapshot()).toEqual({
+    "书/chapters/003-翻墙.md": `${marker("ab12cd34")}新`,
+    "书/chapters/trash/003-翻墙.md": `${marker("zz99zz99")}旧`,
+  });
+});
+
+test("a chapter's present text is changed below its id, and the old one becomes a version", async () => {
+  const project = book({ "002-夜.md": `${marker("ab12cd34")}沈青来了` }, { 2: "夜 ab12cd34" });
+  const [chapter] = await listChapters(project);
+  if (!chapter) throw new Error("no chapter");
+  await project.fs.writeFile(chapter.path, `${marker("ab12cd34")}沈青来了又走了`);
+  const change = (raw: string) => stripChapterIdMarker(raw).replaceAll("沈青", "沈清");
+  expect(await changeChapterText(project, chapter, change, "proofread")).toBe(true);
+  expect(project.fs.text(chapter.path)).toBe(`${marker("ab12cd34")}沈清来了又走了`);
+  expect((await versions(project, "ab12cd34")).map(({ reason }) => reason)).toEqual(["proofread"]);
+  expect(await changeChapterText(project, chapter, () => undefined, "proofread")).toBe(false);
+  expect(await readChapterText(project, 2)).toBe("沈清来了又走了");
+});
+
+test.each<[string, string | undefined, string]>([
+  ["a file that is gone", undefined, "第2章在保存期间被移动或删除"],
+  ["a file that now holds another chapter", `${marker("zz99zz99")}别章`, "第2章在保存期间被移动或删除"],
+  ["a text of which no version can be kept", `${marker("ab12cd34")}今稿`, "磁盘已满"],
+])("%s is not changed", async (_, now, message) => {
+  const project = book({ "002-夜.md": `${marker("ab12cd34")}旧` }, { 2: "夜 ab12cd34" });
+  const [chapter] = await listChapters(project);
+  if (!chapter) throw new Error("no chapter");
+  if (now === undefined) await project.fs.delete(chapter.path);
+  else await project.fs.writeFile(chapter.path, now);
+  project.fs.beforeCall = ({ operation, path }) => {
+    if (operation === "writeFile" && path.includes("chapter-history")) throw new Error("磁盘已满");
+  };
+  await expect(changeChapterText(project, chapter, () => "新", "typeset")).rejects.toThrow(message);
+  expect(project.fs.text(chapter.path)).toBe(now);
+});
+
 test("a leftover with the same number does not get the real chapter overwritten", async () => {
   const files = { "041-今夜.md": `${marker("old00000")}今夜`, "041-夜雨.md": `${marker("ab12cd34")}夜雨` };
   const known = book(files, { 41: "夜雨 ab12cd34" });
@@ -226,6 +271,14 @@ test("a chapter typed into the outline by hand doesn't replace the text that had
   const project = book(files, { 2: "新章", 3: "乙 bbbbbbbb" });
   await expect(writeChapterFile(project, 2, "新章", "新文")).rejects.toThrow("（文件 bbbbbbbb / 大纲 未标记）");
   expect(project.fs.text("书/chapters/002-乙.md")).toBe(files["002-乙.md"]);
+});
+
+test("a new chapter is not written over the file that a neighbour got meanwhile", async () => {
+  const theirs = `${marker("ab12cd34")}开端的正文`;
+  const project = book({ "003-翻墙.md": theirs }, { 1: "开端 ab12cd34", 3: "翻墙 ef56ab78" });
+  const write = writeChapterFile(project, 3, "翻墙", "正文三", { existing: undefined });
+  await expect(write).rejects.toThrow("第3章在保存期间被移动或删除，这次没有写入。");
+  expect(project.fs.text("书/chapters/003-翻墙.md")).toBe(theirs);
 });
 
 test("a text whose chapter made way for another one meanwhile is not written under its number", async () => {

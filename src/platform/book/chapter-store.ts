@@ -10,12 +10,13 @@ import {
 import { type Outline, type OutlineChapter, outlineChapters } from "../../../core/project/outline/outline-model.ts";
 import { freeTrashName } from "../../../core/project/restructure/chapter-file-names.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
-import { readTextForUpdate } from "../file-store.ts";
+import { notifyProjectChanged } from "../change-notification.ts";
+import { isMissingFileError, readTextForUpdate } from "../file-store.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
 import { CHAPTERS_DIR, TRASH_DIR } from "../project-layout.ts";
 import { baseName, chapterFileName, chapterIndexFromFileName, joinPath, pathKey } from "../store-paths.ts";
 import { invalidateProjectChapter, pruneChapterCache, readCachedChapters } from "./chapter-cache.ts";
-import { type SnapshotReason, saveChapterSnapshotSafe, snapshotKey } from "./chapter-history.ts";
+import { type SnapshotReason, saveChapterSnapshot, saveChapterSnapshotSafe, snapshotKey } from "./chapter-history.ts";
 import { inChapterTurn } from "./chapter-turns.ts";
 import type { BookFolder, Project } from "./project.ts";
 import type { ListedFile } from "./read-cache.ts";
@@ -95,13 +96,17 @@ export async function findChapter(
 }
 
 /** The nearest earlier chapters that have a text, nearest first. */
-export async function previousChapterTexts(book: ChapterBook, index: number, count: number): Promise<string[]> {
+export async function previousChapters(
+  book: ChapterBook,
+  index: number,
+  count: number,
+): Promise<{ index: number; text: string }[]> {
   if (count <= 0) return [];
   const earlier = (await writtenChapters(book)).filter((chapter) => chapter.index < index);
   return earlier
     .sort((a, b) => b.index - a.index)
     .slice(0, count)
-    .map(({ content }) => content);
+    .map((chapter) => ({ index: chapter.index, text: chapter.content }));
 }
 
 export async function writtenChapterIndexes(book: ChapterBook, options: ChapterReadOptions = {}): Promise<Set<number>> {
@@ -248,7 +253,8 @@ export async function writeChapterFile(
   const existing = "existing" in options ? options.existing : await readChapterByIndex(book, index, { strict: true });
   const outlineId = outlineLookup(book.outline).byIndex.get(index)?.id ?? "";
   if (options.id && options.id !== outlineId) throw movedMeanwhile(index);
-  let path = existing?.path;
+  /** The file that gets the new text. */
+  let replaced = existing;
   let id = existing?.id || outlineId;
   const owner = existing && outlineLookup(book.outline).byId.get(existing.id);
   if (owner && !outlineId && owner.index !== index) {
@@ -261,14 +267,13 @@ export async function writeChapterFile(
     if (choice === "cancel") throw idConflictError(conflict);
     if (choice === "trash") {
       await moveChapterToTrash(book, existing.path, id);
-      path = undefined;
+      replaced = undefined;
     }
     id = outlineId;
   }
-  path ??= joinPath(chaptersFolder(book), chapterFileName(index, title));
+  const path = replaced?.path ?? joinPath(chaptersFolder(book), chapterFileName(index, title));
   const marked = id ? withChapterIdMarker(id, text) : stripChapterIdMarker(text);
-  const oldId = path === existing?.path ? existing.id : "";
-  await replaceChapterText(book, { path, index, id, oldId }, marked, options.reason);
+  await replaceChapterText(book, { path, index, id, oldId: replaced?.id ?? "" }, marked, options.reason);
   return path;
 }
 
@@ -316,6 +321,41 @@ function replaceChapterText(
     } finally {
       invalidateProjectChapter(book, path);
     }
+  });
+}
+
+/**
+ * Changes the text that a chapter's file holds at this moment, id line included, and keeps the old one as a version. Fails
+ * when the file is gone or another chapter's, or when no version can be kept. When `change` answers nothing, nothing is
+ * written. Tells whether it has written.
+ */
+export function changeChapterText(
+  book: ChapterBook,
+  { path, id, index }: ChapterFile,
+  change: (raw: string) => string | undefined,
+  reason: SnapshotReason,
+): Promise<boolean> {
+  const { fs, root } = book;
+  return inChapterTurn(book, async () => {
+    const raw = await fs.readFile(path).catch((error: unknown) => {
+      throw isMissingFileError(error) ? movedMeanwhile(index) : error;
+    });
+    const storedId = readChapterIdMarker(raw)?.id ?? "";
+    const owner = outlineLookup(book.outline).byId.get(storedId);
+    if (id ? storedId !== id : owner && owner.index !== index) throw movedMeanwhile(index);
+    const changed = change(raw);
+    if (changed === undefined) return false;
+    const text = storedId ? withChapterIdMarker(storedId, changed) : changed;
+    if (text === raw) return false;
+    const version = { key: snapshotKey(storedId, index), raw, reason };
+    await saveChapterSnapshot(fs, root, version).catch(() => saveChapterSnapshot(fs, root, version));
+    try {
+      await fs.writeFile(path, text);
+    } finally {
+      invalidateProjectChapter(book, path);
+    }
+    notifyProjectChanged();
+    return true;
   });
 }
 

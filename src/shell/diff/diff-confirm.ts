@@ -42,6 +42,7 @@ export function createDiffConfirmer(bus: Pick<PanelOpener, "openPanel" | "notify
     } else if (type === "choice") {
       const chosen = CHOICES.find((known) => known === choice);
       if (!open?.pending || !chosen || open.lastData.readonly) return;
+      if (chosen === "regenerate" && open.lastData.canRegenerate === false) return;
       settle(chosen);
       if (chosen !== "regenerate") close();
     } else if (type === "native") {
@@ -69,10 +70,11 @@ export function createDiffConfirmer(bus: Pick<PanelOpener, "openPanel" | "notify
   };
 }
 
-function reviewOf({ label, baseline, modified, readonly, risk }: DiffConfirmRequest): DiffReview {
+function reviewOf({ label, baseline, modified, readonly, canRegenerate, risk }: DiffConfirmRequest): DiffReview {
   const { rows, stats } = diffText(baseline, modified);
   const review: DiffReview = { label, rows, stats };
   if (readonly) review.readonly = true;
+  if (canRegenerate === false) review.canRegenerate = false;
   if (risk) {
     try {
       const report = computeRiskMarks(rows, baseline, modified, risk);

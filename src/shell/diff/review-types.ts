@@ -40,6 +40,8 @@ export interface DiffReview {
   stats: DiffStats;
   /** Present only for a comparison that asks for no decision. */
   readonly?: true;
+  /** Present only where no other version can be asked for. */
+  canRegenerate?: false;
   /** Present only when it holds at least one mark. */
   risk?: RiskReport;
 }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { withTaskLock } from "../../../core/ai/task-lock.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
 import { reviewPendingDiffs } from "./leftover-output.ts";
 
@@ -20,6 +21,12 @@ test("texts taken along gather on the clipboard, and what the author leaves unan
   expect(author.copied.at(-1)).toBe("一\n\n二");
   expect(notices.map((notice) => notice.text)).toContain("「第 2 章」的生成内容已复制到剪贴板。");
   expect(Object.keys(store.snapshot())).toEqual(["雨夜/novel.json", "雨夜/pending-第 3 章.raw.md"]);
+});
+
+test("while a task is at work, the text that streams in is not offered for deletion", async () => {
+  const { context, author } = await createTestContext({ files: FILES, projectRoot: "雨夜" });
+  await withTaskLock("生成", () => reviewPendingDiffs(context));
+  expect(author.questions).toEqual([]);
 });
 
 test("a text that was not copied is not deleted, and a failed deletion stops nothing", async () => {

@@ -2,6 +2,7 @@
  * A model's text that was never confirmed is kept beside the book. When the book is opened, the author may take each of
  * these texts along or let it go.
  */
+import { isTaskLockHeld } from "../../../core/ai/task-lock.ts";
 import { listPendingArchives } from "../../platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";
 import { joinPath } from "../../platform/store-paths.ts";
@@ -12,7 +13,8 @@ const DELETE = "删除存档";
 export async function reviewPendingDiffs(ctx: ProjectContext): Promise<void> {
   const { fs, interaction, notify } = ctx.adapter;
   const root = ctx.projectRoot;
-  if (!root) return;
+  // A task at work has copies of its own: what streams in right now is no leftover.
+  if (!root || isTaskLockHeld()) return;
   /** The clipboard holds one thing: every text taken along in this round joins those before it. */
   let copied = "";
   for (const { name, label } of await listPendingArchives(ctx)) {
