@@ -23,6 +23,11 @@ export function setMarkup(element: Element, markup: Markup): void {
   element.innerHTML = markup[source];
 }
 
+/** Whether both would draw the same. */
+export function sameMarkup(a: Markup, b: Markup): boolean {
+  return a[source] === b[source];
+}
+
 function toSource(value: MarkupValue): string {
   if (value === null || value === undefined || value === false) return "";
   if (typeof value !== "object") return escapeHtml(String(value));

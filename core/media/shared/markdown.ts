@@ -1,0 +1,85 @@
+/**
+ * Draws a text of the book. It knows the few marks that the book's documents use: headings, rules, quotes, lists and bold.
+ * Everything else shows as it was written.
+ */
+import { splitLines } from "../../text/lines.ts";
+import { type MarkdownBlock, markdownBlocks } from "../../text/markdown-blocks.ts";
+import { withoutClosingMarks } from "../../text/markdown-sections.ts";
+import { html, type Markup } from "../../text/markup.ts";
+
+/** Draws a stretch of running text, for instance with the names in it as links. Headings are drawn without it. */
+export type DrawInline = (text: string) => Markup;
+
+const plain: DrawInline = (text) => html`${text}`;
+
+export function renderMarkdown(text: string, inline?: DrawInline, bullets?: string): Markup {
+  return html`${renderMarkdownBlocks(text, inline, bullets)}`;
+}
+
+/** The same, with an element for each of the text's blocks: for texts that are drawn piece by piece. */
+export function renderMarkdownBlocks(
+  text: string,
+  inline: DrawInline = plain,
+  bullets?: string,
+  range: { from?: number; to?: number } = {},
+): Markup[] {
+  const lines = splitLines(text);
+  return markdownBlocks(text, bullets)
+    .slice(range.from, range.to)
+    .map(({ kind, firstLine, lastLine }) => drawBlock(kind, lines.slice(firstLine, lastLine + 1), inline));
+}
+
+function drawBlock(kind: MarkdownBlock["kind"], lines: readonly string[], inline: DrawInline): Markup {
+  switch (kind) {
+    case "rule":
+      return html`<hr>`;
+    case "heading":
+      return drawHeading(lines[0] ?? "");
+    case "quote":
+      return html`<blockquote>${quotedParagraphs(lines).map((paragraph) => html`<p>${joinLines(paragraph, inline)}</p>`)}</blockquote>`;
+    case "list":
+      return html`<ul>${lines.map((line) => html`<li>${withBold(line.trimStart().slice(1).trim(), inline)}</li>`)}</ul>`;
+    case "text":
+      return html`<p>${joinLines(lines, (line) => withBold(line, inline))}</p>`;
+  }
+}
+
+function drawHeading(line: string): Markup {
+  const level = /^#+/.exec(line)?.[0].length ?? 1;
+  const title = withBold(withoutClosingMarks(line.slice(level)), plain);
+  switch (level) {
+    case 1:
+      return html`<h1>${title}</h1>`;
+    case 2:
+      return html`<h2>${title}</h2>`;
+    case 3:
+      return html`<h3>${title}</h3>`;
+    case 4:
+      return html`<h4>${title}</h4>`;
+    case 5:
+      return html`<h5>${title}</h5>`;
+    default:
+      return html`<h6>${title}</h6>`;
+  }
+}
+
+/** A line with nothing but its mark parts two paragraphs of one quote. */
+function quotedParagraphs(lines: readonly string[]): string[][] {
+  const paragraphs: string[][] = [[]];
+  for (const line of lines) {
+    const text = line.trimStart().slice(1).trim();
+    if (text) paragraphs.at(-1)?.push(text);
+    else paragraphs.push([]);
+  }
+  return paragraphs.filter((paragraph) => paragraph.length > 0);
+}
+
+function joinLines(lines: readonly string[], draw: DrawInline): Markup[] {
+  return lines.map((line, at) => (at === 0 ? draw(line) : html`<br>${draw(line)}`));
+}
+
+function withBold(text: string, inline: DrawInline): Markup {
+  // Splitting at a group keeps what it matched: every second piece stood between the marks.
+  const pieces = text.split(/\*\*([^*]+)\*\*/);
+  return html`${pieces.map((piece, at) => (at % 2 ? html`<strong>${inline(piece)}</strong>` : piece ? inline(piece) : html``))}`;
+}
