@@ -6,6 +6,8 @@ import { createTestContext } from "../../../testing/test-context.ts";
 import { bookFiles, contentsOf, ROOT } from "../../../testing/written-book.ts";
 import { onProjectChanged } from "../change-notification.ts";
 import { DOC_FILES } from "../project-layout.ts";
+import { streamProjectBackup } from "../zip/project-backup.ts";
+import { bookMemory } from "./book-memory.ts";
 import { listChapters } from "./chapter-store.ts";
 import type { Project } from "./project.ts";
 import { forgetBook, invalidateProjectCache, loadProject, loadProjectAt, loadProjectCached } from "./project-loader.ts";
@@ -72,6 +74,18 @@ test("a change of structure that this run could not take back is taken back befo
   expect(contentsOf(store)).toEqual(before);
 });
 
+test("a book opens while its backup is being packed", async () => {
+  const fs = new MemoryFileStore(bookFiles());
+  let finish = () => {};
+  const packing = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  const backup = streamProjectBackup(fs, ROOT, () => packing);
+  expect((await loadProject(fs, ROOT)).meta.title).toBe(ROOT);
+  finish();
+  await backup;
+});
+
 test("old guide lines leave an archive that nobody filled in, and only that", async () => {
   const hint =
     "> 「原作关键事件」登记名场面与关键剧情节点（初遇、第 N 次再见、学院祭对决、身份揭露等原作实际发生的节点），逐行「事件名：一句话剧情」，写正文与大纲时按本章/本次规划命中注入，未命中的以记忆为准。";
@@ -123,6 +137,8 @@ test("a book restored into the folder of a deleted one shows nothing of the old"
   const old = await loadProjectAt(context, "书");
   await listChapters(old);
 
+  const choices = bookMemory<string>();
+  choices.set("书", "旧").set("别的书", "旧");
   await store.delete("书");
   let changes = 0;
   const listening = onProjectChanged(() => void changes++);
@@ -136,4 +152,5 @@ test("a book restored into the folder of a deleted one shows nothing of the old"
   await saveProjectMeta(restored, { ...restored.meta, driftCheckedThrough: 3 });
   expect(JSON.parse(store.text("书/novel.json") ?? "")).toMatchObject({ title: "新", driftCheckedThrough: 3 });
   expect(context.adapter.kv.get("novel.studioDrafts:书")).toBeUndefined();
+  expect([...choices.keys()]).toEqual(["别的书"]);
 });

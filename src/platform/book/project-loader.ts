@@ -2,12 +2,17 @@
 import { stripObsoleteFandomHints } from "../../../core/project/bible/new-book-documents.ts";
 import { parseRecap } from "../../../core/project/ledgers/recap.ts";
 import { parseVolumeSummaries } from "../../../core/project/ledgers/volume-summaries.ts";
-import { isHalfWay, settleInterruptedRestructure } from "../../../core/project/restructure/interrupted-restructure.ts";
+import {
+  isHalfWay,
+  isRestructureInterrupted,
+  settleInterruptedRestructure,
+} from "../../../core/project/restructure/interrupted-restructure.ts";
 import { notifyProjectChanged } from "../change-notification.ts";
 import { type FileStore, isMissingFileError } from "../file-store.ts";
 import type { PlatformAdapter, ProjectContext } from "../platform-adapter.ts";
 import { DOC_FILES, type DocKind, PROJECT_META_FILE, RECAP_FILE, VOLUME_SUMMARIES_FILE } from "../project-layout.ts";
 import { baseName, joinPath } from "../store-paths.ts";
+import { clearBookMemory } from "./book-memory.ts";
 import { clearChapterCache, pruneChapterCache } from "./chapter-cache.ts";
 import { inStructureTurn } from "./chapter-turns.ts";
 import type { BookFolder, Project } from "./project.ts";
@@ -63,8 +68,10 @@ function settleOnce(fs: FileStore, root: string): Promise<unknown> {
   return settlement;
 }
 
-function settle(book: BookFolder): Promise<void> {
-  return inStructureTurn(book, async () => {
+async function settle(book: BookFolder): Promise<void> {
+  // Asked before the turn: a backup has it until the whole book is packed.
+  if (!(await isRestructureInterrupted(book))) return;
+  await inStructureTurn(book, async () => {
     if (await settleInterruptedRestructure(book)) clearChapterCache(book);
   });
 }
@@ -142,6 +149,7 @@ export async function forgetBook({ fs, kv }: PlatformAdapter, root: string): Pro
   settlements.get(fs)?.delete(root);
   pruneChapterCache({ fs, root }, root, new Set());
   pruneTextCache(fs, `${root}/`, new Set());
+  clearBookMemory(root);
   await kv.delete(studioDraftsKey(root));
   notifyProjectChanged();
 }
