@@ -57,12 +57,12 @@ export function offlineWorker(): Plugin {
   };
 }
 
-function contentOf(output: Rolldown.OutputAsset | Rolldown.OutputChunk): string | Uint8Array {
+export function contentOf(output: Rolldown.OutputAsset | Rolldown.OutputChunk): string | Uint8Array {
   return output.type === "chunk" ? output.code : output.source;
 }
 
 /** The entry, all that it imports at once, and their stylesheets. */
-function filesOfStart(bundle: Rolldown.OutputBundle): Set<string> {
+export function filesOfStart(bundle: Rolldown.OutputBundle): Set<string> {
   const files = new Set<string>();
   const add = (name: string) => {
     const output = bundle[name];

@@ -1,6 +1,5 @@
 /** The panel host as start-up builds it: views, bus and saved state, wired to each other. */
 import type { PageStorage } from "../platform/platform-adapter.ts";
-import { loadPanelAssets } from "./panel-assets.ts";
 import { PanelBus, type PanelNotices } from "./panel-bus.ts";
 import { readPanelState, writePanelState } from "./panel-state.ts";
 import { PanelViewManager } from "./panel-view-manager.ts";
@@ -13,7 +12,11 @@ export function createPanels(options: {
   projectRoot(): string | undefined;
 }): { views: PanelViewManager; bus: PanelBus } {
   const { overlayMount, notify, storage, projectRoot } = options;
-  const views = new PanelViewManager({ overlayMount, notify, loadAssets: loadPanelAssets });
+  const views = new PanelViewManager({
+    overlayMount,
+    notify,
+    loadAssets: async (id) => (await import("./panel-assets.ts")).loadPanelAssets(id),
+  });
   const bus = new PanelBus({
     deliver: views.deliver,
     onOpenView: views.onOpenView,

@@ -1,9 +1,9 @@
 /** One book on the shelf. */
 import { button, element } from "../elements.ts";
-import { openBookMenu } from "./book-menu.ts";
 import { coverGradient, coverInitials, formatRelativeDay, formatShelfWords } from "./covers.ts";
 import type { HomeDeps } from "./home-deps.ts";
 import type { BookEntry } from "./known-books.ts";
+import { withShelfActions } from "./shelf-actions.ts";
 
 export function renderProjectRow(book: BookEntry, isLast: boolean, deps: HomeDeps, redraw: () => void): HTMLElement {
   const { root, title, shelf, hasTwin } = book;
@@ -26,7 +26,9 @@ export function renderProjectRow(book: BookEntry, isLast: boolean, deps: HomeDep
     meta,
   );
 
-  const more = button("⋯", "book__more", () => void openBookMenu(deps, book, redraw));
+  const more = button("⋯", "book__more", () =>
+    withShelfActions(deps.toasts, ({ openBookMenu }) => openBookMenu(deps, book, redraw)),
+  );
   more.setAttribute("aria-label", `《${title}》更多操作`);
   row.append(cover, text, more);
   row.addEventListener("click", (event) => {

@@ -4,21 +4,16 @@ import { compareChinese } from "../../../core/text/collation.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
 import { refuseWhileTaskRuns } from "../../platform/book/book-creation.ts";
 import { isNativeBuild } from "../../platform/native-build.ts";
-import { sanitizeFolderName, uniquePath } from "../../platform/store-paths.ts";
 import { button, element } from "../elements.ts";
 import { renderBackupCard } from "./backup-card.ts";
 import { findBackupReminder } from "./backup-record.ts";
 import { renderProjectRow } from "./book-row.ts";
-import { testApiConnection } from "./connection-check.ts";
 import type { HomeDeps } from "./home-deps.ts";
-import { importZipBackup } from "./import-backup.ts";
 import { type BookEntry, listBookFolders, listSampleProjects, readLastProjectRoot } from "./known-books.ts";
-import { createNewProject } from "./new-book.ts";
 import { renderOnboarding } from "./onboarding.ts";
 import { pickFiles } from "./pick-files.ts";
-import { showCorsGuide } from "./proxy-guide.ts";
 import { bookExporter } from "./save-backup.ts";
-import { importTxtSettings } from "./settings-import/import-settings.ts";
+import { withShelfActions } from "./shelf-actions.ts";
 
 const IMPORT_ZIP = "zip 项目备份";
 const IMPORT_SETTINGS = "txt 设定文档";
@@ -114,13 +109,18 @@ function labeledButton(label: string, hint: string, className: string, onClick: 
 function renderDataNotice(deps: HomeDeps): HTMLElement {
   const { label } = currentProvider(deps.ctx);
   const where = isNativeBuild()
-    ? "书稿保存在本机「文档/quillery」目录，文件管理器可见、可用网盘 App 同步；卸载 App 会清除数据，建议定期「导出」zip 备份。"
+    ? "书稿保存在本机「文档/quillery」目录，文件管理器可见、可用网盘 App 同步；卸载 App 会清除设置和 Key，这个目录会留下。仍建议定期「导出」zip 备份。"
     : "数据保存在本浏览器（IndexedDB），清理浏览器数据会丢失书稿；建议定期「导出」zip 备份。";
   const notice = element("details", "data-notice");
   const buttons = element("div", "home-buttons");
-  buttons.append(button("API 连接测试", "home-button home-button--quiet", () => void testApiConnection(deps)));
+  buttons.append(
+    button("API 连接测试", "home-button home-button--quiet", () =>
+      withShelfActions(deps.toasts, ({ testApiConnection }) => testApiConnection(deps)),
+    ),
+  );
   if (!isNativeBuild()) {
-    const openGuide = () => showCorsGuide(document.body, deps.interaction);
+    const openGuide = () =>
+      withShelfActions(deps.toasts, ({ showCorsGuide }) => showCorsGuide(document.body, deps.interaction));
     buttons.append(button("连接不通？", "home-button home-button--quiet", openGuide));
   }
   notice.append(
@@ -141,8 +141,10 @@ async function startNewProject({ ctx, interaction, toasts, onOpenProject }: Home
     return;
   }
   try {
-    const folder = await uniquePath(ctx.adapter.fs, sanitizeFolderName(title));
-    if (await createNewProject(ctx, folder, title)) await onOpenProject(folder, { autoEditDoc: "premise" });
+    const made = await withShelfActions(toasts, ({ makeBook, createNewProject }) =>
+      makeBook(ctx.adapter, title, (root) => createNewProject(ctx, root, title)),
+    );
+    if (made) await onOpenProject(made.root, { autoEditDoc: "premise" });
   } catch (error) {
     toasts.error(failureText(error, "项目没有建成，请重试。"));
   }
@@ -158,8 +160,9 @@ async function chooseImport(deps: HomeDeps, importButton: HTMLButtonElement, red
   if (!first) return;
   importButton.disabled = true;
   try {
-    const book =
-      choice === IMPORT_ZIP ? { folder: await importZipBackup(deps, first) } : await importTxtSettings(deps, files);
+    const book = await withShelfActions(deps.toasts, async ({ importZipBackup, importTxtSettings }) =>
+      choice === IMPORT_ZIP ? { folder: await importZipBackup(deps, first) } : importTxtSettings(deps, files),
+    );
     if (!book?.folder) return;
     // While a task runs the open book can't be left; the new one then shows on the shelf.
     if (!(await deps.onOpenProject(book.folder, "autoEditDoc" in book ? book : {}))) redraw();

@@ -1,10 +1,9 @@
 /** What an author sees while the shelf is empty: three steps to a first book. */
-import { promptForApiKey } from "../../../core/ai/api-key-dialog.ts";
 import { apiKeyStatus, currentProvider } from "../../../core/ai/api-keys.ts";
 import { isNativeBuild } from "../../platform/native-build.ts";
 import { button, element } from "../elements.ts";
-import { testApiConnection } from "./connection-check.ts";
 import type { HomeDeps } from "./home-deps.ts";
+import { withShelfActions } from "./shelf-actions.ts";
 
 export async function renderOnboarding(
   deps: HomeDeps,
@@ -36,11 +35,13 @@ export async function renderOnboarding(
   if (configured) {
     second.body.append(
       element("span", "onboarding__tag", "已配置"),
-      button("测试连接", "home-button home-button--quiet", () => void testApiConnection(deps)),
+      button("测试连接", "home-button home-button--quiet", () =>
+        withShelfActions(deps.toasts, ({ testApiConnection }) => testApiConnection(deps)),
+      ),
     );
   } else {
     const configure = async () => {
-      await promptForApiKey(ctx);
+      await withShelfActions(deps.toasts, ({ promptForApiKey }) => promptForApiKey(ctx));
       redraw();
     };
     second.body.append(button("配置 Key", "home-button", () => void configure()));
@@ -51,7 +52,7 @@ export async function renderOnboarding(
     false,
     "知道稿子在哪、怎么备份",
     isNativeBuild()
-      ? "书稿在本机「文档/quillery」目录；卸载 App 会清除数据——写完记得「导出」zip 备份。超过 7 天没导出，书架会提醒你。"
+      ? "书稿在本机「文档/quillery」目录，卸载 App 也还在；设置和 Key 会随 App 清除。手机会丢会坏，写完记得「导出」zip 备份。超过 7 天没导出，书架会提醒你。"
       : "书稿只存在这个浏览器里，清理浏览器数据会丢稿——写完记得「导出」zip 备份。超过 7 天没导出，书架会提醒你。",
   );
 
@@ -59,7 +60,11 @@ export async function renderOnboarding(
   const steps = element("ol", "onboarding__steps");
   steps.append(first.row, second.row, third.row);
   card.append(
-    element("p", "onboarding__lead", "你的稿子和 Key 只在这台设备上——没有服务器，书稿不出设备。"),
+    element(
+      "p",
+      "onboarding__lead",
+      "稿子和 Key 存在这台设备上，墨灯没有自己的服务器。让 AI 动笔时，用到的设定和章节会直接发给你选的供应商。",
+    ),
     element("h2", "onboarding__title", "三步开始："),
     steps,
     element("p", "onboarding__note", "建好项目后，到「概览」，有一遍一步一图的流程导览。"),

@@ -2,7 +2,6 @@
 import { failureText } from "../../../core/text/failure-text.ts";
 import { isNativeBuild } from "../../platform/native-build.ts";
 import { sanitizeFolderName } from "../../platform/store-paths.ts";
-import { streamProjectBackup } from "../../platform/zip/project-backup.ts";
 import type { Bytes } from "../../platform/zip/zip-writer.ts";
 import { recordExport } from "./backup-record.ts";
 import type { HomeDeps } from "./home-deps.ts";
@@ -16,6 +15,7 @@ async function saveBackup({ ctx, interaction, toasts }: HomeDeps, root: string, 
   const fileName = `${sanitizeFolderName(title)}.zip`;
   try {
     await interaction.withProgress({ title: "正在生成项目备份…" }, async () => {
+      const { streamProjectBackup } = await import("../../platform/zip/project-backup.ts");
       const parts: Bytes[] = [];
       await streamProjectBackup(fs, root, (chunks) => void parts.push(...chunks));
       downloadBlob(new Blob(parts, { type: "application/zip" }), fileName);

@@ -6,13 +6,14 @@ import type {
   DiffConfirmRequest,
   InputOptions,
   InteractionService,
+  PickOptions,
   PreviewBuffer,
   ProgressOptions,
   ProgressReporter,
 } from "../../platform/interaction.ts";
-import { createDiffConfirmer } from "../diff/diff-confirm.ts";
 import { ProgressCard } from "../feedback/progress-card.ts";
 import { StreamingPreview } from "../feedback/streaming-preview.ts";
+import { onFirstUse } from "../first-use.ts";
 import { copyToClipboard } from "./clipboard.ts";
 import { SerialQueue } from "./serial-queue.ts";
 import { showActionSheet, showCheckSheet, showInputDialog } from "./sheets.ts";
@@ -36,7 +37,9 @@ export function createInteractionService(options: InteractionOptions): Interacti
   const { mount, onInteract } = options;
   const queue = new SerialQueue(MAX_QUESTIONS, options.onOverflow);
   const cards = new ProgressCard(mount);
-  const confirmDiff = createDiffConfirmer(options.bridge);
+  const diffConfirmer = onFirstUse(async () =>
+    (await import("../diff/diff-confirm.ts")).createDiffConfirmer(options.bridge),
+  );
   let openDiffs = 0;
 
   const inTurn = <Answer>(ask: () => Promise<Answer>) =>
@@ -48,17 +51,18 @@ export function createInteractionService(options: InteractionOptions): Interacti
   const choose = async <Label extends string>(
     message: string,
     items: readonly Label[],
-    level?: ConfirmOptions["level"],
+    { level, dismissal }: ConfirmOptions & PickOptions<Label>,
   ): Promise<Label | undefined> => {
     if (!items.length) return undefined;
-    const index = await inTurn(() => showActionSheet(mount, { message, items, level }));
-    return index === undefined ? undefined : items[index];
+    const answer = await inTurn(() => showActionSheet(mount, { message, items, level }));
+    if (answer === "dismissed") return dismissal;
+    return answer === undefined ? undefined : items[answer];
   };
 
   return {
-    confirm: (message, choices, { level } = {}) => choose(message, choices, level),
+    confirm: (message, choices, options = {}) => choose(message, choices, options),
 
-    pick: (items, title = "请选择") => choose(title, items),
+    pick: (items, title = "请选择", options = {}) => choose(title, items, options),
 
     async pickMany(items, title) {
       if (!items.length) return [];
@@ -88,6 +92,7 @@ export function createInteractionService(options: InteractionOptions): Interacti
       openDiffs++;
       mount.classList.add("diff-open");
       try {
+        const confirmDiff = await diffConfirmer();
         const choice = await confirmDiff(request);
         await options.onDiffSettled?.(request, choice);
         return choice;

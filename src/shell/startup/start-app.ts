@@ -2,12 +2,11 @@
  * Builds every long-lived object once, in order, and shows the first view. Nothing built here is ever disposed of: all
  * of it lives as long as the page.
  */
-import { registerCandidatePanelFactory, registerDocOpener } from "../../../core/ai/host-registry.ts";
+import { registerCandidatePanelFactory } from "../../../core/ai/host-registry.ts";
 import { appVersion } from "../../../core/ai/settings/app-version.ts";
-import { SettingsController } from "../../../core/ai/settings/settings-controller.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
 import { createPanels } from "../../panels/panels.ts";
-import { deletePendingArchive, writePendingArchiveForDiff } from "../../platform/book/ai-output-files.ts";
+import { settlePendingArchiveForDiff, writePendingArchiveForDiff } from "../../platform/book/ai-output-files.ts";
 import type { InteractionService } from "../../platform/interaction.ts";
 import { isNativeBuild } from "../../platform/native-build.ts";
 import { type PlatformAdapter, ProjectContext } from "../../platform/platform-adapter.ts";
@@ -15,14 +14,15 @@ import { ASSET_ROOT } from "../../platform/project-layout.ts";
 import { createWebAdapter } from "../../platform/web/web-adapter.ts";
 import { installBackGuard } from "../back/back-guard.ts";
 import { seedAssets, seedGlobalMaterials } from "../bookshelf/asset-seeding.ts";
-import { createCandidatesPanelFactory } from "../candidates/candidates-panel.ts";
 import { installDoubleTapGuard } from "../dialogs/double-tap.ts";
 import { createInteractionService } from "../dialogs/interaction-service.ts";
 import { element } from "../elements.ts";
 import { ToastStack } from "../feedback/toast-stack.ts";
+import { onFirstUse } from "../first-use.ts";
 import { AppShell } from "../router/app-shell.ts";
 import { createAppLayout } from "../router/layout.ts";
 import { publishStacking } from "../stacking.ts";
+import { wireStudio } from "../studio/studio-wiring.ts";
 import { fadeBootScreen } from "./boot-screen.ts";
 import { installNativeExtras, keepOfflineCopy } from "./platform-extras.ts";
 
@@ -55,21 +55,25 @@ export async function startApp(): Promise<void> {
       if (ctx) await writePendingArchiveForDiff(ctx, request);
     },
     onDiffSettled: async (request, choice) => {
-      if (ctx && choice === "accept" && !request.holdArchiveOnAccept) await deletePendingArchive(ctx, request.label);
+      if (ctx) await settlePendingArchiveForDiff(ctx, request, choice);
     },
   });
 
   const adapter = isNativeBuild()
     ? await openPhone(interaction, toasts)
     : createWebAdapter({ onNotice: toasts.listener, interaction });
-  ctx = new ProjectContext(adapter);
+  const context = new ProjectContext(adapter);
+  ctx = context;
   ctx.assetRoot = ASSET_ROOT;
   // Asked once, and a refusal changes nothing: the books are kept either way, only less surely.
   if (!isNativeBuild()) void navigator.storage?.persist?.().catch(() => false);
   await seedBuiltInPacks(adapter, toasts);
 
-  const settings = bus.openPanel("settings", (message) => settingsController.handleMessage(message));
-  const settingsController = new SettingsController(ctx, (answer) => settings.post(answer));
+  const settingsController = onFirstUse(async () => {
+    const { SettingsController } = await import("../../../core/ai/settings/settings-controller.ts");
+    return new SettingsController(context, (answer) => settings.post(answer));
+  });
+  const settings = bus.openPanel("settings", async (message) => (await settingsController()).handleMessage(message));
 
   shell = new AppShell({
     ctx,
@@ -81,14 +85,24 @@ export async function startApp(): Promise<void> {
     postStudioMessage: (message) => bus.post("studio", message),
   });
 
-  registerCandidatePanelFactory(createCandidatesPanelFactory(bus));
-  registerDocOpener((kind) => shell?.focusDoc(kind));
+  const loadCandidates = onFirstUse(async () => {
+    const { createCandidatesPanelFactory } = await import("../candidates/candidates-panel.ts");
+    return createCandidatesPanelFactory(bus);
+  });
+  wireStudio({ ctx, bus, views, shell, loadCandidates });
 
   // Going back works from the first question on.
   if (isNativeBuild()) await installNativeExtras(shell);
   else installBackGuard();
   const started = shell.start().then(() => fadeBootScreen());
   if (!isNativeBuild()) keepOfflineCopy(toasts, started);
+  // No screen shows such a folder, so nobody waits for this.
+  import("../../platform/book/new-book-folder.ts").then(
+    ({ clearUnfinishedBooks }) => clearUnfinishedBooks(adapter.fs),
+    () => {},
+  );
+  // Commands ask for it, and the first screen doesn't wait for it.
+  loadCandidates().then(registerCandidatePanelFactory, (error) => console.error("[bootstrap] 候选面板没有加载", error));
   await started;
 }
 
