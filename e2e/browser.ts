@@ -1,5 +1,5 @@
 /** A real Chromium for the browser tests; every context is a fresh device with nothing stored. */
-import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
+import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, inject } from "vitest";
 import { findChromium } from "../scripts/workshop.mjs";
 
@@ -21,8 +21,31 @@ export function launchChromium(): Promise<Browser> {
   return chromium.launch({ executablePath, args: QUIET });
 }
 
-/** One browser for a test file; `open` gives a page of a fresh device at the application's address. */
-export function useBrowser(): { open: (device?: BrowserContextOptions, path?: string) => Promise<Page> } {
+/**
+ * A fresh device on which the program is at work at once: without the boot screen, which stays a while, and without the
+ * offline copy, which fetches everything.
+ */
+export async function newDevice(browser: Browser, options: BrowserContextOptions): Promise<BrowserContext> {
+  const context = await browser.newContext({ serviceWorkers: "block", ...options });
+  await context.addInitScript(() => {
+    const observer = new MutationObserver(() => {
+      const boot = document.getElementById("boot");
+      if (!boot) return;
+      boot.remove();
+      observer.disconnect();
+    });
+    observer.observe(document, { childList: true, subtree: true });
+  });
+  return context;
+}
+
+/**
+ * One browser for a test file; `open` gives a page of a fresh device at the application's address. With `wholeStart` the
+ * program starts as it does for an author.
+ */
+export function useBrowser({ wholeStart = false } = {}): {
+  open: (device?: BrowserContextOptions, path?: string) => Promise<Page>;
+} {
   let browser: Browser;
   beforeAll(async () => {
     browser = await launchChromium();
@@ -30,7 +53,7 @@ export function useBrowser(): { open: (device?: BrowserContextOptions, path?: st
   afterAll(() => browser.close());
   return {
     async open(device = DESKTOP, path = "") {
-      const context = await browser.newContext(device);
+      const context = await (wholeStart ? browser.newContext(device) : newDevice(browser, device));
       const page = await context.newPage();
       await page.goto(new URL(path, inject("appUrl")).href);
       return page;

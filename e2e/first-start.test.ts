@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { DESKTOP, PHONE, useBrowser } from "./browser.ts";
 
-const { open } = useBrowser();
+const { open } = useBrowser({ wholeStart: true });
 
 test.each([
   ["a phone", PHONE],

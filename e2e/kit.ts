@@ -13,7 +13,7 @@ export function useKit(): { openKit: (device?: BrowserContextOptions) => Promise
   return {
     async openKit(device = PHONE) {
       const page = await browser.open(device);
-      await page.locator("#boot").waitFor({ state: "detached" });
+      await page.getByText("三步开始：").waitFor();
       await page.addScriptTag({ content: script });
       return page;
     },

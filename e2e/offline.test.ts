@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import { offlineWorkerText } from "../build/offline-worker.ts";
 import { DESKTOP, useBrowser } from "./browser.ts";
 
-const browser = useBrowser();
+const browser = useBrowser({ wholeStart: true });
 /** Answers the page's requests; none at all while the network is gone. */
 let answer: ((request: IncomingMessage, response: ServerResponse) => void) | undefined;
 let server: Server;

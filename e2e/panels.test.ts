@@ -1,32 +1,19 @@
 import type { BrowserContextOptions, Page } from "playwright-core";
-import { build } from "vite";
 import { beforeAll, expect, test } from "vitest";
 import type { CandidateChoice, CandidatePanel } from "../core/ai/candidates/candidates-protocol.ts";
 import type { TestContextOptions } from "../testing/test-context.ts";
 import { DESKTOP, PHONE, useBrowser } from "./browser.ts";
+import { bundleForPage } from "./page-bundle.ts";
 
 const browser = useBrowser();
 let script: string;
-let style: string;
 
 beforeAll(async () => {
-  const output = await build({
-    logLevel: "error",
-    build: {
-      write: false,
-      minify: false,
-      lib: { entry: "e2e/pages/panels-page.ts", name: "panels", formats: ["iife"], fileName: "panels" },
-    },
-  });
-  const files = [output].flat().flatMap((bundle) => ("output" in bundle ? bundle.output : []));
-  const text = (type: string) =>
-    files.map((file) => (file.type === type ? String(file.type === "chunk" ? file.code : file.source) : "")).join("\n");
-  script = text("chunk");
-  style = text("asset");
+  script = await bundleForPage("e2e/pages/panels-page.ts");
 });
 
 async function openKit(device: BrowserContextOptions = DESKTOP): Promise<Page> {
-  const page = await browser.open({ ...device, serviceWorkers: "block" });
+  const page = await browser.open(device);
   // An empty page of the application's origin, so that its own panels don't mingle with the test's.
   await page.route("**/empty", (route) =>
     route.fulfill({
@@ -35,7 +22,6 @@ async function openKit(device: BrowserContextOptions = DESKTOP): Promise<Page> {
     }),
   );
   await page.goto(new URL("empty", page.url()).href);
-  await page.addStyleTag({ content: style });
   await page.addScriptTag({ content: script });
   return page;
 }
@@ -234,6 +220,20 @@ test("the settings show what their values mean, and follow a change of provider"
     .waitFor();
 });
 
+test("the way back to the defaults is ticked for whatever differs from them", async () => {
+  const { page, settings } = await openSettings(DESKTOP, {
+    settings: { targetWordsPerChapter: 2000, lintDialogueMaxPercent: 70 },
+  });
+  await settings.getByRole("button", { name: "通用向" }).click();
+  const ticked = settings.locator(".profile-check:checked");
+  expect(await ticked.evaluateAll((boxes) => boxes.map((box) => (box as HTMLInputElement).value))).toEqual([
+    "targetWordsPerChapter",
+  ]);
+  await settings.getByRole("button", { name: "应用「通用向」勾选项" }).click();
+  await settings.getByText("已应用 1 项").waitFor();
+  expect(await page.evaluate(() => window.desk.config.get().targetWordsPerChapter)).toBe(3000);
+});
+
 test("a value still being typed is saved when the author leaves the screen", async () => {
   const { page, settings } = await openSettings(PHONE);
   await settings.getByLabel("API 基址").fill("https://proxy.example/v1");
@@ -280,6 +280,7 @@ test("a chip leads to its group, and shows where the author is", async () => {
       .evaluate((heading) => heading.parentElement?.getBoundingClientRect().top);
   const active = settings.locator(".set-nav__chip.active");
   await settings.getByRole("button", { name: "生成与字数" }).click();
+  expect(await settings.getByRole("main").locator("section:focus h2").textContent()).toBe("生成与字数");
   expect(await top("生成与字数")).toBeCloseTo(64, 0);
   await expect.poll(() => active.textContent()).toBe("生成与字数");
   // The last group is too short to reach the bar.
@@ -426,6 +427,19 @@ test.each(["全部重 roll", "取消"])(
     expect(await page.evaluate(() => window.choice)).toEqual({ action: "cancel" });
   },
 );
+
+test("the phone's back key asks before it drops the candidates", async () => {
+  const { page, screen } = await openCandidates(PHONE);
+  const pressBack = () =>
+    screen.locator("body").evaluate((body) => {
+      body.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+    });
+  await pressBack();
+  await screen.getByRole("button", { name: "确认取消？候选将丢弃" }).waitFor();
+  // The frame goes with the answer.
+  await pressBack().catch(() => {});
+  expect(await page.evaluate(() => window.choice)).toEqual({ action: "cancel" });
+});
 
 test("a finished candidate shows what it changes, and is adopted by keyboard", async () => {
   const { page, screen } = await openCandidates();

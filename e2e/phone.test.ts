@@ -3,7 +3,7 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { openApp, type PhoneEvent, remoteDevice } from "../testing/phone-bridge.ts";
 import { SimulatedPhone } from "../testing/simulated-device.ts";
-import { launchChromium, PHONE } from "./browser.ts";
+import { launchChromium, newDevice, PHONE } from "./browser.ts";
 
 let browser: Browser;
 beforeAll(async () => {
@@ -12,7 +12,7 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 
 async function open(phone: SimulatedPhone): Promise<Page> {
-  const page = await (await browser.newContext(PHONE)).newPage();
+  const page = await (await newDevice(browser, PHONE)).newPage();
   const send = (event: PhoneEvent) => void page.evaluate(`receiveFromPhone(${JSON.stringify(event)})`);
   await page.exposeFunction("callPhone", openApp(phone, send));
   await page.addInitScript(

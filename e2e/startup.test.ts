@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, inject, test } from "vitest";
 import { DESKTOP, useBrowser } from "./browser.ts";
 
-const browser = useBrowser();
+const browser = useBrowser({ wholeStart: true });
 
 /** A fresh device on which something is wrong before the program starts. */
 async function start(prepare: (page: Page) => Promise<unknown>): Promise<Page> {
