@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { separatorLine } from "./separator-line.ts";
+
+const ledger = separatorLine("正文", "章后记账");
+
+test.each([
+  ["as asked for", "他走了。\n【——正文结束，以下为章后记账——】\n账", "【——正文结束，以下为章后记账——】"],
+  ["hyphens and an ASCII comma", "【--正文结束,以下为章后记账--】", "【--正文结束,以下为章后记账--】"],
+  ["blanks, and no dash", "【 正文结束 、 以下为章后记账 】", "【 正文结束 、 以下为章后记账 】"],
+  [
+    "the exact line goes before an earlier likeness",
+    "【正文结束以下为章后记账】甲【——正文结束，以下为章后记账——】",
+    "【——正文结束，以下为章后记账——】",
+  ],
+  ["that of another section", "【——正文结束，以下为设定补丁——】", undefined],
+])("separator line: %s", (_, reply, found) => {
+  const place = ledger.find(reply);
+  expect(place && reply.slice(place.start, place.end)).toBe(found);
+});
+
+test("a run of blanks inside a broken line is no reason to wait", () => {
+  const started = performance.now();
+  expect(ledger.find(`【——正文结束${" ".repeat(100_000)}`)).toBeUndefined();
+  expect(performance.now() - started).toBeLessThan(200);
+});
