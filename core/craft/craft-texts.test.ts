@@ -1,6 +1,7 @@
 /** What other code and other prompts rely on in the rule texts. The wording around it is free. */
 import { expect, test } from "vitest";
 import { payoffDefinition } from "./genre/genre-terms.ts";
+import { PLOT_TYPES } from "./plot/plot-types.ts";
 import { parseDirectives } from "./premise-directives.ts";
 import { CHAPTER_PROFILES, type ChapterProfile, NO_CP_PROFILE } from "./rules/chapter-profiles.ts";
 import { composeChapterRules, composeOutlineRules, composeWritingRules } from "./rules/compose-rules.ts";
@@ -25,7 +26,6 @@ import { darkToneRules, noCpRuleLines, povDisciplineRule } from "./rules/tone-an
 const { power, emotion, suspense, infinite, folk, ensemble, history, literary, scifi, realistic } = CHAPTER_PROFILES;
 const PROFILES = [...Object.values(CHAPTER_PROFILES), NO_CP_PROFILE];
 
-const PLOT_TYPES = ["对抗", "揭秘", "关系", "资源", "探索", "成长", "日常", "规则"];
 const PAYOFF_TYPES = ["打脸", "升级", "收获", "装逼", "逆袭", "揭秘", "情感", "智斗"];
 const NO_RATIO = "40%/20%";
 
