@@ -1,0 +1,207 @@
+/**
+ * The development pack that a new book brings along from its topic: people, rules, structure and the first twelve
+ * chapters. Planning reads parts of it, but only while it is still the pack of this story: an author who has changed his
+ * protagonist must not find the old cast in every plan.
+ */
+
+import type { BookFolder, Project } from "../../src/platform/book/project.ts";
+import { readTextOrEmpty } from "../../src/platform/file-store.ts";
+import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
+import { DEV_PACK_FILE, MATERIALS_DIR } from "../../src/platform/project-layout.ts";
+import { joinPath } from "../../src/platform/store-paths.ts";
+import type { ChapterBeat } from "../craft/prompts/outline-prompt-sections.ts";
+import { isPremiseFieldFilled, type Premise } from "../project/bible/premise.ts";
+import { lineSpans, splitLines } from "../text/lines.ts";
+import { parseBeatLines } from "./topic/beat-lines.ts";
+import { PACK_HEADINGS, PACK_PERSON_LABELS, TOPIC_REASON_LABEL } from "./topic/pack-format.ts";
+
+/** Each section begins with its own heading; "" for one that the pack doesn't have. */
+export interface DevPackSections {
+  bible: string;
+  world: string;
+  structure: string;
+  first12Beats: ChapterBeat[];
+}
+
+/** Who the two documents are about. */
+export interface DevPackMismatch {
+  premiseNames: string[];
+  packNames: string[];
+}
+
+export type DevPackLoad =
+  { sections: DevPackSections; mismatch?: undefined } | { sections?: undefined; mismatch: DevPackMismatch } | undefined;
+
+export function devPackPath(root: string): string {
+  return joinPath(root, MATERIALS_DIR, DEV_PACK_FILE);
+}
+
+export function readDevPack({ fs, root }: BookFolder): Promise<string> {
+  return readTextOrEmpty(fs, devPackPath(root));
+}
+
+/** The pack's sections for a prompt; where the pack tells another story the author hears of it, and nothing is used. */
+export async function usableDevPack(ctx: ProjectContext, project: Project): Promise<DevPackSections | undefined> {
+  const pack = await loadDevPackSections(project, project.premise);
+  if (pack?.mismatch) ctx.adapter.notify.warn(devPackMismatchNotice(pack.mismatch));
+  return pack?.sections;
+}
+
+export async function loadDevPackSections(book: BookFolder, premise: Premise): Promise<DevPackLoad> {
+  const text = await readDevPack(book);
+  if (!text.trim()) return undefined;
+  const sections = extractDevPackSections(text);
+  const mismatch = findDevPackMismatch(sections.bible, premise);
+  return mismatch ? { mismatch } : { sections };
+}
+
+export function extractDevPackSections(text: string): DevPackSections {
+  const lines = splitLines(text);
+  const structure = sectionLines(lines, PACK_HEADINGS.structure);
+  return {
+    bible: sectionLines(lines, PACK_HEADINGS.bible).join("\n").trim(),
+    world: sectionLines(lines, PACK_HEADINGS.world).join("\n").trim(),
+    structure: structure.join("\n").trim(),
+    first12Beats: parseBeatLines(sectionLines(structure, PACK_HEADINGS.beats).slice(1).join("\n")),
+  };
+}
+
+/** From the heading to the next one of its rank or above. The author may have typed the heading's blanks otherwise. */
+function sectionLines(lines: readonly string[], heading: string): string[] {
+  const withoutBlanks = (line: string) => line.replace(/\s+/g, "");
+  const wanted = withoutBlanks(heading);
+  const start = lines.findIndex((line) => line.startsWith("#") && withoutBlanks(line).startsWith(wanted));
+  if (start < 0) return [];
+  const rank = headingRank(heading);
+  const end = lines.findIndex((line, at) => at > start && headingRank(line) > 0 && headingRank(line) <= rank);
+  return lines.slice(start, end < 0 ? undefined : end);
+}
+
+/** The number of its marks; 0 for a line that is no heading. */
+function headingRank(line: string): number {
+  return /^(#+)\s/.exec(line)?.[1]?.length ?? 0;
+}
+
+// Whose pack it is
+
+const LIST_MARK_RE = /^\s*[-*·•]\s*/;
+const NAME_END_RE = /[，,（(；;。、\s]/;
+const NAME_SEPARATOR_RE = /[，,、；;。\s]+/;
+const PACK_PERSON_RE = new RegExp(
+  `^(?:${PACK_PERSON_LABELS.protagonist}|${PACK_PERSON_LABELS.antagonist})\\s*[：:](.*)$`,
+  "s",
+);
+const PREMISE_PERSON_RE = /^(?:主角|男主|女主|姓名)\s*[：:](.*)$/s;
+const NO_NAME_RE = /[0-9０-９()[\]{}<>（）《》「」『』'"‘’“”!?！？/\\|+*=_~`^%$#@&；，。：;,.:、\s]/;
+const LABELS: ReadonlySet<string> = new Set(Object.values(PACK_PERSON_LABELS));
+
+function findDevPackMismatch(bible: string, premise: Premise): DevPackMismatch | undefined {
+  const packNames = packCastNames(bible);
+  const premiseNames = premiseProtagonistNames(premise);
+  if (!packNames.length || !premiseNames.length) return undefined;
+  const isShared =
+    packNames.some((name) => premise.protagonist.includes(name)) || premiseNames.some((name) => bible.includes(name));
+  return isShared ? undefined : { premiseNames, packNames };
+}
+
+function packCastNames(bible: string): string[] {
+  return plausibleNames(
+    splitLines(bible).flatMap((line) => {
+      const [, person = ""] = PACK_PERSON_RE.exec(line.replace(LIST_MARK_RE, "")) ?? [];
+      return person.trim().split(NAME_END_RE, 1);
+    }),
+  );
+}
+
+function premiseProtagonistNames({ protagonist }: Premise): string[] {
+  if (!isPremiseFieldFilled(protagonist)) return [];
+  return plausibleNames(
+    splitLines(protagonist).flatMap((rawLine) => {
+      const line = rawLine.replace(LIST_MARK_RE, "").trim();
+      const person = PREMISE_PERSON_RE.exec(line)?.[1]?.trim() ?? line;
+      const colon = person.search(/[：:]/);
+      // "陈默，外卖员；欲望：还清家债": the last piece before a colon is its label.
+      const described = colon > 0 ? person.slice(0, colon) : person;
+      const label = colon > 0 ? Math.max(described.lastIndexOf("；"), described.lastIndexOf(";")) : -1;
+      return (label > 0 ? described.slice(0, label) : described).split(NAME_SEPARATOR_RE);
+    }),
+  );
+}
+
+function plausibleNames(names: readonly string[]): string[] {
+  const isName = (name: string) => name.length >= 2 && name.length <= 12 && !NO_NAME_RE.test(name) && !LABELS.has(name);
+  return [...new Set(names.map((name) => name.trim()).filter(isName))];
+}
+
+export function devPackMismatchNotice({ premiseNames, packNames }: DevPackMismatch): string {
+  return `选题开发包与创作要求对不上：开发包里的人是「${packNames.join("、")}」，创作要求的主角是「${premiseNames.join("、")}」。这是另一版故事的骨架，本次不注入开发包——只按创作要求与已落盘的世界观/人物来生成。要按开发包写，请先在素材箱更新「选题开发.md」，或把创作要求改回那一版。`;
+}
+
+// Why the book should sell: a guess until a successful book has been taken apart
+
+export type TopicReasonStatus = "pending" | "verified" | "refuted";
+
+export const TOPIC_REASON_STATUS_LABELS: Readonly<Record<TopicReasonStatus, string>> = {
+  pending: "待拆文验证",
+  verified: "已拆文验证",
+  refuted: "拆文未证实",
+};
+
+export interface TopicReasonLine {
+  /** As it stands in the document. */
+  line: string;
+  text: string;
+  status: TopicReasonStatus;
+}
+
+export function readTopicReason(text: string): TopicReasonLine | undefined {
+  return locateTopicReason(text)?.reason;
+}
+
+function locateTopicReason(text: string): { start: number; end: number; reason: TopicReasonLine } | undefined {
+  for (const { start, end } of lineSpans(text)) {
+    const reason = parseTopicReason(text.slice(start, end));
+    if (reason) return { start, end, reason };
+  }
+  return undefined;
+}
+
+function parseTopicReason(line: string): TopicReasonLine | undefined {
+  const content = /^\s*-\s*(\S.*)$/s.exec(line)?.[1];
+  if (!content?.startsWith(TOPIC_REASON_LABEL)) return undefined;
+  const rest = content.slice(TOPIC_REASON_LABEL.length).trimStart();
+  // The evidence in the note may hold brackets of its own: the note ends with the one that stands before the colon.
+  const noteEnd = /^[（(]/.test(rest) ? rest.search(/[）)]\s*[：:]/) + 1 : 0;
+  const value = rest.slice(noteEnd).trimStart();
+  if (!/^[：:]/.test(value)) return undefined;
+  const note = rest.slice(0, noteEnd);
+  const isMarked = (status: TopicReasonStatus) => note.includes(TOPIC_REASON_STATUS_LABELS[status]);
+  const status = isMarked("verified") ? "verified" : isMarked("refuted") ? "refuted" : "pending";
+  return { line, text: value.slice(1).trim(), status };
+}
+
+export function formatTopicReasonLine(text: string, status: TopicReasonStatus, evidence = ""): string {
+  const label = TOPIC_REASON_STATUS_LABELS[status];
+  const note = status === "pending" ? `假设，${label}` : label + (evidence && `：${evidence}`);
+  return `- ${TOPIC_REASON_LABEL}（${note}）：${text}`;
+}
+
+export interface TopicReasonVerdict {
+  verified: boolean;
+  /** The book that was taken apart. */
+  bookTitle: string;
+  evidence?: string;
+}
+
+/** Enters what a teardown showed; nothing while there is no open guess in the document. */
+export function markTopicReason(
+  text: string,
+  { verified, bookTitle, evidence = "" }: TopicReasonVerdict,
+): { markdown: string; status: TopicReasonStatus; line: string } | undefined {
+  const place = locateTopicReason(text);
+  if (!place?.reason.text || place.reason.status !== "pending") return undefined;
+  const status = verified ? "verified" : "refuted";
+  const source = `《${bookTitle.trim()}》拆书报告${evidence.trim() && `·${evidence.trim()}`}`;
+  const line = formatTopicReasonLine(place.reason.text, status, source);
+  return { markdown: text.slice(0, place.start) + line + text.slice(place.end), status, line };
+}

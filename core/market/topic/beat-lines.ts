@@ -1,0 +1,56 @@
+/** The plan of a new book's first chapters, a line each: "第 3 章：目标：…；冲突：…；转折：…；章末钩子：…". */
+
+import type { ChapterBeat } from "../../craft/prompts/outline-prompt-sections.ts";
+import { splitLines } from "../../text/lines.ts";
+import {
+  findLabelValue,
+  inlineLabelPairs,
+  type LabelledValue,
+  labelledListLines,
+  splitSemicolons,
+} from "./reply-reading.ts";
+
+const LAST_CHAPTER = 12;
+
+const BEAT_LINE_RE = /^(?:[-*]\s*)?第\s*([0-9]+)\s*章\s*(?:[：:]|—{1,2})(.*)$/s;
+const BEAT_HEADING_RE = /^#{2,4}\s*第\s*([0-9]+)\s*章$/;
+/** The longer label first: it begins with none of the others, but holds one. */
+const FIELD_LABELS = ["章末钩子", "目标", "冲突", "转折", "钩子"];
+
+export function parseBeatLines(text: string): ChapterBeat[] {
+  const lines = splitLines(text.replaceAll("**", "")).map((line) => line.trim());
+  const beats = new Map<number, ChapterBeat>();
+  const keep = (chapter: number, pairs: readonly LabelledValue[]) => {
+    if (chapter < 1 || chapter > LAST_CHAPTER) return;
+    const field = (label: RegExp) => findLabelValue(pairs, label);
+    beats.set(chapter, {
+      chapter,
+      goal: field(/目标/),
+      conflict: field(/冲突/),
+      turn: field(/转折/),
+      hook: field(/钩子/),
+    });
+  };
+
+  for (const line of lines) {
+    const [, chapter, content = ""] = BEAT_LINE_RE.exec(line) ?? [];
+    if (content.trim()) keep(Number(chapter), beatPairs(content));
+  }
+  if (beats.size === 0) {
+    for (const [at, line] of lines.entries()) {
+      const [, chapter] = BEAT_HEADING_RE.exec(line) ?? [];
+      const next = lines.findIndex((other, i) => i > at && other.startsWith("#"));
+      if (chapter) keep(Number(chapter), labelledListLines(lines.slice(at + 1, next < 0 ? undefined : next)));
+    }
+  }
+  return [...beats.values()].sort((a, b) => a.chapter - b.chapter);
+}
+
+/** A model may leave out the colon behind a label: then the label is what the piece begins with. */
+function beatPairs(content: string): LabelledValue[] {
+  return splitSemicolons(content).flatMap((piece) => {
+    const label = FIELD_LABELS.find((name) => piece.startsWith(name));
+    const value = label && piece.slice(label.length).trim();
+    return value && !/^[：:—（(]/.test(value) ? [{ label, value }] : inlineLabelPairs(piece);
+  });
+}
