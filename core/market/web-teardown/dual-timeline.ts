@@ -1,0 +1,34 @@
+/** When a secret happens, when the reader learns it and when a character does: the gaps are what keeps people reading. */
+
+import { splitLines } from "../../text/lines.ts";
+import { bulletText, reportLines, sectionText, TEARDOWN_SECTIONS } from "./report-sections.ts";
+
+export interface DualTimelineRow {
+  secret: string;
+  /** When it really happens in the story. */
+  actual: string;
+  /** When the text tells the reader. */
+  reader: string;
+  character: string;
+  effect: string;
+}
+
+const LABEL_RE = /^(?:秘密|效果|实际发生|实际|读者|角色(?:（[^（）]{0,8}）)?)/;
+
+export function parseDualTimeline(report: string): DualTimelineRow[] {
+  return splitLines(sectionText(reportLines(report), TEARDOWN_SECTIONS.timeline)).flatMap((line) => {
+    const text = bulletText(line) ?? line;
+    if (!/[｜|]/.test(text)) return [];
+    const [secret = "", actual = "", reader = "", character = "", effect = ""] = text.split(/[｜|]/).map(withoutLabel);
+    return secret ? [{ secret, actual, reader, character, effect }] : [];
+  });
+}
+
+function withoutLabel(field: string): string {
+  return field
+    .trim()
+    .replace(LABEL_RE, "")
+    .trim()
+    .replace(/^[：:]/, "")
+    .trim();
+}

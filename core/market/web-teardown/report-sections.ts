@@ -1,0 +1,89 @@
+/**
+ * Finds the parts of a report that a model wrote about a successful book. Models number their headings, put remarks
+ * behind them and make labels bold: none of it keeps a part from being found.
+ */
+
+import type { ChapterProfileId } from "../../craft/genre/genre-matching.ts";
+import { splitLines } from "../../text/lines.ts";
+
+/** The section on what drives the book and how it pays off, by the kind of book. */
+export const PAYOFF_SECTION_TITLES: Readonly<Record<ChapterProfileId, string>> = {
+  power: "金手指与爽点结构",
+  emotion: "情感钩子与情绪结构",
+  suspense: "核心悬念与兑现结构",
+  literary: "核心张力与处境结构",
+  infinite: "核心规则与兑现结构",
+  folk: "规矩与兑现结构",
+  history: "局势与兑现结构",
+  ensemble: "势力与格局结构",
+  scifi: "核心设定与未知结构",
+  realistic: "核心钩子与处境结构",
+};
+
+export const TEARDOWN_SECTIONS = {
+  positioning: "题材定位与差异化",
+  payoff: PAYOFF_SECTION_TITLES.power,
+  opening: "黄金三章与卖点",
+  inspirations: "可借鉴灵感清单",
+  plot: "情节结构拆解",
+  avoid: "不建议模仿",
+  uncertain: "还不确定的地方",
+  timeline: "读者知道的和角色知道的",
+} as const;
+
+export const INSPIRATIONS_MAX = 12;
+
+/** The lines of a report, without the stars of bold text. */
+export function reportLines(text: string): string[] {
+  return splitLines(text.replaceAll("**", ""));
+}
+
+export function isMarkdownHeading(line: string): boolean {
+  return /^#{1,6}\s*[^\s#]/.test(line.trimStart());
+}
+
+/** A heading without its marks, its number and the remark in brackets behind it. */
+export function cleanHeadingText(line: string): string {
+  const text = line
+    .trim()
+    .replace(/^[#\s]+/, "")
+    .replace(/^(?:[一二三四五六七八九十]+[、.．]|\d{1,3}[、．.)])\s*/, "")
+    .replace(/[（(][^（()）]*[）)]$/, "");
+  return text.replaceAll("\u3000", " ").trim();
+}
+
+/** The first heading of exactly this title, else the first that contains it; -1 when there is none. */
+export function findHeadingLine(lines: readonly string[], title: string): number {
+  const headings = lines.flatMap((line, at) => (isMarkdownHeading(line) ? { at, text: cleanHeadingText(line) } : []));
+  const heading = headings.find(({ text }) => text === title) ?? headings.find(({ text }) => text.includes(title));
+  return heading?.at ?? -1;
+}
+
+/** What stands between the heading and the next one; "" without such a heading. */
+export function sectionText(lines: readonly string[], ...titles: string[]): string {
+  for (const title of titles) {
+    const heading = findHeadingLine(lines, title);
+    if (heading < 0) continue;
+    const next = lines.findIndex((line, i) => i > heading && isMarkdownHeading(line));
+    return lines
+      .slice(heading + 1, next < 0 ? undefined : next)
+      .join("\n")
+      .trim();
+  }
+  return "";
+}
+
+export function payoffSectionText(lines: readonly string[]): string {
+  return sectionText(lines, ...Object.values(PAYOFF_SECTION_TITLES));
+}
+
+/** The text of a list line without its mark; nothing for any other line. */
+export function bulletText(line: string): string | undefined {
+  const text = line.trim();
+  return /^[-*]/.test(text) ? text.slice(1).trim() : undefined;
+}
+
+export function teardownInspirationItems(lines: readonly string[]): string[] {
+  const items = splitLines(sectionText(lines, TEARDOWN_SECTIONS.inspirations)).map(bulletText);
+  return items.flatMap((item) => item || []).slice(0, INSPIRATIONS_MAX);
+}
