@@ -34,6 +34,13 @@ export function fandomEventEntries(events: string): FandomEntry[] {
   return sectionEntries(events, ["事件", "事件名"]);
 }
 
+/** What the archive's settings say of somebody or something, a line each. */
+export function fandomSettingsMentioning(archive: string, name: string): string[] {
+  if (!name) return [];
+  const lines = splitLines(parseFandomArchive(archive).settings).map((line) => line.trim());
+  return lines.filter((line) => line.includes(name));
+}
+
 function titlesBlock(note: string, entries: readonly FandomEntry[]): string {
   const titles = entries.map(
     ({ title, aliases }) => `- ${title}${aliases.length > 0 ? `（${aliases.join("、")}）` : ""}`,
@@ -41,19 +48,23 @@ function titlesBlock(note: string, entries: readonly FandomEntry[]): string {
   return [note, ...titles].join("\n");
 }
 
-export function fandomSettingTitlesBlock(entries: readonly FandomEntry[]): string {
-  return titlesBlock("（以下仅列原作设定条目名，条目正文按本章命中另注入；未列出的设定以记忆为准，不要杜撰）", entries);
+/** What a request is told in place of the entries that it doesn't carry. */
+export interface ArchiveNotes {
+  settings: string;
+  events: string;
 }
 
-export function fandomEventTitlesBlock(entries: readonly FandomEntry[]): string {
-  return titlesBlock(
+const CHAPTER_NOTES: ArchiveNotes = {
+  settings: "（以下仅列原作设定条目名，条目正文按本章命中另注入；未列出的设定以记忆为准，不要杜撰）",
+  events:
     "（以下仅列原作关键事件条目名，条目正文按本章命中另注入；未列出的事件以记忆为准，不要杜撰、不要提前复刻后续章节的名场面）",
-    entries,
-  );
-}
+};
 
 /** The archive with only the names of its settings and events, and these in full for whoever injects them on demand. */
-export function fandomSkeleton(archive: string): { text: string; settings: FandomEntry[]; events: FandomEntry[] } {
+export function fandomSkeleton(
+  archive: string,
+  notes: ArchiveNotes = CHAPTER_NOTES,
+): { text: string; settings: FandomEntry[]; events: FandomEntry[] } {
   const parsed = parseFandomArchive(archive);
   const settings = fandomSettingEntries(parsed.settings);
   const events = fandomEventEntries(parsed.events);
@@ -63,7 +74,7 @@ export function fandomSkeleton(archive: string): { text: string; settings: Fando
     const section = sectionSpans(text).findLast((span) => span.heading === heading);
     if (section) text = replaceSectionBody(text, section, body);
   };
-  if (settings.length > 0) replace("原作关键设定", fandomSettingTitlesBlock(settings));
-  if (events.length > 0) replace("原作关键事件", fandomEventTitlesBlock(events));
+  if (settings.length > 0) replace("原作关键设定", titlesBlock(notes.settings, settings));
+  if (events.length > 0) replace("原作关键事件", titlesBlock(notes.events, events));
   return { text, settings, events };
 }

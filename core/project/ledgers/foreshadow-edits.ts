@@ -3,7 +3,8 @@
  * the lines it is about; where nothing changes, the very same text comes back and callers can tell by that.
  */
 import { detectLineEnding, splitLines } from "../../text/lines.ts";
-import { sectionTitle } from "../../text/markdown-sections.ts";
+import { headingSpans, sectionTitle } from "../../text/markdown-sections.ts";
+import { removeSections } from "../../text/section-edits.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
 import { splitChapterSummary } from "../outline/scene-beats.ts";
 import {
@@ -66,25 +67,33 @@ export function parseForeshadowUpdates(reply: string): ForeshadowUpdate[] {
 
 /** Applies what a chapter did. A title matches exactly, or loosely when only one entry and one update can be meant. */
 export function applyForeshadowUpdates(text: string, updates: readonly ForeshadowUpdate[], chapter: number): string {
-  if (!text || updates.length === 0) return text;
-  const exact = new Map<string, ForeshadowUpdate>();
-  const loose = new Map<string, ForeshadowUpdate | null>();
-  for (const update of updates) {
-    const title = update.title.trim();
-    if (!exact.has(title)) exact.set(title, update);
-    const key = titleKey(title);
-    loose.set(key, loose.has(key) ? null : update);
-  }
+  return applyUpdatesByChapter(text, [{ chapter, updates }]);
+}
+
+/** The same for many chapters, in their order, in one pass over the ledger. */
+export function applyUpdatesByChapter(
+  text: string,
+  chapters: readonly { chapter: number; updates: readonly ForeshadowUpdate[] }[],
+): string {
+  if (!text || chapters.every(({ updates }) => updates.length === 0)) return text;
   const ledger = splitLedger(text);
+  const entries = ledger.entries.map((entry) => ({ ...entry, key: titleKey(entry.title) }));
   const namesakes = new Map<string, number>();
-  for (const { title } of ledger.entries) {
-    const key = titleKey(title);
-    namesakes.set(key, (namesakes.get(key) ?? 0) + 1);
-  }
-  for (const { title, lines } of ledger.entries) {
-    const key = titleKey(title);
-    const update = exact.get(title) ?? (key && namesakes.get(key) === 1 ? loose.get(key) : null);
-    if (update) recordMention(lines, update.status, chapter);
+  for (const { key } of entries) namesakes.set(key, (namesakes.get(key) ?? 0) + 1);
+
+  for (const { chapter, updates } of chapters) {
+    const exact = new Map<string, ForeshadowUpdate>();
+    const loose = new Map<string, ForeshadowUpdate | null>();
+    for (const update of updates) {
+      const title = update.title.trim();
+      if (!exact.has(title)) exact.set(title, update);
+      const key = titleKey(title);
+      loose.set(key, loose.has(key) ? null : update);
+    }
+    for (const { title, key, lines } of entries) {
+      const update = exact.get(title) ?? (key && namesakes.get(key) === 1 ? loose.get(key) : null);
+      if (update) recordMention(lines, update.status, chapter);
+    }
   }
   return joinLedger(text, ledger);
 }
@@ -187,6 +196,30 @@ export function reconcileLedgerWithOutline(
     missedResolves,
     invalidResolves,
   };
+}
+
+/**
+ * Takes out the discarded clues, but only those that stand just as the outline entered them: whatever else an entry holds
+ * is somebody's work.
+ */
+export function removePlannedEntries(
+  text: string,
+  isDiscarded: (title: string) => boolean,
+): { text: string; removed: string[] } {
+  const entries = parseForeshadowLedger(text);
+  const sections = headingSpans(text).filter((_, at) => {
+    const entry = entries[at];
+    return entry && isOnlyPlanned(entry) && isDiscarded(entry.title);
+  });
+  if (!sections.length) return { text, removed: [] };
+  return {
+    text: removeSections(text, sections),
+    removed: sections.map(({ heading }) => parseForeshadowHeading(heading).title),
+  };
+}
+
+function isOnlyPlanned({ kind, status, lastMentionAt, related, content, extra }: ForeshadowEntry): boolean {
+  return kind === "伏笔" && status === "埋设" && lastMentionAt === null && !related && !content && !extra.length;
 }
 
 function plantedEntry({ title, chapter }: OutlineClue): NewLedgerEntry {

@@ -1,0 +1,95 @@
+/**
+ * The ledger follows the plan: clues that the outline plants are entered, payoffs are noted, and what a discarded plan left
+ * behind goes, or it would go on giving orders to every later chapter.
+ */
+import { listChapters } from "../../../src/platform/book/chapter-store.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import {
+  collectOutlineForeshadow,
+  reconcileLedgerWithOutline,
+  removePlannedEntries,
+} from "../../project/ledgers/foreshadow-edits.ts";
+import { writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
+import { titleKey } from "../../project/ledgers/name-keys.ts";
+import { parseOutline } from "../../project/outline/outline-document.ts";
+import { type Outline, outlineChapters } from "../../project/outline/outline-model.ts";
+import { failureText } from "../../text/failure-text.ts";
+
+/** "outline.md" before and after a commit. */
+export interface OutlineChange {
+  baselineRaw: string;
+  finalRaw: string;
+}
+
+/**
+ * Enters the clues of the given chapters. With the change that they come from, clues that only the old plan knew are taken
+ * out again. Never fails: the outline is saved by now.
+ */
+export async function syncOutlineForeshadowFromBeats(
+  ctx: ProjectContext,
+  project: Project,
+  chapters: readonly { index: number; summary: string }[],
+  change?: OutlineChange,
+): Promise<void> {
+  const { notify } = ctx.adapter;
+  try {
+    const clues = collectOutlineForeshadow(chapters);
+    const before = change && parseOutline(change.baselineRaw);
+    const hadPlants = before && collectOutlineForeshadow(outlineChapters(before)).plants.length > 0;
+    if (!clues.plants.length && !clues.resolves.length && !hadPlants) return;
+
+    const written = await readWrittenChapters(project);
+    const isDiscarded = before ? discardedPlants(before, change.finalRaw, written.ids) : () => false;
+    let old = "";
+    let removed: string[] = [];
+    let result: ReturnType<typeof reconcileLedgerWithOutline> | undefined;
+    await updateProjectDoc(project, "foreshadowing", (text) => {
+      old = text;
+      const kept = removePlannedEntries(text, isDiscarded);
+      removed = kept.removed;
+      result = reconcileLedgerWithOutline(kept.text, clues, (chapter) => written.indexes.has(chapter));
+      return result.text;
+    });
+    if (!result) return;
+    // From here on only what the author changes by hand counts as an edit of the ledger.
+    if (result.text !== old) await writeLedgerSnapshot(project, { ledgerText: result.text });
+    const { planted, resolved, missedResolves, invalidResolves } = result;
+    const news = [
+      planted.length || resolved.length ? `新增埋设 ${planted.length} 条，回收 ${resolved.length} 条。` : "",
+      removed.length ? `撤下新大纲不再安排的伏笔 ${removed.length} 条。` : "",
+    ].join("");
+    if (news) notify.info(`伏笔台账已更新：${news}`);
+    const unbooked = [...missedResolves, ...invalidResolves];
+    if (unbooked.length) {
+      notify.warn(`大纲里的这些回收标记未能落账：${unbooked.join("、")}（台账无此条目，或回收章早于埋设章）。`);
+    }
+  } catch (error) {
+    notify.warn(`伏笔台账回写失败：${failureText(error, "未知错误")}（大纲已正常保存）`);
+  }
+}
+
+/** The chapters with a text, by their present numbers and by their ids: those the outline has dropped have only an id. */
+async function readWrittenChapters(project: Project): Promise<{ indexes: Set<number>; ids: Set<string> }> {
+  const idAt = new Map(outlineChapters(project.outline).map(({ index, id }) => [index, id]));
+  const written = (await listChapters(project, { strict: true })).filter(({ content }) => content.trim() !== "");
+  const ids = written.map(({ id, index }) => id || idAt.get(index)).filter((id) => id !== undefined);
+  const current = written.filter(({ id, index }) => !id || id === idAt.get(index));
+  return { indexes: new Set(current.map(({ index }) => index)), ids: new Set(ids) };
+}
+
+/** Clues that the old plan plants in a chapter without a text, and the new outline names nowhere. */
+function discardedPlants(
+  before: Outline,
+  finalRaw: string,
+  writtenIds: ReadonlySet<string>,
+): (title: string) => boolean {
+  // Of a chapter without an id nobody can tell any more whether it had a text.
+  const unwritten = outlineChapters(before).filter(({ id }) => (id ? !writtenIds.has(id) : !writtenIds.size));
+  const plantsOf = (chapters: readonly { index: number; summary: string }[]) =>
+    new Set(collectOutlineForeshadow(chapters).plants.map(({ title }) => titleKey(title)));
+  const planned = plantsOf(unwritten);
+  const now = titleKey(finalRaw);
+  return (title) => planned.has(titleKey(title)) && !now.includes(titleKey(title));
+}

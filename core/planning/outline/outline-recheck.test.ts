@@ -1,0 +1,40 @@
+import { expect, test } from "vitest";
+import { openBookAtWork } from "../../../testing/book-at-work.ts";
+import { OUTLINE_REVIEW_REPLY } from "../../../testing/reply-samples/report-samples.ts";
+import type { ScriptedReply } from "../../../testing/scripted-provider.ts";
+import { autoOutlineRecheck } from "./outline-recheck.ts";
+
+async function recheck(replies: ScriptedReply[], settings: object = {}) {
+  const book = await openBookAtWork({ replies, settings: { outlineRecheckEnabled: true, ...settings } });
+  await autoOutlineRecheck(book.context, book.project, book.project.outline);
+  return book;
+}
+
+test("the report of the whole outline, with what the local check found", async () => {
+  const { read, told, requests } = await recheck([OUTLINE_REVIEW_REPLY]);
+  expect(read("outline-review.md")).toMatch(/^# 大纲评审报告\n\n## 编辑判定\n/);
+  expect(read("outline-review.md")).toContain("\n\n## 情节多样性体检（本地规则，0 token，只提示）\n");
+  expect(told()).toEqual([expect.stringContaining("全纲复检判定「")]);
+  expect(requests[0]?.body.messages[1].content).toContain("请评审以下作品的全书大纲（1 卷，共 3 章）");
+  expect(requests[0]?.body.messages[1].content).toContain("- 「玉佩」（伏笔，埋设）");
+});
+
+const cutOff = { text: "## 编辑判定", finishReason: "length" };
+
+test.each<[string, ScriptedReply[], string, number]>([
+  ["a verdict of its own", [OUTLINE_REVIEW_REPLY.replace(/判定：.*/, "判定：可以")], "不符合约定格式（", 1],
+  ["a chat", ["大纲挺好的。"], "全纲复检结果不符合约定格式（没有任何约定小节）", 1],
+  ["cut off twice", [cutOff, cutOff], "全纲复检报告被输出上限截断，未写入", 2],
+  ["refused", [{ status: 401 }], "全纲复检失败：", 1],
+])("%s leaves no report, and says that the outline is saved", async (_, replies, notice, sent) => {
+  const { read, told, requests } = await recheck(replies);
+  expect(read("outline-review.md")).toBeUndefined();
+  expect(told()).toEqual([expect.stringContaining(notice)]);
+  expect(told()[0]).toContain("大纲已正常保存");
+  expect(requests).toHaveLength(sent);
+});
+
+test("nothing is asked while it is switched off", async () => {
+  const { requests, told } = await recheck([], { outlineRecheckEnabled: false });
+  expect([requests, told()]).toEqual([[], []]);
+});

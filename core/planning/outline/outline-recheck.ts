@@ -1,0 +1,80 @@
+/** After every change that a model made to the outline: one review of the whole, so that its verdict is about this plan. */
+import type { Project } from "../../../src/platform/book/project.ts";
+import { collectPersonaDocs, writeProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
+import { runCheapTask } from "../../ai/generation/cheap-task.ts";
+import { isCutOff } from "../../ai/generation/reply-text.ts";
+import { formatLlmError, LlmError } from "../../ai/llm-errors.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { analyzePlotDiversity, renderPlotDiversity } from "../../craft/plot/plot-diversity.ts";
+import { buildOutlineReviewPrompt } from "../../craft/prompts/outline-review.ts";
+import { DEFAULT_PLANNED_TOTAL } from "../../project/bible/premise.ts";
+import { describeLedgerEntries } from "../../project/ledgers/foreshadow-lines.ts";
+import { serializeOutline } from "../../project/outline/outline-document.ts";
+import { type Outline, outlineChapters } from "../../project/outline/outline-model.ts";
+import { outlineReviewVerdict, parseOutlineReview, validateOutlineReview } from "../../project/review/plan-reports.ts";
+import { OUTLINE_REVIEW_VERDICTS } from "../../project/review/report-terms.ts";
+import { ensureTitleHeading } from "../../project/review/teardown-text.ts";
+import { stripCodeFence } from "../../text/code-fence.ts";
+
+const MAX_TOKENS = 4096;
+const SAVED = "大纲已正常保存";
+
+/** Only reports. Never fails: the outline is saved by now. */
+export async function autoOutlineRecheck(ctx: ProjectContext, project: Project, outline: Outline): Promise<void> {
+  if (!getSettings(ctx).outlineRecheckEnabled || !outlineChapters(outline).length) return;
+  try {
+    await ctx.adapter.interaction.withProgress({ title: "正在复检新大纲…", cancellable: true }, (_, signal) =>
+      recheck(ctx, project, outline, signal),
+    );
+  } catch (error) {
+    if (error instanceof LlmError && error.kind === "aborted") return;
+    ctx.adapter.notify.warn(`全纲复检失败：${formatLlmError(error)}（${SAVED}，可用「编辑评审大纲」手动复检）。`);
+  }
+}
+
+async function recheck(ctx: ProjectContext, project: Project, outline: Outline, signal: AbortSignal): Promise<void> {
+  const { notify } = ctx.adapter;
+  const chapterCount = outlineChapters(outline).length;
+  const prompt = buildOutlineReviewPrompt({
+    persona: collectPersonaDocs(project, { includeStyle: false }),
+    scopeLabel: `全书大纲（${outline.volumes.length} 卷，共 ${chapterCount} 章）`,
+    outlineText: serializeOutline(outline),
+    plannedTotal: project.premise.chapterCount || DEFAULT_PLANNED_TOTAL,
+    foreshadowText: describeLedgerEntries(project.foreshadow, chapterCount),
+  });
+  warnIfPromptOverBudget(ctx, "全纲复检", prompt.system, prompt.user);
+  const reply = await runCheapTask(ctx, prompt, MAX_TOKENS, {
+    tier: "planning",
+    category: "大纲复检",
+    retryOnTruncate: true,
+    signal,
+  });
+  if (!reply) return;
+  if (isCutOff(reply)) {
+    notify.warn(`全纲复检报告被输出上限截断，未写入（${SAVED}）。`);
+    return;
+  }
+  const report = ensureTitleHeading(stripCodeFence(reply.text), "大纲评审报告");
+  const problem = parseOutlineReview(report) ? validateOutlineReview(report)[0] : "没有任何约定小节";
+  if (problem) {
+    notify.warn(`全纲复检结果不符合约定格式（${problem}），未写入报告（${SAVED}）。`);
+    return;
+  }
+  const diversity = getSettings(ctx).plotDiversityEngine ? renderPlotDiversity(analyzePlotDiversity(outline)) : "";
+  await writeProjectDoc(project, "outlineReview", diversity ? `${report}\n\n${diversity}` : report);
+  notifyProjectChanged();
+
+  const verdict = outlineReviewVerdict(report);
+  if (verdict === OUTLINE_REVIEW_VERDICTS[0]) {
+    notify.info(`全纲复检通过：判定「${verdict}」（outline-review.md）。`);
+  } else if (verdict) {
+    notify.warn(
+      `全纲复检判定「${verdict}」：详见 outline-review.md（只报不改，请人工调整、走「重生成本卷」，或在检查中心点「按评审修订大纲」一键修订）。`,
+    );
+  } else {
+    notify.info("全纲复检完成，已写入 outline-review.md。");
+  }
+}
