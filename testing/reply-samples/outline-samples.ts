@@ -2,6 +2,7 @@
 
 import { CHAPTER_BEATS_ROLE } from "../../core/craft/prompts/chapter-plan-roles.ts";
 import {
+  OUTLINE_SEQUENCE_ROLE,
   OUTLINE_SKELETON_FANDOM_ADDENDUM,
   OUTLINE_SKELETON_ROLE,
   outlineVolumePurposeRole,
@@ -10,6 +11,9 @@ import {
   outlineVolumeRole,
   outlineVolumeRollingRole,
 } from "../../core/craft/prompts/outline-roles.ts";
+import { buildStoryShapePrompt, parseStoryShapeReply } from "../../core/planning/outline/story-shape.ts";
+import { parseVolumeSequence } from "../../core/planning/outline/volume-sequence.ts";
+import { parsePremise } from "../../core/project/bible/premise.ts";
 import { formatBeatLine, splitChapterSummary } from "../../core/project/outline/scene-beats.ts";
 import { parseVolumeChapterList, parseVolumePlan } from "../../core/project/outline/volume-plan.ts";
 import type { ReplySample } from "./reply-sample.ts";
@@ -56,6 +60,12 @@ const FORESHADOW_WORDS = ["- 伏笔：埋<伏笔名> ｜ 收<伏笔名>"];
 const HOOK_WORDS = ["- 钩子：悬念未解｜", "决定将做", "关系裂变", "代价逼近", "信息反转", "局面失控"];
 
 const PROSE = "林舟夜里翻进祠堂找族谱，被守夜的三叔撞见，才知道自己那一页早被人撕了。";
+
+const UNITS = [
+  ["入卷", "空着的那一页", "看一眼族谱"],
+  ["试错", "撬锁", "进祠堂"],
+  ["决战", "开门议事", "让二伯当众说实话"],
+] as const;
 
 /** Both roles that plan chapters in one form: for a new list and for a revised one. */
 function forNewAndRevised(
@@ -194,6 +204,37 @@ export const OUTLINE_SAMPLES: readonly ReplySample[] = [
       ],
     },
   ),
+  {
+    name: "OUTLINE_SEQUENCE_ROLE",
+    prompt: OUTLINE_SEQUENCE_ROLE,
+    fixedWords: ["### 第1单元 入卷：", "- 章数：", "- 目标：", "- 冲突：", "- 转折：", "- 钩子：", "- 涉及人物："],
+    reply: UNITS.map(
+      ([act, title, goal], at) =>
+        `### 第${at + 1}单元 ${act}：${title}\n- 章数：3\n- 目标：${goal}\n- 冲突：二伯锁了祠堂\n- 转折：钥匙是假的\n- 钩子：谁换了钥匙\n- 涉及人物：林舟、二伯`,
+    ).join("\n\n"),
+    read: parseVolumeSequence,
+    record: {
+      units: UNITS.map(([act, title, goal], at) => ({
+        index: at + 1,
+        act,
+        title,
+        goal,
+        conflict: "二伯锁了祠堂",
+        turn: "钥匙是假的",
+        hook: "谁换了钥匙",
+        characters: "林舟、二伯",
+        chapters: 3,
+      })),
+    },
+  },
+  {
+    name: "buildStoryShapePrompt",
+    prompt: buildStoryShapePrompt({ title: "旧祠", premise: parsePremise(""), synopsis: "" }).system,
+    fixedWords: ["`故事形状：<名称>`"],
+    reply: "故事形状：谜题",
+    read: (reply) => parseStoryShapeReply(reply)?.name,
+    record: "谜题",
+  },
   {
     name: "CHAPTER_BEATS_ROLE",
     prompt: CHAPTER_BEATS_ROLE,

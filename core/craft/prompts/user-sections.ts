@@ -35,7 +35,8 @@ export function plotIntelSection(text = ""): string[] {
   return text.trim() ? ["", text.trim(), "", instruction] : [];
 }
 
-function section(text: string, heading: string, instruction: string): string[] {
+/** Text from outside under its heading, with what the request wants done with it. */
+export function section(text: string, heading: string, instruction: string): string[] {
   return text.trim() ? ["", `## ${heading}`, text.trim(), "", instruction] : [];
 }
 
