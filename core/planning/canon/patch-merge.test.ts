@@ -1,0 +1,78 @@
+import { describe, expect, test } from "vitest";
+import { parseEntities } from "../../project/bible/entities.ts";
+import { CANON_PATCH_DOC_ORDER, type MergedBlocks, mergePatchState } from "./patch-merge.ts";
+
+const NOTHING = { people: [], entities: [], timeline: [], foreshadow: [] };
+const [state, entities, timeline, foreshadowing] = CANON_PATCH_DOC_ORDER;
+
+const blocks: MergedBlocks = [
+  {
+    chapter: 12,
+    sections: {
+      people: ["苏瑶：位置 雁门关；状态 左臂负伤", "没有名字的一句话", "林青：位置 渡口"],
+      entities: ["寒铁令：物品，别名：铁令、令牌", "无名岛"],
+      timeline: ["故事日 12：苏瑶夜出雁门关", `只有一句很长的话${"，还在说".repeat(10)}`],
+      foreshadow: ["玉佩：埋设，刻着前朝年号", "收到的信：收到一封没有署名的信", "旧案：提及", "没有名字"],
+    },
+  },
+  { chapter: 14, sections: { ...NOTHING, people: ["苏瑶：位置 京城"], foreshadow: ["玉佩：铺垫", "旧案：已回收"] } },
+];
+
+describe("ledgers take what is new, and nothing else changes", () => {
+  test.each([
+    [
+      "people as they stand after the last chapter",
+      state,
+      "# 人物当前状态\n\n## 林青\n还没想好\n",
+      "## 苏瑶\n- 位置：京城\n- 状态：左臂负伤\n",
+    ],
+    [
+      "entities",
+      entities,
+      "",
+      "# 实体词表\n\n## 寒铁令\n- 类型：物品\n- 别名：铁令、令牌\n- 首现章：12\n\n## 无名岛\n- 类型：未分类\n- 首现章：12\n",
+    ],
+    [
+      "events",
+      timeline,
+      "## 进城\n- 章：第3~4章\n",
+      `## 苏瑶夜出雁门关\n- 章：12\n- 时间：故事日 12\n- 事件：苏瑶夜出雁门关\n\n## 只有一句很长的话，还在说，还在说，还在说，还在说…\n- 章：12\n- 时间：\n- 事件：只有一句很长的话${"，还在说".repeat(10)}\n`,
+    ],
+  ])("%s", (_, document, before, added) => {
+    const merged = document?.merge(before, blocks, []);
+    expect(merged).toBe(before ? `${before}\n${added}` : added);
+    expect(document?.merge(merged ?? "", blocks, [])).toBe(merged);
+  });
+
+  test("clues, with what became of them since", () => {
+    const before = "## 悬念：旧案\n- 状态：铺垫\n旁注\n";
+    expect(foreshadowing?.merge(before, blocks, [])).toBe(
+      [
+        "## 悬念：旧案\n- 状态：回收\n旁注\n- 最近提及：14\n- 回收章：14\n",
+        "## 伏笔：玉佩\n- 状态：铺垫\n- 埋设章：12\n- 内容：刻着前朝年号\n- 最近提及：14\n",
+        "## 伏笔：收到的信\n- 状态：埋设\n- 埋设章：12\n- 内容：收到一封没有署名的信\n",
+      ].join("\n"),
+    );
+  });
+});
+
+test.each([["- 状态：死亡"], ["- 死亡章：15"]])("nobody comes back from the dead (%s)", (line) => {
+  const dead = parseEntities(`## 苏瑶姑娘\n- 别名：苏瑶\n${line}\n`);
+  expect(mergePatchState("", blocks.slice(1), dead)).toBe("");
+});
+
+test("a hundred chapters cost little more than one", () => {
+  const people = Array.from({ length: 1000 }, (_, i) => `## 伏笔：线索${i}\n- 状态：埋设\n- 埋设章：1\n`).join("\n");
+  const many = Array.from({ length: 100 }, (_, i) => ({
+    chapter: i + 2,
+    sections: { ...NOTHING, foreshadow: Array.from({ length: 10 }, (_, j) => `线索${i * 10 + j}：提及`) },
+  }));
+  foreshadowing?.merge(people, many.slice(0, 1), []);
+  const time = (count: number) => {
+    const start = performance.now();
+    foreshadowing?.merge(people, many.slice(0, count), []);
+    return performance.now() - start;
+  };
+  const one = Math.min(...[1, 1, 1].map(time));
+  expect(Math.min(...[100, 100, 100].map(time))).toBeLessThan(Math.max(100, one * 20));
+});

@@ -1,0 +1,300 @@
+/**
+ * What the written chapters establish flows back into the story bible: every later request stands on it, and an old bible
+ * contradicts the early chapters. The model writes changes only; each document that they touch is shown before it is
+ * written. The command takes no task lock: whoever starts it holds one.
+ */
+import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import { collectPersonaDocs, docPath } from "../../../src/platform/book/project-docs.ts";
+import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
+import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import { readTextForUpdate } from "../../../src/platform/file-store.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { withProject } from "../../ai/command-kit.ts";
+import { continueUntilComplete } from "../../ai/generation/ask-to-continue.ts";
+import { reviewDocument } from "../../ai/generation/document-generation.ts";
+import type { GenerationRequest } from "../../ai/generation/generation-types.ts";
+import { generateWithoutConfirm } from "../../ai/generation/one-shot.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { rejectToRawFile, reportGenerateOnlyFailure } from "../../ai/task-reports.ts";
+import { buildCanonSyncPrompt } from "../../craft/prompts/canon-sync.ts";
+import {
+  CAST_OVERVIEW_HEADING,
+  headingMatchesCastEntry,
+  parseCastOverview,
+  setCastOverview,
+} from "../../project/bible/cast-overview.ts";
+import { addMissingCastEntries, characterCardTitles } from "../../project/bible/character-cards.ts";
+import { mergeForeshadowPatch, mergeTimelinePatch } from "../../project/canon/ledger-patches.ts";
+import {
+  isNoChangeSection,
+  mergeCanonSections,
+  parseCanonSectionPatches,
+} from "../../project/canon/section-patches.ts";
+import { type SyncedDocument, splitCanonSyncReply } from "../../project/canon/sync-reply.ts";
+import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
+import { writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
+import { parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
+import { buildCanonBaselines, CANON_SYNC_MAX_TOKENS, type CanonBaselines } from "./canon-baselines.ts";
+import { CANON_CHAPTERS_MAX_TOKENS, fitChaptersToBudget, listWrittenChapters } from "./chapter-window.ts";
+import { newProblem } from "./new-problems.ts";
+
+const LABEL = "设定回流";
+
+/** A document that the reply may change. */
+interface SyncTarget {
+  kind: SyncedDocument;
+  label: string;
+  /** In the final notice. */
+  name: string;
+  /** Prefix of the file that keeps a refused reply. */
+  rawName: string;
+  apply(text: string, patch: string): string;
+  gate?(next: string, before: string): string | undefined;
+}
+
+export async function syncCanon(ctx: ProjectContext): Promise<void> {
+  await withProject(ctx, async (project) => {
+    const { interaction, notify } = ctx.adapter;
+    const written = await listWrittenChapters(project);
+    const latest = written.at(-1)?.index ?? 0;
+    const synced = project.meta.canonSyncedThrough;
+    if (latest === 0) {
+      notify.info("还没有任何章节正文，暂无可回流的设定。");
+      return;
+    }
+    if (latest <= synced) {
+      notify.info(`没有新章节需要回流（人物/世界观已吸收到第 ${synced} 章）。`);
+      return;
+    }
+    const due = `回流第 ${synced + 1}~${latest} 章（推荐）`;
+    const answer = await interaction.pick([due, `重新扫描全书（1~${latest}）`], "选择设定回流的章节范围");
+    if (!answer) return;
+
+    // Step by step from the oldest on, or the chapters that don't fit would count as read.
+    const isDue = answer === due;
+    const chapters = isDue ? written.filter(({ index }) => index > synced) : written;
+    const mode = isDue ? "oldestFirst" : "newestFirst";
+    const { kept, chaptersText, omitted } = fitChaptersToBudget(chapters, CANON_CHAPTERS_MAX_TOKENS, mode);
+    const through = kept.at(-1)?.index ?? latest;
+    const chaptersNote = omitted > 0 ? `（正文较多，已截取${isDue ? "前" : "最近"} ${kept.length} 章）` : undefined;
+
+    const targets = await runCanonSync(ctx, project, { chaptersText, chaptersNote, chapterIndex: through });
+    if (!targets) return;
+    await saveProjectMeta(project, {
+      ...project.meta,
+      canonSyncedThrough: through,
+      reviewFingerprints: undefined,
+    });
+    notifyProjectChanged();
+    const names = targets.map(({ name }) => name).join("、");
+    notify.info(`设定回流完成：${names}已吸收到第 ${through} 章（回流游标已写入 novel.json）。`);
+  });
+}
+
+interface CanonSyncInput {
+  chaptersText: string;
+  chaptersNote: string | undefined;
+  /** The last chapter of the text. */
+  chapterIndex: number;
+}
+
+/** The documents that are up to date now; nothing when the author declined one, or when the reply was of no use. */
+async function runCanonSync(
+  ctx: ProjectContext,
+  project: Project,
+  { chaptersText, chaptersNote, chapterIndex }: CanonSyncInput,
+): Promise<SyncTarget[] | undefined> {
+  const settings = getSettings(ctx);
+  const read = (kind: SyncedDocument) => readTextForUpdate(project.fs, docPath(project, kind));
+  const [foreshadowing, timeline] = [await read("foreshadowing"), await read("timeline")];
+  const texts = {
+    characters: await read("characters"),
+    world: await read("world"),
+    ...(parseForeshadowLedger(foreshadowing).length > 0 && { foreshadowing }),
+    ...(parseTimeline(timeline).length > 0 && { timeline }),
+  };
+  const persona = collectPersonaDocs(project, { includeStyle: false });
+  const storyText = `${project.rawDocs.premise}\n${project.synopsis}`;
+  const baselines = buildCanonBaselines(texts, { chaptersText, storyText }, project.entities, settings);
+  const targets = syncTargets(baselines, chapterIndex);
+  const request: GenerationRequest = {
+    ...buildCanonSyncPrompt({
+      ...baselines,
+      persona: { premise: persona.premise, synopsis: persona.synopsis ?? "" },
+      chaptersText,
+      chaptersNote,
+    }),
+    label: LABEL,
+    tier: "planning",
+    temperature: settings.temperaturePlanning,
+    maxTokens: CANON_SYNC_MAX_TOKENS,
+    baseline: "",
+    merge: (_baseline, text) => text,
+  };
+
+  const isSettled = await settleTargets(ctx, project, request, targets, chapterIndex);
+  // After a failed write the copy stays: the reply is paid for.
+  await deletePendingArchive(ctx, LABEL);
+  return isSettled ? targets : undefined;
+}
+
+/** Asks for changes, and for other ones as often as the author wants, until he has accepted those of every document. */
+async function settleTargets(
+  ctx: ProjectContext,
+  project: Project,
+  request: GenerationRequest,
+  targets: readonly SyncTarget[],
+  chapter: number,
+): Promise<boolean> {
+  const unsettled = new Set(targets);
+  /** The document of which the author wants another version: he sees the answer even when it changes nothing. */
+  let askedAgain: SyncTarget | undefined;
+  while (unsettled.size > 0) {
+    const reply = await writeReply(ctx, project, request);
+    if (reply === undefined) return false;
+    // It is paid for, and holds more than the one document that a comparison keeps a copy of.
+    await writePendingArchive(ctx, LABEL, reply);
+    const parts = splitCanonSyncReply(reply);
+    if (!parts) {
+      await rejectToRawFile(
+        ctx,
+        project,
+        "canon",
+        reply,
+        (path) => `回流的输出未能识别出任何文件标记，未写入；原样保存到 ${path}，可拆改后手动粘贴。`,
+      );
+      return false;
+    }
+    for (const target of unsettled) {
+      const { kind, label, rawName, apply, gate } = target;
+      const patch = parts.get(kind);
+      const review = { kind, label, gate, showUnchanged: target === askedAgain };
+      let before = "";
+      const answer = await reviewDocument(ctx, project, review, (text) => {
+        before = text;
+        return patch === undefined || isNoChangeSection(patch) ? text : apply(text, patch);
+      });
+      if (answer === "reject") {
+        ctx.adapter.notify.info("已放弃本次回流；已接受的设定保留，回流游标不推进。");
+        return false;
+      }
+      if (answer === "regenerate") {
+        askedAgain = target;
+        break;
+      }
+      if (answer !== "accept") {
+        await rejectToRawFile(
+          ctx,
+          project,
+          rawName,
+          reply,
+          (path) =>
+            `${label}的合并结果不合规（${answer.problem}），原始输出已存为 ${path}，该文件未更新，回流游标不推进。`,
+          label,
+        );
+        return false;
+      }
+      unsettled.delete(target);
+      const after = project.rawDocs[kind];
+      if (after === before) continue;
+      if (kind === "foreshadowing") await writeLedgerSnapshot(project, { ledgerText: after, chapter });
+      notifyProjectChanged();
+    }
+  }
+  return true;
+}
+
+/** The whole reply, or nothing after the author has been told why there is none. */
+async function writeReply(
+  ctx: ProjectContext,
+  project: Project,
+  request: GenerationRequest,
+): Promise<string | undefined> {
+  const result = await generateWithoutConfirm(ctx, request);
+  if (!result.ok) {
+    reportGenerateOnlyFailure(ctx, result);
+    return undefined;
+  }
+  return continueUntilComplete(ctx, project, request, result, {
+    askMessage:
+      "回流输出达到单次上限被截断（补丁体量异常，多半是模型输出了完整文件）。已生成的部分可以保留，要接着写补全吗？",
+    declineLabel: "放弃本次回流",
+    rawName: "canon",
+    abortMessage: (path) => `回流的输出被输出上限截断，未写入；已生成部分原样保存到 ${path}。`,
+    failureMessage: (path, reason) => `接着写未完成（${reason}），未写入；已生成部分原样保存到 ${path}。`,
+  });
+}
+
+function syncTargets(baselines: CanonBaselines, chapter: number): SyncTarget[] {
+  const { foreshadowing, timeline, isShown, keepsOverview } = baselines;
+  /** Leaves alone what the model has not read: it would write the section anew from its title. */
+  const mergeSections = (kind: "characters" | "world", text: string, patch: string) => {
+    const ops = parseCanonSectionPatches(patch).filter(({ op, name }) => op !== "remove" || isShown(kind, name));
+    const mergeBody = (old: string, next: string, heading: string) =>
+      isShown(kind, heading) && !(keepsOverview && heading === CAST_OVERVIEW_HEADING) ? next : old;
+    return mergeCanonSections(text, ops, { mergeBody });
+  };
+  const targets: SyncTarget[] = [
+    {
+      kind: "characters",
+      label: "回流人物设定",
+      name: "人物",
+      rawName: "canon",
+      apply: (text, patch) => {
+        const merged = mergeSections("characters", text, patch);
+        return withoutRemovedCast(text, addMissingCastEntries(merged).doc);
+      },
+    },
+    {
+      kind: "world",
+      label: "回流世界观设定",
+      name: "世界观",
+      rawName: "canon",
+      apply: (text, patch) => mergeSections("world", text, patch),
+    },
+  ];
+  if (foreshadowing !== undefined) {
+    targets.push({
+      kind: "foreshadowing",
+      label: "回流伏笔台账",
+      name: "伏笔台账",
+      rawName: "foreshadowing",
+      apply: (text, patch) => mergeForeshadowPatch(text, patch, chapter),
+      gate: (next, before) =>
+        newProblem(validateForeshadowLedger, next, before) ??
+        (isEmptied(parseForeshadowLedger, next, before) ? "原有条目全部丢失" : undefined),
+    });
+  }
+  if (timeline !== undefined) {
+    targets.push({
+      kind: "timeline",
+      label: "回流故事时间线",
+      name: "时间线",
+      rawName: "timeline",
+      apply: mergeTimelinePatch,
+      gate: (next, before) =>
+        newProblem(validateTimeline, next, before) ??
+        (isEmptied(parseTimeline, next, before) ? "原有事件全部丢失" : undefined),
+    });
+  }
+  return targets;
+}
+
+function isEmptied(parse: (text: string) => readonly unknown[], next: string, before: string): boolean {
+  return parse(next).length === 0 && parse(before).length > 0;
+}
+
+/** With a person's card his line in the overview goes, too, unless another card is his. */
+function withoutRemovedCast(before: string, after: string): string {
+  const left = new Set(characterCardTitles(after));
+  const removed = characterCardTitles(before).filter((heading) => !left.has(heading));
+  if (removed.length === 0) return after;
+  const roster = parseCastOverview(after);
+  const kept = roster.filter(
+    (entry) =>
+      !removed.some((heading) => headingMatchesCastEntry(heading, entry)) ||
+      [...left].some((heading) => headingMatchesCastEntry(heading, entry)),
+  );
+  return kept.length === roster.length ? after : setCastOverview(after, kept);
+}

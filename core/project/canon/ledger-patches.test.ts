@@ -1,0 +1,42 @@
+import { describe, expect, test } from "vitest";
+import { mergeForeshadowPatch, mergeTimelinePatch } from "./ledger-patches.ts";
+
+const LEDGER = "# 伏笔与悬念台账\n\n## 伏笔：玉佩（残）\n- 状态：回收\n- 埋设章：1\n- 最近提及：4\n还没想好\n";
+
+describe("the foreshadowing ledger", () => {
+  test("gets new entries and learns what became of old ones", () => {
+    const patch = [
+      "- 铺垫：玉佩（残）",
+      "## 新增悬念：「谁点的灯」",
+      "- 状态：埋设",
+      "- 埋设章：",
+      "- 提及：玉佩（残）",
+      "## 新增：玉佩(残)",
+      "- 状态：埋设",
+      "## 备注：不认得",
+      "- 状态：埋设",
+    ].join("\n");
+    expect(mergeForeshadowPatch(LEDGER, patch, 9)).toBe(
+      `${LEDGER.replace("最近提及：4", "最近提及：9")}\n## 悬念：谁点的灯\n- 状态：埋设\n- 埋设章：\n`,
+    );
+  });
+
+  test("stays as it is where nothing happened", () => expect(mergeForeshadowPatch(LEDGER, "无", 9)).toBe(LEDGER));
+});
+
+describe("the timeline", () => {
+  const TIMELINE = "# 故事内时间线\n\n作者的话\n\n## 进城\n- 章：第3~4章\n- 时间：故事日 1\n旁注\n\n## 夜宴\n- 章：5\n";
+
+  test("changes only the fields that the patch names, and keeps what no reader understands", () => {
+    const patch =
+      "## 更新：进城\n- 时间：故事日 2\n- 地点：北门\n\n## 移除：夜宴\n\n## 新增：出城\n- 章：7\n- 事件：翻墙";
+    expect(mergeTimelinePatch(TIMELINE, patch)).toBe(
+      "# 故事内时间线\n\n作者的话\n\n## 进城\n- 章：第3~4章\n- 时间：故事日 2\n旁注\n- 地点：北门\n\n## 出城\n- 章：7\n- 事件：翻墙\n",
+    );
+  });
+
+  test("begins with its title, and only when there is an event", () => {
+    expect(mergeTimelinePatch("", "## 新增：进城\n- 章：1")).toBe("# 故事内时间线\n\n## 进城\n- 章：1\n");
+    expect(mergeTimelinePatch("\n", "## 更新：进城\n- 章：1")).toBe("\n");
+  });
+});

@@ -1,0 +1,79 @@
+/** Changes to the foreshadowing ledger and the timeline as a model writes them once it has read new chapters. */
+import { fieldLine } from "../../text/field-lines.ts";
+import { splitLines } from "../../text/lines.ts";
+import { sectionTitle } from "../../text/markdown-sections.ts";
+import { trimEndOf } from "../../text/trim-end.ts";
+import {
+  appendLedgerEntries,
+  applyForeshadowUpdates,
+  type NewLedgerEntry,
+  parseForeshadowUpdates,
+} from "../ledgers/foreshadow-edits.ts";
+import type { ForeshadowEntry, ForeshadowKind } from "../ledgers/foreshadow-ledger.ts";
+import { nameKey, stripNameQuotes } from "../ledgers/name-keys.ts";
+import { serializeTimeline } from "../ledgers/timeline.ts";
+import { mergeCanonSections, parseCanonSectionPatches } from "./section-patches.ts";
+
+/** A clue is the same whatever marks its title is written with: 玉佩(残) is 玉佩（残）. */
+export function clueKey({ kind, title }: Pick<ForeshadowEntry, "kind" | "title">): string {
+  const key = nameKey(title);
+  return key && `${kind}：${key}`;
+}
+
+/** New entries under "## 新增伏笔：标题"; every other line may say what became of an entry that is there. */
+export function mergeForeshadowPatch(ledger: string, patch: string, chapter: number): string {
+  const added: (NewLedgerEntry & { lines: string[] })[] = [];
+  const updates: string[] = [];
+  let open: { lines: string[] } | undefined;
+  for (const line of splitLines(patch)) {
+    const heading = sectionTitle(line);
+    if (heading !== null) {
+      const entry = newEntry(heading);
+      if (entry) added.push(entry);
+      open = entry;
+    } else if (open && parseForeshadowUpdates(line).length === 0) {
+      if (line.trim()) open.lines.push(line.trimEnd());
+    } else {
+      updates.push(line);
+    }
+  }
+  const updated = applyForeshadowUpdates(ledger, parseForeshadowUpdates(updates.join("\n")), chapter);
+  return appendLedgerEntries(updated, added, clueKey);
+}
+
+/** How a heading opens a new entry, before its colon. */
+const NEW_ENTRY_KINDS: ReadonlyMap<string, ForeshadowKind> = new Map([
+  ["新增伏笔", "伏笔"],
+  ["新增悬念", "悬念"],
+  ["新增", "伏笔"],
+  ["伏笔", "伏笔"],
+  ["悬念", "悬念"],
+]);
+
+function newEntry(heading: string): (NewLedgerEntry & { lines: string[] }) | undefined {
+  const colon = heading.search(/[：:]/);
+  const kind = NEW_ENTRY_KINDS.get(heading.slice(0, Math.max(0, colon)).replace(/[\s*]/g, ""));
+  const title = stripNameQuotes(trimEndOf(heading.slice(colon + 1), "*"));
+  return kind && title ? { kind, title, lines: [] } : undefined;
+}
+
+/** Of an event that is there, only the fields that the patch names change. */
+export function mergeTimelinePatch(timeline: string, patch: string): string {
+  const ops = parseCanonSectionPatches(patch);
+  const started = timeline.trim() ? timeline : serializeTimeline([]);
+  const merged = mergeCanonSections(started, ops, { mergeBody: mergeFieldLines, isLedger: true });
+  return merged === started ? timeline : merged;
+}
+
+function mergeFieldLines(body: string, patch: string): string {
+  const lines = splitLines(body);
+  for (const line of splitLines(patch)) {
+    if (!line.trim()) continue;
+    const label = fieldLine(line)?.label;
+    // Of two lines with one label the later is in force.
+    const at = label === undefined ? -1 : lines.findLastIndex((old) => fieldLine(old)?.label === label);
+    if (at < 0) lines.push(line);
+    else lines[at] = line;
+  }
+  return lines.join("\n");
+}

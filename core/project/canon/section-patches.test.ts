@@ -1,0 +1,61 @@
+import { describe, expect, test } from "vitest";
+import { mergeCanonSections, parseCanonSectionPatches } from "./section-patches.ts";
+
+const WORLD = "# 世界观设定\r\n\r\n## 时代背景\r\n\r\n乱世。\r\n\r\n\r\n## 「地理」\r\n\r\n旧都在南。\r\n";
+
+test("reads the change lists that models write", () => {
+  const reply = [
+    "好的，以下是补丁：",
+    "## 修改：「地理」",
+    "旧都在北。",
+    "## **新增: 风俗**",
+    "夜禁。",
+    "## 更新：“地理”",
+    "说了两遍，第一遍算数。",
+    "## 退场：老周",
+    "不该有字。",
+    "## 备注：林青",
+    "没有这个动词。",
+    "## 更新：空节",
+    "## 时代背景",
+    "盛世。",
+  ].join("\n");
+  expect(parseCanonSectionPatches(reply)).toEqual([
+    { op: "update", name: "地理", body: "旧都在北。" },
+    { op: "add", name: "风俗", body: "夜禁。" },
+    { op: "remove", name: "老周", body: "" },
+    { op: "upsert", name: "时代背景", body: "盛世。" },
+  ]);
+});
+
+describe("merging into a document", () => {
+  const merge = (patch: string, doc = WORLD) => mergeCanonSections(doc, parseCanonSectionPatches(patch));
+
+  test.each([
+    ["changes the named section alone, under its own heading", "## 更新：地理\n旧都在北。", WORLD.replace("南", "北")],
+    ["appends a new section", "## 新增：风俗\n夜禁。", `${WORLD}\r\n## 风俗\r\n\r\n夜禁。\r\n`],
+    ["removes a section", "## 移除：时代背景", WORLD.replace(/## 时代.*?(?=## 「)/s, "")],
+    ["never adds what is there", "## 新增：地理\n别的。", WORLD],
+    ["never updates what isn't there", "## 更新：风俗\n夜禁。", WORLD],
+    ["leaves the document alone without changes", "无", WORLD],
+  ])("%s", (_, patch, merged) => expect(merge(patch)).toBe(merged));
+
+  test("reaches two sections of nearly the same name by their exact headings only", () => {
+    const doc = "## 林 青\n\n甲\n\n## 林青\n\n乙\n";
+    expect(merge("## 更新：林青\n丙", doc)).toBe(doc.replace("乙", "丙"));
+    expect(merge("## 更新：林　青\n丙", doc)).toBe(doc);
+  });
+
+  test("lets the caller decide on a section's new text", () => {
+    const ops = parseCanonSectionPatches("## 更新：地理\n北\n## 更新：时代背景\n盛世。");
+    const mergeBody = (old: string, next: string, heading: string) => (heading === "「地理」" ? old + next : undefined);
+    const merged = mergeCanonSections(WORLD, ops, { mergeBody });
+    expect(merged).toBe(WORLD.replace("旧都在南。", "旧都在南。北").replace("乱世", "盛世"));
+  });
+});
+
+test("the last section can go while another one comes", () => {
+  const doc = "## 甲\n\n一\n\n## 乙\n\n二\n";
+  const ops = parseCanonSectionPatches("## 移除：乙\n## 新增：丙\n三\n## 移除：丁");
+  expect(mergeCanonSections(doc, ops)).toBe("## 甲\n\n一\n\n## 丙\n\n三\n");
+});

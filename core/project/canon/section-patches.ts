@@ -1,0 +1,101 @@
+/**
+ * Changes to the "## " sections of a story document as a model writes them: "## 更新：地理" and the section's whole new
+ * text. What no change names keeps every byte.
+ */
+import { type SectionSpan, sectionSpans } from "../../text/markdown-sections.ts";
+import { joinLines } from "../../text/one-line.ts";
+import { insertSection, removeSections, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
+import { trimEndOf } from "../../text/trim-end.ts";
+import { STATE_CHANGE_VERBS } from "../ledgers/character-state.ts";
+import { nameKey, stripNameQuotes } from "../ledgers/name-keys.ts";
+
+export interface CanonSectionOp {
+  /** "upsert" for a heading without a verb: it changes the section that is there, or adds one. */
+  op: "add" | "update" | "upsert" | "remove";
+  name: string;
+  /** Empty when the section is to be removed. */
+  body: string;
+}
+
+export interface MergeSectionsOptions {
+  /** The section's new text from the old one; the old one to leave the section alone, nothing for the text as it came. */
+  mergeBody?(old: string, next: string, heading: string): string | undefined;
+  /** Entries of a ledger have their fields right below the heading. */
+  isLedger?: boolean;
+}
+
+/** True for a missing part, and for one that only says that there is nothing to change. */
+export function isNoChangeSection(text = ""): boolean {
+  return /^(?:[（(]?无(?:变化)?[）)]?。?)?$/.test(text.trim());
+}
+
+/** The first change of each section. A heading with a word before its colon that is no verb of ours opens nothing. */
+export function parseCanonSectionPatches(text: string): CanonSectionOp[] {
+  const ops = new Map<string, CanonSectionOp>();
+  for (const section of sectionSpans(text)) {
+    const opened = readHeading(section.heading);
+    if (!opened) continue;
+    const body = opened.op === "remove" ? "" : sectionBody(text, section);
+    const key = nameKey(opened.name);
+    if (!key || ops.has(key) || (opened.op !== "remove" && !body)) continue;
+    ops.set(key, { ...opened, body });
+  }
+  return [...ops.values()];
+}
+
+function readHeading(heading: string): Pick<CanonSectionOp, "op" | "name"> | undefined {
+  const title = trimEndOf(heading.replace(/^\*+/, ""), "*");
+  const colon = title.search(/[：:]/);
+  const op = colon < 0 ? "upsert" : STATE_CHANGE_VERBS.get(title.slice(0, colon).trim());
+  const name = stripNameQuotes(title.slice(colon + 1));
+  return op && name ? { op, name } : undefined;
+}
+
+/** A list of sections or entries that is asked for many names: by the exact title, else loosely when only one fits. */
+export function titleFinder<Item>(
+  items: readonly Item[],
+  titleOf: (item: Item) => string,
+): (name: string) => Item | undefined {
+  const exact = new Map<string, Item>();
+  const loose = new Map<string, Item | null>();
+  for (const item of items) {
+    const title = titleOf(item).trim();
+    if (!exact.has(title)) exact.set(title, item);
+    const key = nameKey(title);
+    loose.set(key, loose.has(key) ? null : item);
+  }
+  return (name) => {
+    const key = nameKey(name);
+    return exact.get(name.trim()) ?? (key ? loose.get(key) : null) ?? undefined;
+  };
+}
+
+/** Of several changes of one section the first counts. */
+export function mergeCanonSections(
+  doc: string,
+  ops: readonly CanonSectionOp[],
+  { mergeBody, isLedger = false }: MergeSectionsOptions = {},
+): string {
+  const find = titleFinder(sectionSpans(doc), ({ heading }) => heading);
+  const changes = new Map<SectionSpan, CanonSectionOp>();
+  const added: string[] = [];
+  for (const op of ops) {
+    const section = find(op.name);
+    if (section) {
+      if (op.op !== "add" && !changes.has(section)) changes.set(section, op);
+    } else if (op.op === "add" || op.op === "upsert") {
+      added.push(`## ${joinLines(op.name)}${isLedger ? "\n" : "\n\n"}${op.body}`);
+    }
+  }
+  let text = doc;
+  // From the last to the first, so that the places of the others stay what they are.
+  for (const [section, { op, body }] of [...changes].sort(([a], [b]) => b.start - a.start)) {
+    if (op === "remove") {
+      text = removeSections(text, [section]);
+    } else {
+      const merged = mergeBody?.(sectionBody(text, section), body, section.heading);
+      text = replaceSectionBody(text, section, merged ?? body);
+    }
+  }
+  return added.length > 0 ? insertSection(text, text.length, added.join("\n\n")) : text;
+}

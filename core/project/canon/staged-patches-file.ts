@@ -1,0 +1,55 @@
+/** The staging file of a book. What a chapter brought along is small, but paid for: a failed read never empties the file. */
+import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
+import { readProjectFile, updateTextFile } from "../../../src/platform/book/text-files.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { CANON_PATCH_FILE } from "../../../src/platform/project-layout.ts";
+import { joinPath } from "../../../src/platform/store-paths.ts";
+import { localMinute } from "../../text/dates.ts";
+import { failureText } from "../../text/failure-text.ts";
+import { type CanonPatch, readStagedBlocks, type StagedPatchBlock, stageBlock } from "./staged-patches.ts";
+
+export function canonPatchStagePath({ root }: BookFolder): string {
+  return joinPath(root, CANON_PATCH_FILE);
+}
+
+/** Keeps what a chapter brought along. False when there was nothing to keep, or when it could not be written. */
+export async function stageCanonPatch(
+  ctx: ProjectContext,
+  project: Project,
+  patch: { index: number; title: string; sections: CanonPatch["sections"]; manualText: string },
+): Promise<boolean> {
+  const { index, title, sections } = patch;
+  const auto = Object.values(sections).some((items) => items.length > 0);
+  const manualText = auto ? "" : patch.manualText.trim();
+  if (!auto && !manualText) return false;
+  const block: StagedPatchBlock = { chapter: index, title, at: localMinute(), sections, auto, manualText };
+  try {
+    await updateTextFile(project.fs, canonPatchStagePath(project), (stage) => stageBlock(stage, block));
+    return true;
+  } catch (error) {
+    const reason = failureText(error, "未知错误");
+    ctx.adapter.notify.warn(`第${index}章的设定补丁没能写进暂存文件（${reason}），本章补丁已丢弃。`);
+    return false;
+  }
+}
+
+export interface PendingPatches {
+  /** By chapter. */
+  blocks: StagedPatchBlock[];
+  /** The last chapter among them; 0 without any. */
+  maxChapter: number;
+  /** Blocks that only the author can make use of. */
+  manual: number;
+}
+
+export async function pendingCanonPatches(project: Project): Promise<PendingPatches> {
+  const staged = readStagedBlocks(await readProjectFile(project, CANON_PATCH_FILE));
+  const blocks = staged
+    .filter(({ auto, chapter }) => auto && chapter > project.meta.canonPatchThrough)
+    .sort((a, b) => a.chapter - b.chapter);
+  return {
+    blocks,
+    maxChapter: blocks.at(-1)?.chapter ?? 0,
+    manual: staged.filter(({ auto }) => !auto).length,
+  };
+}

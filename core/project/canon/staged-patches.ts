@@ -1,0 +1,213 @@
+/**
+ * What a chapter changed in the ledgers, written by the model behind the chapter's prose. It is staged, one block for
+ * each chapter, in a material file that the author may edit, until he merges all of it at once. Only blocks that can be
+ * read are merged; the others stay for him.
+ */
+import { parseChineseNumber } from "../../text/chinese-number.ts";
+import { splitLines } from "../../text/lines.ts";
+import { headingSpans, type SectionSpan } from "../../text/markdown-sections.ts";
+import { joinLines } from "../../text/one-line.ts";
+import { insertSection, removeSections, replaceSection } from "../../text/section-edits.ts";
+import { separatorLine } from "../../text/separator-line.ts";
+import { trimEndOf } from "../../text/trim-end.ts";
+import { NUMERAL_PATTERN } from "../ledgers/timeline.ts";
+import { isNoChangeSection } from "./section-patches.ts";
+
+export type PatchSection = "people" | "entities" | "timeline" | "foreshadow";
+
+/** In the order in which a patch has them. */
+export const PATCH_SECTION_TITLES: Readonly<Record<PatchSection, string>> = {
+  people: "人物状态",
+  entities: "新实体",
+  timeline: "时间线",
+  foreshadow: "伏笔",
+};
+
+const PATCH_SECTIONS = Object.keys(PATCH_SECTION_TITLES) as PatchSection[];
+
+const PATCH_SECTION_ALIASES: ReadonlyMap<string, PatchSection> = new Map([
+  ...PATCH_SECTIONS.map((section) => [PATCH_SECTION_TITLES[section], section] as const),
+  ["人物", "people"],
+  ["角色状态", "people"],
+  ["状态", "people"],
+  ["实体", "entities"],
+  ["实体词表", "entities"],
+  ["新词条", "entities"],
+  ["故事时间线", "timeline"],
+  ["事件", "timeline"],
+  ["悬念", "foreshadow"],
+  ["伏笔线索", "foreshadow"],
+]);
+
+export interface CanonPatch {
+  /** One text for each thing that changed. */
+  sections: Record<PatchSection, string[]>;
+  raw: string;
+  /** Items of all sections. */
+  count: number;
+}
+
+export interface StagedPatchBlock {
+  /** 0 for a block that belongs to no chapter. */
+  chapter: number;
+  title: string;
+  /** When the patch was written. */
+  at: string;
+  sections: CanonPatch["sections"];
+  /** It has a chapter and something to merge. Every other block is the author's. */
+  auto: boolean;
+  /** The patch as the model wrote it, when nothing in it could be read. */
+  manualText: string;
+}
+
+export const CANON_PATCH_SEPARATOR = separatorLine("正文", "设定补丁");
+
+/** The prose of a reply, and the patch behind its separator line. */
+export function splitCanonPatch(text: string): { prose: string; patch?: string } {
+  const separator = CANON_PATCH_SEPARATOR.find(text);
+  if (!separator) return { prose: text };
+  const patch = text.slice(separator.end).trim();
+  return { prose: text.slice(0, separator.start), ...(patch && { patch }) };
+}
+
+export function parseCanonPatch(patch: string): CanonPatch {
+  const sections: CanonPatch["sections"] = { people: [], entities: [], timeline: [], foreshadow: [] };
+  let current: PatchSection | undefined;
+  for (const raw of splitLines(patch)) {
+    const line = raw.trim();
+    const heading = /^#{2,4}(?=[^#])/.exec(line)?.[0];
+    if (heading) {
+      current = PATCH_SECTION_ALIASES.get(plainTitle(line.slice(heading.length)));
+      continue;
+    }
+    const item = listItem(line);
+    if (current && item && !isNoChangeSection(item)) sections[current].push(item);
+  }
+  const count = PATCH_SECTIONS.reduce((total, section) => total + sections[section].length, 0);
+  return { sections, raw: patch.trim(), count };
+}
+
+/** "**人物状态**（本章）：" → "人物状态". */
+function plainTitle(title: string): string {
+  const words = title.replace(/[#*`]/g, "").replace(/[（(][^（(）)]*[）)]/g, "");
+  return trimEndOf(words.trim(), "：:").trim();
+}
+
+/** The text of a bulleted or numbered line; "" for any other. */
+function listItem(line: string): string {
+  const marker = /^(?:[-*+•]\s|-(?=[^-])|\d{1,3}(?:、|[.．]\s))/.exec(line)?.[0] ?? "";
+  return marker && line.slice(marker.length).trim();
+}
+
+// The staging file
+
+export const STAGE_HEADER = [
+  "分类：设定补丁",
+  "",
+  "# 设定补丁暂存",
+  "",
+  "> 每写完一章，正文之后顺带写出的设定补丁会攒在这里，等「并账设定补丁」合并进",
+  "> 人物状态 / 实体词表 / 时间线 / 伏笔台账（圣经 characters/world 不在此列，仍走手动回流）。",
+  "> 本文件可手改手删：并账只处理认得出的章块，认不出的原文原样留着。",
+  "",
+].join("\n");
+
+const UNKNOWN_BLOCK = "未识别章块";
+const BLOCK_HEADING_RE = new RegExp(`^第\\s*(${NUMERAL_PATTERN})\\s*章`);
+const CAPTURED_LABEL = "采集";
+
+/** Every line stays behind a bullet: a bare "触发词：…" would bring the whole file into chapter prompts. */
+function renderBlock({ chapter, title, at, sections, manualText }: StagedPatchBlock): string {
+  const lines = [chapterHeading(chapter, title)];
+  if (at) lines.push(`- ${CAPTURED_LABEL}：${at}`);
+  for (const section of PATCH_SECTIONS) {
+    const items = sections[section];
+    if (items.length > 0) lines.push(`### ${PATCH_SECTION_TITLES[section]}`, ...items.map(bullet));
+  }
+  if (manualText.trim()) lines.push("### 原文（需人工）", ...splitLines(manualText.trim()).map(bullet));
+  return lines.join("\n");
+}
+
+function chapterHeading(chapter: number, title: string): string {
+  return chapter > 0 ? `## 第${chapter}章 ${joinLines(title)}`.trimEnd() : `## ${UNKNOWN_BLOCK}`;
+}
+
+function bullet(text: string): string {
+  const line = joinLines(text);
+  return line && `- ${line}`;
+}
+
+interface BlockSpan extends SectionSpan {
+  chapter: number;
+  title: string;
+}
+
+/**
+ * The chapters' blocks as places in the file. A block ends at the next heading that is no part of a patch, too: the
+ * author may have opened a section of his own below it.
+ */
+function blockSpans(stage: string): BlockSpan[] {
+  const blocks: BlockSpan[] = [];
+  let open: BlockSpan | undefined;
+  for (const section of headingSpans(stage)) {
+    const block = readBlockHeading(section.heading);
+    if (block) {
+      open = { ...section, ...block };
+      blocks.push(open);
+    } else if (open && PATCH_SECTION_ALIASES.has(plainTitle(section.heading))) {
+      open.end = section.end;
+    } else {
+      open = undefined;
+    }
+  }
+  return blocks;
+}
+
+function readBlockHeading(heading: string): Pick<BlockSpan, "chapter" | "title"> | undefined {
+  if (heading === UNKNOWN_BLOCK) return { chapter: 0, title: "" };
+  const [start, number = ""] = BLOCK_HEADING_RE.exec(heading) ?? [];
+  if (start === undefined) return undefined;
+  return { chapter: parseChineseNumber(number) ?? 0, title: heading.slice(start.length).replace(/^[·:：\s]+/, "") };
+}
+
+export function readStagedBlocks(stage: string): StagedPatchBlock[] {
+  return blockSpans(stage).map(({ chapter, title, headingEnd, end }) => {
+    const body = stage.slice(headingEnd, end);
+    const { sections, count, raw } = parseCanonPatch(body);
+    const captured = splitLines(body).find((line) => line.trim().startsWith(`- ${CAPTURED_LABEL}：`)) ?? "";
+    const auto = chapter > 0 && count > 0;
+    const at = captured.slice(captured.indexOf("：") + 1).trim();
+    return { chapter, title, at, sections, auto, manualText: auto ? "" : raw };
+  });
+}
+
+/** Puts the block in the place of its chapter's, or at the end. */
+export function stageBlock(stage: string, block: StagedPatchBlock): string {
+  const text = stage.trim() ? stage : STAGE_HEADER;
+  const current = block.chapter > 0 && blockSpans(text).find(({ chapter }) => chapter === block.chapter);
+  return current
+    ? replaceSection(text, current, renderBlock(block))
+    : insertSection(text, text.length, renderBlock(block));
+}
+
+/** The file without the blocks of these chapters that had something to merge. */
+export function dropMergedBlocks(stage: string, isMerged: (chapter: number) => boolean): string {
+  const blocks = readStagedBlocks(stage);
+  return removeSections(
+    stage,
+    blockSpans(stage).filter(({ chapter }, i) => blocks[i]?.auto && isMerged(chapter)),
+  );
+}
+
+/** Follows the outline: `chapterAfter` answers nothing for a chapter that is gone, whose block is the author's then. */
+export function renumberStagedBlocks(stage: string, chapterAfter: (chapter: number) => number | undefined): string {
+  let text = "";
+  let position = 0;
+  for (const { start, headingEnd, chapter, title } of blockSpans(stage)) {
+    const moved = chapter > 0 ? (chapterAfter(chapter) ?? 0) : chapter;
+    if (moved === chapter) continue;
+    text += stage.slice(position, start) + chapterHeading(moved, title);
+    position = headingEnd;
+  }
+  return text + stage.slice(position);
+}

@@ -1,0 +1,36 @@
+/** The reply of a canon sync: the changes of several documents, each behind a line that names its document. */
+import { withoutFenceLines } from "../../text/code-fence.ts";
+import { splitLines } from "../../text/lines.ts";
+
+export const CANON_PAIR_CHARACTERS_MARKER = "===人物设定===";
+export const CANON_PAIR_WORLD_MARKER = "===世界观设定===";
+export const CANON_SYNC_FORESHADOW_MARKER = "===伏笔台账===";
+export const CANON_SYNC_TIMELINE_MARKER = "===时间线===";
+
+export type SyncedDocument = "characters" | "world" | "foreshadowing" | "timeline";
+
+const DOCUMENT_OF_MARKER: ReadonlyMap<string, SyncedDocument> = new Map([
+  [CANON_PAIR_CHARACTERS_MARKER, "characters"],
+  [CANON_PAIR_WORLD_MARKER, "world"],
+  [CANON_SYNC_FORESHADOW_MARKER, "foreshadowing"],
+  [CANON_SYNC_TIMELINE_MARKER, "timeline"],
+]);
+
+/** The changes by document, or nothing when no marker line tells them apart. Of two parts for one document the first counts. */
+export function splitCanonSyncReply(reply: string): Map<SyncedDocument, string> | undefined {
+  const parts = new Map<SyncedDocument, string[]>();
+  let lines: string[] | undefined;
+  for (const line of splitLines(reply)) {
+    // Models like to dress the marker as a heading or in bold.
+    const document = DOCUMENT_OF_MARKER.get(line.replace(/[\s#*`]/g, ""));
+    if (document) {
+      lines = [];
+      if (!parts.has(document)) parts.set(document, lines);
+    } else {
+      lines?.push(line);
+    }
+  }
+  if (parts.size === 0) return undefined;
+  // Each part may stand in a fence of its own, whose last line would end up in a card.
+  return new Map([...parts].map(([document, part]) => [document, withoutFenceLines(part.join("\n"))]));
+}

@@ -1,0 +1,263 @@
+/**
+ * What each of the author's commands runs. Modules of features are loaded when their command is first used, so that the
+ * workbench opens without them. A command that isn't in the table isn't there yet, and the author is told so.
+ */
+import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import type { BatchController } from "../../ai/batch/batch-controller.ts";
+import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
+import type { RewriteSelection } from "../../checks/rewrite/rewrite-selection.ts";
+import type { BrainstormPanelOpener } from "../../planning/brainstorm/brainstorm-protocol.ts";
+import type { CommandFields, CommandId } from "../studio-protocol.ts";
+
+/** The command's id without "novel."; `continueChapter` has a message of its own. */
+export type CommandKey = (CommandId extends `novel.${infer Key}` ? Key : never) | "continueChapter";
+
+/** What commands need besides the open book. */
+export interface CommandHost {
+  ctx: ProjectContext;
+  batch: BatchController;
+  isBatchRunning(): boolean;
+  openCandidates: CandidatePanelFactory;
+  openBrainstorm: BrainstormPanelOpener;
+}
+
+/** A passage of a chapter file, by its offsets in the raw text. */
+export type ChapterSelection = RewriteSelection;
+
+/** What came with the command, checked and cut to its limits. A command reads only what concerns it. */
+export interface CommandArgs extends Omit<CommandFields, "searchQuery" | "quote" | "chapterTitle"> {
+  /** The author has chosen among his ideas already. */
+  skipInboxPrompt?: true;
+  /** Judge the first chapters without asking for the range. */
+  contractScope?: "opening";
+  selection?: ChapterSelection;
+}
+
+export interface CommandEntry {
+  /** Taken before the module loads. What runs under it must take none: the lock would refuse it. */
+  lock?: true;
+  run(host: CommandHost, args: CommandArgs): Promise<unknown>;
+}
+
+/** A line each, beside its neighbours of the same folder. */
+export const COMMAND_TABLE: { readonly [Key in CommandKey]?: CommandEntry } = {
+  // core/ai, core/craft and what needs no feature
+  setApiKey: {
+    run: async ({ ctx }) => (await import("../../ai/api-key-dialog.ts")).promptForApiKey(ctx),
+  },
+  styleSample: {
+    run: async ({ ctx }) => (await import("../../craft/style/fill-style-sample.ts")).fillStyleSample(ctx),
+  },
+  importBook: {
+    run: async ({ ctx }) => ctx.adapter.notify.info("手机版请返回书架页使用「导入 zip」入口。"),
+  },
+  enableCanonTrigger: { run: ({ ctx }) => enableCanonTrigger(ctx) },
+
+  // core/chapters
+  writeChapter: { run: async (host, args) => (await import("./write-chapter.ts")).writeChapter(host, args) },
+  continueChapter: {
+    lock: true,
+    run: async ({ ctx }, args) => (await import("../../chapters/continue-chapter.ts")).continueChapter(ctx, args),
+  },
+  regenChapterBeats: {
+    lock: true,
+    run: async ({ ctx }, args) => (await import("../../chapters/beats/chapter-beats.ts")).regenChapterBeats(ctx, args),
+  },
+  batchGenerate: {
+    run: async ({ ctx, batch }) => (await import("../../chapters/batch/batch-commands.ts")).batchGenerate(ctx, batch),
+  },
+  stopBatch: {
+    run: async ({ ctx, batch }) => (await import("../../chapters/batch/batch-commands.ts")).stopBatch(ctx, batch),
+  },
+  backfillKnowledge: {
+    lock: true,
+    run: async ({ ctx }) => (await import("../../chapters/ledger/knowledge-backfill.ts")).backfillKnowledgeCommand(ctx),
+  },
+
+  // core/planning: the outline
+  generateOutline: {
+    lock: true,
+    run: async ({ ctx, openCandidates }, args) =>
+      (await import("../../planning/outline/generate-outline.ts")).generateOutline(ctx, openCandidates, args),
+  },
+  regenerateOutlineVolume: {
+    lock: true,
+    run: async ({ ctx }, args) =>
+      (await import("../../planning/outline/volume-operations.ts")).regenerateOutlineVolume(ctx, args),
+  },
+  extendOutlineRange: {
+    lock: true,
+    run: async ({ ctx }, args) =>
+      (await import("../../planning/outline/volume-operations.ts")).extendOutlineRange(ctx, args),
+  },
+  reviseOutlineVolume: {
+    lock: true,
+    run: async ({ ctx }, args) =>
+      (await import("../../planning/outline/revise-volume.ts")).reviseOutlineVolume(ctx, args),
+  },
+  reviseVolumeDiversity: {
+    lock: true,
+    run: async ({ ctx }, args) =>
+      (await import("../../planning/outline/revise-volume.ts")).reviseVolumeDiversity(ctx, args),
+  },
+  generateVolumeSummary: {
+    lock: true,
+    run: async ({ ctx }, args) =>
+      (await import("../../planning/outline/volume-summary-command.ts")).generateVolumeSummaryCommand(ctx, args),
+  },
+  outlineSync: {
+    run: async ({ ctx, isBatchRunning }) =>
+      (await import("../../planning/outline/write-back.ts")).outlineSyncFromReports(ctx, isBatchRunning),
+  },
+  outlineSyncSnapshotView: {
+    run: async ({ ctx }, args) =>
+      (await import("../../planning/outline/outline-snapshots.ts")).outlineSyncSnapshotView(ctx, args),
+  },
+  outlineSyncSnapshotRestore: {
+    run: async ({ ctx, isBatchRunning }, args) =>
+      (await import("../../planning/outline/outline-snapshots.ts")).outlineSyncSnapshotRestore(
+        ctx,
+        isBatchRunning,
+        args,
+      ),
+  },
+  plotEngineReport: {
+    lock: true,
+    run: async ({ ctx }) => (await import("../../planning/plot-engine/experiment-log-file.ts")).plotEngineReport(ctx),
+  },
+
+  // core/planning: the settings, ideas and expectations
+  generateExpectations: {
+    lock: true,
+    run: async ({ ctx }) => (await import("../../planning/expectation-generation.ts")).generateExpectations(ctx),
+  },
+  generatePremise: {
+    lock: true,
+    run: async ({ ctx }, args) =>
+      (await import("../../planning/premise/generate-premise.ts")).generatePremise(ctx, args),
+  },
+  generateWorld: {
+    lock: true,
+    run: async ({ ctx }, args) => (await import("../../planning/bible/generate-world.ts")).generateWorld(ctx, args),
+  },
+  generateCharacters: {
+    lock: true,
+    run: async ({ ctx }, args) =>
+      (await import("../../planning/bible/generate-characters.ts")).generateCharacters(ctx, args),
+  },
+  generateMissingCharacterCards: {
+    lock: true,
+    run: async ({ ctx }, args) =>
+      (await import("../../planning/bible/generate-characters.ts")).generateMissingCharacterCards(ctx, args),
+  },
+  regenerateCharacterCard: {
+    lock: true,
+    run: async ({ ctx, openCandidates }, args) =>
+      (await import("../../planning/bible/regenerate-card.ts")).regenerateCharacterCard(ctx, openCandidates, args),
+  },
+  generateSynopsis: {
+    lock: true,
+    run: async ({ ctx, openCandidates }, args) =>
+      (await import("../../planning/bible/generate-storyline.ts")).generateSynopsis(ctx, args, openCandidates),
+  },
+  extractLedger: {
+    lock: true,
+    run: async ({ ctx }, args) => (await import("../../planning/bible/extract-ledgers.ts")).extractLedger(ctx, args),
+  },
+  brainstorm: {
+    run: async ({ ctx, openBrainstorm }, args) =>
+      (await import("../../planning/brainstorm/brainstorm-command.ts")).commandBrainstorm(ctx, openBrainstorm, args),
+  },
+  generateCoverPrompt: {
+    run: async ({ ctx }) => (await import("../../planning/cover-prompts.ts")).commandGenerateCoverPrompt(ctx),
+  },
+  syncCanon: {
+    lock: true,
+    run: async ({ ctx }) => (await import("../../planning/canon/sync-canon.ts")).syncCanon(ctx),
+  },
+  applyCanonPatch: {
+    lock: true,
+    run: async ({ ctx }) => (await import("../../planning/canon/apply-patches.ts")).applyCanonPatches(ctx),
+  },
+
+  // core/checks: local checks
+  checkDeviation: {
+    run: async ({ ctx, isBatchRunning }) =>
+      (await import("../../checks/reports/check-deviation.ts")).checkDeviation(ctx, isBatchRunning),
+  },
+
+  // core/checks: reviews and rewrites
+  reviewChapter: {
+    run: async ({ ctx, isBatchRunning }, args) =>
+      (await import("../../checks/chapter-review/review-run.ts")).reviewChapter(ctx, isBatchRunning, args),
+  },
+  clearReviewChapter: {
+    lock: true,
+    run: async ({ ctx }, args) =>
+      (await import("../../checks/chapter-review/clear-review.ts")).clearReviewChapter(ctx, args),
+  },
+  contractReview: {
+    run: async ({ ctx, isBatchRunning }, args) =>
+      (await import("../../checks/reports/contract-review.ts")).contractReview(ctx, isBatchRunning, args),
+  },
+  fixOpeningByContract: {
+    run: async ({ ctx, openCandidates, isBatchRunning }) =>
+      (await import("../../checks/reports/opening-fix.ts")).fixOpeningByContract(ctx, openCandidates, isBatchRunning),
+  },
+  outlineReview: {
+    run: async ({ ctx, isBatchRunning }) =>
+      (await import("../../checks/reports/outline-review.ts")).outlineReview(ctx, isBatchRunning),
+  },
+  reviseOutlineByReview: {
+    run: async ({ ctx, isBatchRunning }) =>
+      (await import("../../checks/reports/outline-review.ts")).reviseOutlineByReview(ctx, isBatchRunning),
+  },
+  synopsisReview: {
+    run: async ({ ctx, isBatchRunning }) =>
+      (await import("../../checks/reports/storyline-review.ts")).synopsisReview(ctx, isBatchRunning),
+  },
+  reviseSynopsisByReview: {
+    run: async ({ ctx, isBatchRunning }) =>
+      (await import("../../checks/reports/storyline-review.ts")).reviseSynopsisByReview(ctx, isBatchRunning),
+  },
+  copyReport: {
+    run: async ({ ctx }, args) => (await import("../../checks/reports/copy-report.ts")).copyBookReport(ctx, args),
+  },
+  slimCanon: {
+    run: async ({ ctx, openCandidates }) =>
+      (await import("../../checks/revision/slim-canon.ts")).slimCanon(ctx, openCandidates),
+  },
+  fixNameDriftAll: {
+    lock: true,
+    run: async ({ ctx }, args) => (await import("../../checks/names/replace-name.ts")).fixNameDriftAll(ctx, args),
+  },
+  rewriteSelection: {
+    run: async (host, args) => (await import("./rewrite-commands.ts")).rewriteSelection(host, args),
+  },
+  rewriteIssueAt: {
+    run: async (host, args) => (await import("./rewrite-commands.ts")).rewriteIssueAt(host, args),
+  },
+  recordReaderFeedback: {
+    lock: true,
+    run: async ({ ctx }, args) =>
+      (await import("../../planning/plot-engine/reader-feedback-file.ts")).recordReaderFeedback(ctx, args),
+  },
+  rewriteChapterSynopsis: {
+    lock: true,
+    run: async ({ ctx }, args) =>
+      (await import("../../planning/outline/rewrite-summary.ts")).rewriteChapterSynopsis(ctx, args),
+  },
+
+  // core/fandom
+
+  // core/market
+};
+
+async function enableCanonTrigger({ adapter }: ProjectContext): Promise<void> {
+  await adapter.config.update({ canonTriggerInjection: true });
+  adapter.notify.info(
+    "已开启设定按需注入：人物卡与世界观改为常驻骨架 + 本章触发注入，可到设置页「设定按需注入」组调整常驻名单与 token 上限。",
+  );
+  notifyProjectChanged();
+}
