@@ -1,0 +1,132 @@
+import { describe, expect, test } from "vitest";
+import { type BookAtWork, openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.ts";
+import { charactersTemplate } from "../../project/bible/new-book-documents.ts";
+import { generateCharacters, generateMissingCharacterCards } from "./generate-characters.ts";
+import { regenerateCharacterCard } from "./regenerate-card.ts";
+
+const PREMISE = "# 创作要求\n\n## 一句话简介\n\n逃出城的人\n";
+const cast = (...names: string[]) =>
+  `# 人物设定\n\n## 人物总览\n\n${names.map((name) => `- ${name}：配角`).join("\n")}\n`;
+
+const openBook = ({ files, ...options }: WorkOptions) =>
+  openBookAtWork({ ...options, files: { "premise.md": PREMISE, ...files } });
+const card = (name: string, friend: string) =>
+  `## ${name}\n\n守规矩。\n\n### 与其他人的关系\n- ${name} → ${friend}：友`;
+const copies = ({ leftovers }: BookAtWork) => leftovers().filter((name) => name.startsWith("pending-"));
+
+describe("missing cards", () => {
+  test("are written one by one; a relation under an unknown name is asked for once more, then told", async () => {
+    const book = await openBook({
+      files: { "characters.md": cast("林青（阿青）", "苏瑶") },
+      replies: [card("林青", "阿猛"), card("林青", "阿猛"), card("苏瑶", "阿青")],
+      answers: ["accept"],
+    });
+    await generateMissingCharacterCards(book.context);
+    expect(book.requests).toHaveLength(3);
+    expect(book.requests[1]?.body.messages[1].content).toContain("清单外或称呼不一致的人名：阿猛。");
+    expect(book.told()).toEqual([
+      "以下人物的关系行有与清单不一致的称呼：林青（阿青）（阿猛）——关系图谱会出现额外节点，可用「AI 修改」统一称呼。",
+      "人物设定已更新（2 张人物卡）。",
+    ]);
+    expect(book.read("characters.md")).toContain("\n## 林青（阿青）\n\n守规矩。");
+    expect(copies(book)).toEqual([]);
+  });
+
+  test("that are finished outlive the page, and what the author saves meanwhile outlives them", async () => {
+    const saved = `${cast("林青", "苏瑶")}\n## 掌柜\n\n话多。\n`;
+    let midway: string | undefined;
+    const book = await openBook({
+      files: { "characters.md": cast("林青", "苏瑶") },
+      answers: [
+        async () => {
+          await book.store.writeFile("雨夜/characters.md", saved);
+          return "accept";
+        },
+        "accept",
+      ],
+    });
+    book.provider.answer((_, index) => {
+      if (index === 1) midway = book.read("pending-人物设定.raw.md");
+      return index === 0 ? card("林青", "苏瑶") : card("苏瑶", "林青");
+    });
+    await generateMissingCharacterCards(book.context);
+    expect(midway).toContain(card("林青", "苏瑶"));
+    expect(book.read("characters.md")).toBe(`${saved}\n${card("林青", "苏瑶")}\n\n${card("苏瑶", "林青")}\n`);
+    expect(copies(book)).toEqual([]);
+  });
+
+  test("come as far as the author lets them", async () => {
+    const book = await openBook({ files: { "characters.md": cast("甲一", "乙二", "丙三") }, answers: ["accept"] });
+    book.provider.answer((_, index) => {
+      if (index < 1) return card("甲一", "乙二");
+      book.author.cancel();
+      return { text: "", ending: "silence" };
+    });
+    await generateMissingCharacterCards(book.context);
+    expect(book.told()).toEqual(["已取消，先生成的 1 张人物卡已写入。"]);
+    expect(book.read("characters.md")).not.toContain("## 乙二");
+  });
+
+  test("ask for a key once, not for each person", async () => {
+    const files = { "characters.md": cast("甲一", "乙二", "丙三", "丁四", "戊五") };
+    const book = await openBook({ files, answers: [undefined] });
+    book.secrets.clear();
+    await generateMissingCharacterCards(book.context);
+    expect(book.author.questions).toHaveLength(1);
+    expect(book.told()).toEqual(["生成失败：未配置 API Key，请到设置页检查 API Key"]);
+    expect(book.read("characters.md")).toBe(files["characters.md"]);
+  });
+
+  test("don't empty the card of somebody whose parts the model took for cards", async () => {
+    const book = await openBook({
+      files: { "characters.md": cast("林青") },
+      replies: ["## 林青\n## 身份\n医女\n## 性格\n冷"],
+    });
+    await generateMissingCharacterCards(book.context);
+    expect(book.told()).toEqual(["人物卡全部生成失败（林青），人物设定未变。"]);
+  });
+});
+
+test("a new book's cast takes the place of the form of a card", async () => {
+  const book = await openBook({
+    files: { "characters.md": charactersTemplate() },
+    replies: ["- 林青：医女（主角）", card("林青", "林青")],
+    answers: ["accept", "accept"],
+  });
+  await generateCharacters(book.context);
+  expect(book.told()).toEqual(["人物清单已生成，开始逐个人物生成设定卡。", "人物设定已更新（1 张人物卡）。"]);
+  expect(book.read("characters.md")).toBe(
+    `# 人物设定\n\n## 人物总览\n\n- 林青：医女（主角）\n\n${card("林青", "林青")}\n`,
+  );
+});
+
+test("cards of an older cast go only on the author's word", async () => {
+  const files = { "characters.md": `${cast("林青")}\n## 老周\n\n船夫。\n` };
+  const replies = ["- 苏瑶：剑客（主角）", card("苏瑶", "苏瑶")];
+  const answers = ["全部重新生成", "accept", "accept", "移除后写入"];
+  const book = await openBook({ files, replies, answers });
+  await generateCharacters(book.context);
+  expect(book.author.questions.at(-1)?.text).toMatch(/^检测到 1 张人物卡不在人物清单里（可能是旧名单的残留）：老周。/);
+  expect(book.told().slice(1)).toEqual(["已移除不在人物清单里的残留卡：老周。", "人物设定已更新（1 张人物卡）。"]);
+  expect(book.read("characters.md")).not.toContain("船夫");
+});
+
+describe("another version of one card", () => {
+  const files = { "characters.md": `${cast("林青", "苏瑶")}\n## 林青\n\n旧。\n\n## 苏瑶\n\n剑客。\n` };
+
+  test("takes the place of the old one", async () => {
+    const book = await openBook({ files, replies: [card("林青", "苏瑶")], answers: ["林青", "改成复仇"] });
+    await regenerateCharacterCard(book.context, book.openCandidates);
+    expect(book.requests[0]?.body.messages[1].content).toContain("改成复仇");
+    expect(book.read("characters.md")).toBe(files["characters.md"].replace("## 林青\n\n旧。", card("林青", "苏瑶")));
+    expect(book.told()).toEqual(["人物卡「林青」已更新。"]);
+  });
+
+  test("is kept aside when it is somebody else's", async () => {
+    const book = await openBook({ files, replies: [card("林清", "苏瑶")], answers: ["林青", ""] });
+    await regenerateCharacterCard(book.context, book.openCandidates);
+    expect(book.read("characters.md")).toBe(files["characters.md"]);
+    expect(book.told()[0]).toMatch(/^采用的候选稿里没有「## 林青」人物卡（模型可能写错了名字），未写入；原样保存到 /);
+    expect(copies(book)).toEqual([]);
+  });
+});

@@ -1,0 +1,196 @@
+/** Writes the ledgers anew: the clues from the story line, the entities and the timeline from the written chapters. */
+import type { ChapterFile } from "../../../src/platform/book/chapter-store.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import { docPath } from "../../../src/platform/book/project-docs.ts";
+import { readTextForUpdate } from "../../../src/platform/file-store.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { requireSynopsis, withProject } from "../../ai/command-kit.ts";
+import {
+  CANON_MAX_TOKENS,
+  type ExtractionFlowOptions,
+  runExtractionFlow,
+} from "../../ai/generation/document-generation.ts";
+import {
+  buildEntitiesExtractPrompt,
+  buildTimelineExtractPrompt,
+  type ExtractionInput,
+} from "../../craft/prompts/extraction.ts";
+import { buildForeshadowSeedPrompt } from "../../craft/prompts/ledger-seeds.ts";
+import { parseEntities, validateEntities } from "../../project/bible/entities.ts";
+import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
+import { normalizeTimeline, parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
+import { CANON_CHAPTERS_MAX_TOKENS, fitChaptersToBudget, listWrittenChapters } from "../canon/chapter-window.ts";
+
+export interface LedgerTarget {
+  target: "foreshadowing" | "entities" | "timeline";
+  label: string;
+  description: string;
+  extract(ctx: ProjectContext, project: Project): Promise<boolean>;
+}
+
+export const LEDGER_TARGETS: readonly LedgerTarget[] = [
+  {
+    target: "foreshadowing",
+    label: "伏笔台账",
+    description: "从故事主线「关键转折与伏笔」展开（需已填写故事主线）",
+    extract: extractForeshadowLedger,
+  },
+  {
+    target: "entities",
+    label: "实体词表",
+    description: "从正文抽取人物/地点/势力等实体（需已有章节正文）",
+    extract: extractEntities,
+  },
+  {
+    target: "timeline",
+    label: "故事内时间线",
+    description: "从正文提取时间事件（需已有章节正文）",
+    extract: extractTimeline,
+  },
+];
+
+export async function extractLedger(
+  ctx: ProjectContext,
+  { ledgerTargets = [] }: { ledgerTargets?: readonly string[] } = {},
+): Promise<void> {
+  await withProject(ctx, async (project) => {
+    const named = [...new Set(ledgerTargets)].flatMap(
+      (name) => LEDGER_TARGETS.find(({ target }) => target === name) ?? [],
+    );
+    for (const { extract } of named.length > 0 ? named : await pickTargets(ctx)) await extract(ctx, project);
+  });
+}
+
+async function pickTargets(ctx: ProjectContext): Promise<LedgerTarget[]> {
+  const labelOf = ({ label, description }: LedgerTarget) => `${label}（${description}）`;
+  const picked = await ctx.adapter.interaction.pickMany(
+    LEDGER_TARGETS.map(labelOf),
+    "提取/重建设定台账（可多选，将按选择顺序串行执行，各自弹出 diff 确认）",
+  );
+  return LEDGER_TARGETS.filter((target) => picked?.includes(labelOf(target)));
+}
+
+async function extractForeshadowLedger(ctx: ProjectContext, project: Project): Promise<boolean> {
+  if (!(await requireSynopsis(ctx, project, "提取伏笔台账"))) return false;
+  const current = await readTextForUpdate(project.fs, docPath(project, "foreshadowing"));
+  return runExtractionFlow(ctx, project, {
+    kind: "foreshadowing",
+    label: "提取伏笔台账",
+    rawName: "foreshadowing",
+    current,
+    ...(parseForeshadowLedger(current).length > 0 && {
+      confirmOverwrite: "伏笔台账已有条目，继续会重新从故事主线生成整份台账（可在 diff 中拒绝，拒绝则原文件不变）。",
+    }),
+    buildPrompt: () => buildForeshadowSeedPrompt(project.synopsis),
+    gate: {
+      validate: validateForeshadowLedger,
+      isEmpty: (text) => parseForeshadowLedger(text).length === 0,
+      emptyReason: "没有解析出任何条目",
+      message: (reason, path) => `生成的伏笔台账不合规（${reason}），原始输出已存为 ${path}，台账未更新。`,
+    },
+    successMessage: "伏笔台账已生成。",
+    maxTokens: CANON_MAX_TOKENS,
+  });
+}
+
+/** What sets the two ledgers apart that are read out of the chapters. */
+interface ChapterLedger extends Pick<ExtractionFlowOptions, "label" | "successMessage" | "normalize"> {
+  kind: "entities" | "timeline";
+  noChapters: string;
+  confirmOverwrite: string;
+  /** Behind the numbers of the chapters that were sent. */
+  noteEnd: string;
+  buildPrompt(input: ExtractionInput): ReturnType<ExtractionFlowOptions["buildPrompt"]>;
+  count(text: string): number;
+  /** The highest chapter that the ledger knows; 0 when it names none. */
+  lastChapter(text: string): number;
+  validate(text: string): string[];
+  emptyReason: string;
+  refusal(reason: string, path: string): string;
+  rawOriginal?: true;
+}
+
+function extractEntities(ctx: ProjectContext, project: Project): Promise<boolean> {
+  return extractFromChapters(ctx, project, {
+    kind: "entities",
+    label: "提取实体词表",
+    noChapters: "还没有任何章节正文，暂无可抽取的实体。",
+    confirmOverwrite: "实体词表已有条目，继续会重新生成整份词表（可在 diff 中拒绝，拒绝则原文件不变）。",
+    noteEnd: "后续章节可在新章产生后再次提取并合并",
+    buildPrompt: buildEntitiesExtractPrompt,
+    count: (text) => parseEntities(text).length,
+    lastChapter: (text) => Math.max(0, ...parseEntities(text).map(({ firstChapter = 0 }) => firstChapter)),
+    validate: validateEntities,
+    emptyReason: "没有解析出任何条目",
+    refusal: (reason, path) => `生成的实体词表不合规（${reason}），原始输出已存为 ${path}，词表未更新。`,
+    successMessage: "实体词表已生成。",
+  });
+}
+
+function extractTimeline(ctx: ProjectContext, project: Project): Promise<boolean> {
+  return extractFromChapters(ctx, project, {
+    kind: "timeline",
+    label: "提取故事内时间线",
+    noChapters: "还没有任何章节正文，暂无可提取的时间线。",
+    confirmOverwrite: "时间线已有事件，继续会重新生成整份时间线（可在 diff 中拒绝，拒绝则原文件不变）。",
+    noteEnd: "后续章节可再次提取并合并",
+    buildPrompt: buildTimelineExtractPrompt,
+    // A chapter that can't be read would be written empty, and then nothing looked wrong any more.
+    normalize: (text) => (validateTimeline(text).length > 0 ? text : normalizeTimeline(text)),
+    count: (text) => parseTimeline(text).length,
+    lastChapter: (text) => Math.max(0, ...parseTimeline(text).map(({ chapter }) => chapter ?? 0)),
+    validate: validateTimeline,
+    emptyReason: "没有解析出任何事件",
+    refusal: (reason, path) => `生成的时间线不合规（${reason}），原始输出已存为 ${path}，时间线未更新。`,
+    rawOriginal: true,
+    successMessage: "故事内时间线已生成。",
+  });
+}
+
+async function extractFromChapters(ctx: ProjectContext, project: Project, ledger: ChapterLedger): Promise<boolean> {
+  const { kind, count, validate } = ledger;
+  const written = await listWrittenChapters(project);
+  if (written.length === 0) {
+    ctx.adapter.notify.info(ledger.noChapters);
+    return false;
+  }
+  const current = await readTextForUpdate(project.fs, docPath(project, kind));
+  const { chaptersText, note } = nextChapters(written, ledger.lastChapter(current), ledger.noteEnd);
+  return runExtractionFlow(ctx, project, {
+    kind,
+    label: ledger.label,
+    rawName: kind,
+    current,
+    ...(count(current) > 0 && { confirmOverwrite: ledger.confirmOverwrite }),
+    buildPrompt: () => ledger.buildPrompt({ chaptersText, chaptersNote: note, current }),
+    ...(ledger.normalize && { normalize: ledger.normalize }),
+    gate: {
+      // What a reply didn't get round to would be deleted.
+      validate: (text, { before, truncated }) => [
+        ...validate(text),
+        ...(truncated && count(text) < count(before) ? ["输出不完整"] : []),
+      ],
+      isEmpty: (text) => count(text) === 0,
+      emptyReason: ledger.emptyReason,
+      message: ledger.refusal,
+      ...(ledger.rawOriginal && { rawOriginal: true }),
+    },
+    successMessage: ledger.successMessage,
+    maxTokens: CANON_MAX_TOKENS,
+  });
+}
+
+/** All chapters where they fit; else as many as fit behind those that the ledger knows, or from the beginning on. */
+function nextChapters(
+  written: readonly ChapterFile[],
+  lastKnown: number,
+  noteEnd: string,
+): { chaptersText: string; note?: string } {
+  const whole = fitChaptersToBudget(written, CANON_CHAPTERS_MAX_TOKENS);
+  if (whole.omitted === 0) return whole;
+  const later = written.filter(({ index }) => index > lastKnown);
+  const isLater = later.length > 0 && later.length < written.length;
+  const { kept, chaptersText } = isLater ? fitChaptersToBudget(later, CANON_CHAPTERS_MAX_TOKENS) : whole;
+  const range = isLater ? `第 ${kept[0]?.index}~${kept.at(-1)?.index} 章` : `前 ${kept.length} 章`;
+  return { chaptersText, note: `（正文较多，已截取${range}，共 ${written.length} 章；${noteEnd}）` };
+}

@@ -1,0 +1,98 @@
+/** Writes the cast of a book: first the list of its people, then a card for each of them. */
+import type { Project } from "../../../src/platform/book/project.ts";
+import { docPath } from "../../../src/platform/book/project-docs.ts";
+import { readTextForUpdate } from "../../../src/platform/file-store.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { normalizeInspiration, requireFilledPremise, requireWorld, withProject } from "../../ai/command-kit.ts";
+import { runExtractionFlow } from "../../ai/generation/document-generation.ts";
+import { buildCharacterRosterPrompt } from "../../craft/prompts/story-bible.ts";
+import { usableDevPack } from "../../market/development-pack.ts";
+import { parseCastOverview, replaceCastOverview } from "../../project/bible/cast-overview.ts";
+import { hasRealContent } from "../../project/bible/new-book-documents.ts";
+import { sectionSpans } from "../../text/markdown-sections.ts";
+import { writeCharacterCards } from "./character-cards-run.ts";
+
+const ROSTER_MAX_TOKENS = 4096;
+
+export interface BibleArgs {
+  /** What the author wants of this one request. */
+  inspiration?: string | undefined;
+}
+
+/** "full" writes the list and every card anew, "fill" only the cards that are missing. */
+export type CastMode = "full" | "fill";
+
+export async function generateCharacters(ctx: ProjectContext, { inspiration }: BibleArgs = {}): Promise<void> {
+  await withProject(ctx, async (project) => {
+    if (!(await mayWriteCast(ctx, project, "生成人物设定"))) return;
+    const mode = parseCastOverview(project.characters).length > 0 ? await askMode(ctx) : "full";
+    if (mode) await writeCast(ctx, project, mode, normalizeInspiration(inspiration));
+  });
+}
+
+export async function generateMissingCharacterCards(
+  ctx: ProjectContext,
+  { inspiration }: BibleArgs = {},
+): Promise<void> {
+  await withProject(ctx, async (project) => {
+    if (!(await mayWriteCast(ctx, project, "生成人物卡"))) return;
+    await writeCast(ctx, project, "fill", normalizeInspiration(inspiration));
+  });
+}
+
+async function mayWriteCast(ctx: ProjectContext, project: Project, action: string): Promise<boolean> {
+  return (await requireFilledPremise(ctx, project, action)) && (await requireWorld(ctx, project, action));
+}
+
+async function askMode(ctx: ProjectContext): Promise<CastMode | undefined> {
+  const answer = await ctx.adapter.interaction.confirm(
+    "人物清单已存在。可以只为还没有人物卡的人物补卡（清单与你手改的定位都保留），也可以连清单带卡全部重新生成（会覆盖你在「管理总览」里手改的清单，已有人物卡按清单重写）。",
+    ["补齐缺失的人物卡", "全部重新生成", "取消"],
+    { modal: true },
+  );
+  if (answer === "补齐缺失的人物卡") return "fill";
+  return answer === "全部重新生成" ? "full" : undefined;
+}
+
+async function writeCast(
+  ctx: ProjectContext,
+  project: Project,
+  mode: CastMode,
+  inspiration: string | undefined,
+): Promise<void> {
+  let answer: "regenerate" | undefined;
+  do {
+    const pack = await usableDevPack(ctx, project);
+    if (mode === "full" && !(await writeRoster(ctx, project, pack?.bible, inspiration))) return;
+    answer = await writeCharacterCards(ctx, project, { mode, inspiration, devPackBible: pack?.bible });
+  } while (answer === "regenerate");
+}
+
+async function writeRoster(
+  ctx: ProjectContext,
+  project: Project,
+  devPackBible: string | undefined,
+  inspiration: string | undefined,
+): Promise<boolean> {
+  const current = await readTextForUpdate(project.fs, docPath(project, "characters"));
+  // A new book's document holds the form of a card, which is nobody's.
+  const kept = hasRealContent(current) ? current : current.slice(0, sectionSpans(current)[0]?.start);
+  const { premise, world, fandom, meta } = project;
+  return runExtractionFlow(ctx, project, {
+    kind: "characters",
+    label: "生成人物清单",
+    rawName: "characters-roster",
+    current,
+    buildPrompt: () =>
+      buildCharacterRosterPrompt({ title: meta.title, premise, world, fandom, devPackBible, inspiration }),
+    normalize: (roster) => replaceCastOverview(kept, roster),
+    maxTokens: ROSTER_MAX_TOKENS,
+    gate: {
+      validate: () => [],
+      isEmpty: (text) => parseCastOverview(text).length === 0,
+      emptyReason: "没有解析出任何人物",
+      message: (reason, path) => `生成的人物清单不合规（${reason}），原始输出已存为 ${path}，人物设定未更新。`,
+    },
+    successMessage: "人物清单已生成，开始逐个人物生成设定卡。",
+  });
+}

@@ -1,0 +1,86 @@
+import { describe, expect, test } from "vitest";
+import { type BookAtWork, openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.ts";
+import { extractLedger } from "./extract-ledgers.ts";
+import { generateSynopsis } from "./generate-storyline.ts";
+import { generateWorld } from "./generate-world.ts";
+
+const PREMISE = "# 创作要求\n\n## 一句话简介\n\n逃出城的人\n\n## 题材\n\n玄幻\n";
+const openBook = ({ files, ...options }: WorkOptions) =>
+  openBookAtWork({ ...options, files: { "premise.md": PREMISE, ...files } });
+const request = ({ requests }: BookAtWork, at = 0): string => requests[at]?.body.messages[1].content;
+
+test("the world is written in the sections that the author gave it", async () => {
+  const files = { "world.md": "# 世界观设定\n\n## 灯\n\n## 河\n" };
+  const book = await openBook({ files, replies: ["```markdown\n## 灯\n长明\n## 河\n向西\n```"], answers: ["accept"] });
+  await generateWorld(book.context, { inspiration: "多写水" });
+  expect(book.requests[0]?.body.messages[0].content).toContain("按 `## 灯`、`## 河` 组织");
+  expect(request(book)).toContain("多写水");
+  expect(book.read("world.md")).toBe("## 灯\n长明\n## 河\n向西");
+  expect(book.told()).toEqual(["世界观设定已更新。"]);
+});
+
+describe("the story line", () => {
+  const none = { "synopsis.md": undefined };
+
+  test("is first chosen among three directions", async () => {
+    const replies = ["甲", "乙", "丙"].map((text) => `## 主线梗概\n\n${text}`);
+    const book = await openBook({ files: none, replies, choices: [1] });
+    await generateSynopsis(book.context, {}, book.openCandidates);
+    expect(request(book)).toMatch(/以「(?:对抗|揭秘|关系)」为主驱动/);
+    expect(book.read("synopsis.md")).toMatch(/^## 主线梗概\n\n[甲乙丙]$/);
+    expect(book.told()).toEqual(["故事主线已更新（已采用三个候选方向之一）。"]);
+  });
+
+  test("isn't replaced by a candidate without a main line", async () => {
+    const book = await openBook({ files: none, replies: ["好的", "好的", "好的"] });
+    await generateSynopsis(book.context, {}, book.openCandidates);
+    expect(book.read("synopsis.md")).toBeUndefined();
+    expect(book.told()[0]).toMatch(/^采用的候选稿缺少「主线梗概」，已原样保存到 /);
+  });
+
+  test("is compared with the one that is there", async () => {
+    const book = await openBook({ replies: ["## 主线梗概\n\n新"], answers: ["accept"] });
+    await generateSynopsis(book.context, {}, book.openCandidates);
+    expect(book.read("synopsis.md")).toBe("## 主线梗概\n\n新");
+  });
+});
+
+describe("ledgers out of the chapters", () => {
+  const names = Array.from({ length: 17 }, (_, i) => `chapters/${String(i + 4).padStart(3, "0")}-夜.md`);
+  const chapters = Object.fromEntries(names.map((name) => [name, `${"雨".repeat(2900)}\n`]));
+  const noteOf = (text: string) => /^（正文较多.*）$/m.exec(text)?.[0];
+  const event = (chapter: number) => `## 事${chapter}\n- 章：${chapter}\n`;
+
+  test("go on behind the chapters that they know, in the order in which they were named", async () => {
+    const known = [1, 2, 3, 8].map(event).join("\n");
+    const files = { ...chapters, "timeline.md": known };
+    const book = await openBook({ files, answers: ["继续覆盖", "accept", "accept"] });
+    book.provider.answer([`${known}\n${event(9)}`, "## 林舟\n- 类型：人物"]);
+    await extractLedger(book.context, { ledgerTargets: ["timeline", "entities", "timeline"] });
+    expect(noteOf(request(book))).toBe("（正文较多，已截取第 9~16 章，共 20 章；后续章节可再次提取并合并）");
+    expect(request(book).match(/^## 第\d+章/gm)).toHaveLength(8);
+    expect(noteOf(request(book, 1))).toMatch(/^（正文较多，已截取前 11 章，共 20 章；/);
+    expect(book.told()).toEqual(["故事内时间线已生成。", "实体词表已生成。"]);
+    expect(book.read("timeline.md")).toContain("## 事9\n- 章：9\n- 时间：\n");
+  });
+
+  test("aren't replaced by a reply that was cut off", async () => {
+    const known = [1, 2, 3].map(event).join("\n");
+    const book = await openBook({
+      files: { "timeline.md": known },
+      settings: { autoContinueOnTruncate: false },
+      replies: [{ text: event(1), finishReason: "length" }],
+      answers: ["继续覆盖", "accept"],
+    });
+    await extractLedger(book.context, { ledgerTargets: ["timeline"] });
+    expect(book.read("timeline.md")).toBe(known);
+    expect(book.told()[0]).toMatch(/^生成的时间线不合规（输出不完整），原始输出已存为 /);
+  });
+
+  test("keep a chapter that nobody can read out of the book", async () => {
+    const book = await openBook({ replies: ["## 事\n- 章：开头"], answers: ["accept"] });
+    await extractLedger(book.context, { ledgerTargets: ["timeline"] });
+    expect(book.read("timeline.md")).toBeUndefined();
+    expect(book.told()[0]).toContain("事件「事」的章「开头」不是正整数");
+  });
+});
