@@ -31,6 +31,31 @@ const panelTheme = `${typeScale}\n${theme}`;
 const diffStyle: Source = () => import("../../core/media/diff/diff.css?page-style");
 
 const PANELS: Partial<Record<PanelId, PanelEntry>> = {
+  studio: {
+    title: "工作台",
+    styles: [
+      panelTheme,
+      () => import("../../core/media/studio/styles/base.css?page-style"),
+      panelMobile,
+      panelBolder,
+      panelV3,
+      () => import("../../core/media/studio/styles/navigation.css?page-style"),
+      () => import("../../core/media/studio/styles/top-bar.css?page-style"),
+      () => import("../../core/media/studio/styles/reader.css?page-style"),
+      () => import("../../core/media/studio/styles/documents.css?page-style"),
+      () => import("../../core/media/studio/styles/checks.css?page-style"),
+      () => import("../../core/media/studio/styles/outline.css?page-style"),
+      () => import("../../core/media/studio/styles/shelf.css?page-style"),
+      () => import("../../core/media/studio/styles/characters.css?page-style"),
+      () => import("../../core/media/studio/styles/ledgers.css?page-style"),
+      () => import("../../core/media/studio/styles/data.css?page-style"),
+      () => import("../../core/media/studio/styles/overview.css?page-style"),
+      () => import("../../core/media/studio/styles/dialogs.css?page-style"),
+      () => import("../../core/media/studio/styles/guide.css?page-style"),
+      () => import("../../core/media/studio/styles/reading-settings.css?page-style"),
+    ],
+    scripts: [() => import("../../core/media/studio/studio-page.ts?page-script"), safeArea],
+  },
   settings: {
     title: "设置",
     styles: [
@@ -61,6 +86,17 @@ const PANELS: Partial<Record<PanelId, PanelEntry>> = {
       panelV3,
     ],
     scripts: [() => import("../../core/media/candidates/candidates-page.ts?page-script"), safeArea],
+  },
+  brainstorm: {
+    title: "头脑风暴",
+    styles: [
+      panelTheme,
+      () => import("../../core/media/brainstorm/brainstorm.css?page-style"),
+      panelMobile,
+      panelBolder,
+      panelV3,
+    ],
+    scripts: [() => import("../../core/media/brainstorm/brainstorm-page.ts?page-script"), safeArea],
   },
 };
 

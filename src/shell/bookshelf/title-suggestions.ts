@@ -5,8 +5,8 @@ import { formatLlmError, LlmError } from "../../../core/ai/llm-errors.ts";
 import { getSettings } from "../../../core/ai/settings/settings-model.ts";
 import { releaseTaskLock, tryAcquireTaskLock } from "../../../core/ai/task-lock.ts";
 import type { Prompt } from "../../../core/craft/prompt.ts";
-import { buildBrainstormContext } from "../../../core/planning/brainstorm-context.ts";
-import { parseBrainstormItems } from "../../../core/planning/brainstorm-reply.ts";
+import { bookOutlineTitles, buildBrainstormContext } from "../../../core/planning/brainstorm/brainstorm-context.ts";
+import { parseBrainstormItems } from "../../../core/planning/brainstorm/brainstorm-reply.ts";
 import type { Project } from "../../platform/book/project.ts";
 import { ProjectContext } from "../../platform/platform-adapter.ts";
 import { askManualTitle, cleanTitle, TITLE_MAX_CHARS } from "./book-title.ts";
@@ -85,10 +85,7 @@ function buildTitlePrompt({ meta, premise, synopsis, outline, recap }: Project):
     bookTitle: meta.title,
     premise,
     synopsis,
-    bookOutline: outline.volumes.map(({ title, chapters }) => ({
-      volumeTitle: title || "（无卷名）",
-      chapterTitles: chapters.map((chapter) => `第${chapter.index}章 ${chapter.title}`.trimEnd()),
-    })),
+    bookOutline: bookOutlineTitles(outline),
   });
   const recent = [...recap]
     .sort((a, b) => a.index - b.index)

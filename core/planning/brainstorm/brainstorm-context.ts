@@ -1,0 +1,147 @@
+/** Tells the model which part of the book the ideas are for, cut so that the largest book still fits. */
+import { sellingPointHeading } from "../../craft/genre/genre-terms.ts";
+import type { Premise } from "../../project/bible/premise.ts";
+import type { Outline } from "../../project/outline/outline-model.ts";
+import { headByTokens, tailByTokens } from "../../text/token-budget.ts";
+import { truncateWithEllipsis } from "../../text/word-count.ts";
+import { BRAINSTORM_CONTEXT_LIMITS as LIMITS } from "./brainstorm-modes.ts";
+
+export interface VolumeTitles {
+  volumeTitle: string;
+  chapterTitles: readonly string[];
+}
+
+export interface VolumeMaterial {
+  title: string;
+  brief?: string;
+  inspiration?: string;
+  chapters: readonly { title: string; summary: string }[];
+}
+
+export interface ChapterMaterial {
+  index: number;
+  title: string;
+  summary?: string;
+  prevRecap?: string;
+  /** What is written of the chapter so far. */
+  text?: string;
+}
+
+export interface SelectionMaterial {
+  chapterLabel?: string;
+  before?: string;
+  text: string;
+  after?: string;
+}
+
+export type BrainstormScope =
+  | { scope: "book"; bookOutline?: readonly VolumeTitles[] }
+  | { scope: "volume"; volume: VolumeMaterial }
+  | { scope: "chapter"; chapter: ChapterMaterial; volume?: VolumeMaterial }
+  | { scope: "selection"; selection: SelectionMaterial };
+
+export type BrainstormContextInput = BrainstormScope & {
+  bookTitle: string;
+  premise: Pick<Premise, "genre" | "conflict" | "hook" | "summary">;
+  synopsis: string;
+};
+
+/** "第3章 夜宴", as ideas, menus and prompts call it. */
+export function chapterName({ index, title }: { index: number; title: string }): string {
+  return `第${index}章 ${title}`.trimEnd();
+}
+
+export function bookOutlineTitles({ volumes }: Outline): VolumeTitles[] {
+  return volumes.map(({ title, chapters }) => ({
+    volumeTitle: title || "（无卷名）",
+    chapterTitles: chapters.map(chapterName),
+  }));
+}
+
+export function buildBrainstormContext(input: BrainstormContextInput): string {
+  return joinBlocks(renderBook(input), ...renderScope(input));
+}
+
+function renderBook({ bookTitle, premise }: BrainstormContextInput): string {
+  const { genre, conflict, hook, summary } = premise;
+  return joinLines(
+    `《${bookTitle.trim()}》`,
+    labeled("题材", genre),
+    labeled("核心冲突", conflict),
+    labeled(sellingPointHeading(genre), hook),
+    labeled("一句话简介", summary),
+  );
+}
+
+function renderScope(input: BrainstormContextInput): string[] {
+  switch (input.scope) {
+    case "book":
+      return [
+        section("故事主线", headByTokens(input.synopsis.trim(), LIMITS.synopsis)),
+        section("全书卷章", headByTokens(bookOutlineLines(input.bookOutline ?? []), LIMITS.bookOutline)),
+      ];
+    case "volume":
+      return renderVolume(input.volume);
+    case "chapter":
+      return [
+        input.volume?.brief?.trim() ? `所属卷（${input.volume.title}）卷走向：${input.volume.brief.trim()}` : "",
+        renderChapter(input.chapter),
+      ];
+    case "selection":
+      return renderSelection(input.selection);
+  }
+}
+
+function renderVolume({ brief = "", inspiration = "", chapters }: VolumeMaterial): string[] {
+  const lines = chapters.map(({ title, summary }) => {
+    const short = truncateWithEllipsis(summary.trim(), LIMITS.chapterSummaryChars);
+    return `- ${title}${short && `：${short}`}`;
+  });
+  return [
+    section("本卷卷走向", brief.trim()),
+    section("本卷卷灵感（作者手记）", inspiration.trim()),
+    section("本卷章节", headByTokens(lines.join("\n"), LIMITS.volumeChapters)),
+  ];
+}
+
+function renderChapter({ index, title, summary, prevRecap = "", text = "" }: ChapterMaterial): string {
+  return joinLines(
+    `本章：${chapterName({ index, title })}`,
+    labeled("本章梗概", summary),
+    labeled("上一章提要", tailByTokens(prevRecap.trim(), LIMITS.prevRecap)),
+    text.trim() && section("本章已写正文（末尾部分）", tailByTokens(text, LIMITS.chapterText)),
+  );
+}
+
+function renderSelection({ chapterLabel, before = "", text, after = "" }: SelectionMaterial): string[] {
+  const aside = "（仅供衔接参考，不是发散对象）";
+  return [
+    labeled("所在章", chapterLabel),
+    before.trim() && section(`前文${aside}`, tailByTokens(before, LIMITS.selectionSurrounding)),
+    section("选区原文", text.trim()),
+    after.trim() && section(`后文${aside}`, headByTokens(after, LIMITS.selectionSurrounding)),
+  ];
+}
+
+function bookOutlineLines(volumes: readonly VolumeTitles[]): string {
+  return volumes
+    .flatMap(({ volumeTitle, chapterTitles }) => [volumeTitle, ...chapterTitles.map((title) => `- ${title}`)])
+    .join("\n")
+    .trim();
+}
+
+function labeled(label: string, value = ""): string {
+  return value.trim() && `${label}：${value.trim()}`;
+}
+
+function section(title: string, text: string): string {
+  return text && `### ${title}\n${text}`;
+}
+
+function joinLines(...lines: string[]): string {
+  return lines.filter(Boolean).join("\n");
+}
+
+function joinBlocks(...blocks: string[]): string {
+  return blocks.filter((block) => block.trim()).join("\n\n");
+}

@@ -1,0 +1,65 @@
+/** Reads a model's list of ideas. Models number it, bullet it, or just write line after line. */
+import { stripCodeFence } from "../../text/code-fence.ts";
+import { cutToLength } from "../../text/word-count.ts";
+import type { BrainstormItem } from "./brainstorm-protocol.ts";
+
+const BRAINSTORM_MAX_ITEMS = 10;
+const BRAINSTORM_ITEM_MAX_CHARS = 500;
+/** So many plain lines may be a list; more or fewer are a text. */
+const LIST_LINES_MIN = 3;
+const LIST_LINES_MAX = 15;
+
+const NUMBER_MARKER_RE = /^\s*\d+\s*[.、．)]\s*/;
+const BULLET_MARKER_RE = /^\s*[-*•]\s+/;
+const PROS_PREFIX_RE = /^\s*利[：:]\s*/;
+const CONS_PREFIX_RE = /^\s*弊[：:]\s*/;
+
+export function parseBrainstormItems(reply: string, { withProsCons = false } = {}): BrainstormItem[] {
+  const items: BrainstormItem[] = [];
+  for (const raw of splitIdeas(stripCodeFence(reply))) {
+    const item: BrainstormItem = { text: "" };
+    const lines = raw.split("\n").filter((line) => {
+      const side = !withProsCons
+        ? null
+        : PROS_PREFIX_RE.test(line)
+          ? "pros"
+          : CONS_PREFIX_RE.test(line)
+            ? "cons"
+            : null;
+      if (!side) return true;
+      const text = line.replace(side === "pros" ? PROS_PREFIX_RE : CONS_PREFIX_RE, "").trim();
+      if (text) item[side] = text;
+      return false;
+    });
+    const text = lines.join("\n").trim();
+    if (!text) continue;
+    const isLong = text.length > BRAINSTORM_ITEM_MAX_CHARS;
+    item.text = isLong ? `${cutToLength(text, BRAINSTORM_ITEM_MAX_CHARS).trimEnd()}……` : text;
+    items.push(item);
+    if (items.length === BRAINSTORM_MAX_ITEMS) break;
+  }
+  return items;
+}
+
+function splitIdeas(text: string): string[] {
+  if (!text) return [];
+  for (const marker of [NUMBER_MARKER_RE, BULLET_MARKER_RE]) {
+    const items = splitByItemMarker(text, marker);
+    if (items.length > 1) return items;
+  }
+  const lines = text
+    .split("\n")
+    .map((line) => line.trim())
+    .filter(Boolean);
+  return lines.length >= LIST_LINES_MIN && lines.length <= LIST_LINES_MAX ? lines : [text];
+}
+
+/** What stands before the first marker belongs to no item. */
+function splitByItemMarker(text: string, marker: RegExp): string[] {
+  const items: string[][] = [];
+  for (const line of text.split("\n")) {
+    if (marker.test(line)) items.push([line.replace(marker, "")]);
+    else items.at(-1)?.push(line);
+  }
+  return items.map((lines) => lines.join("\n").trim()).filter(Boolean);
+}

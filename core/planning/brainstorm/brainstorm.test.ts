@@ -1,0 +1,68 @@
+import { expect, test } from "vitest";
+import { type BrainstormScope, buildBrainstormContext } from "./brainstorm-context.ts";
+import { BRAINSTORM_MODES, mergeBrainstormModes } from "./brainstorm-modes.ts";
+import { parseBrainstormItems } from "./brainstorm-reply.ts";
+
+test.each<[string, string, string[]]>([
+  ["numbered, after an opening phrase", "好的，候选如下：\n1. 雨夜\n续行\n2、灯下", ["雨夜\n续行", "灯下"]],
+  ["fenced", "```markdown\n1) 雨夜\n2) 灯下\n```", ["雨夜", "灯下"]],
+  ["bulleted", "- 雨夜\n* 灯下\n• 归舟", ["雨夜", "灯下", "归舟"]],
+  ["three plain lines", "雨夜\n\n灯下\n归舟", ["雨夜", "灯下", "归舟"]],
+  ["two plain lines are one text", "雨夜\n灯下", ["雨夜\n灯下"]],
+  ["pros stay in the text unless asked for", "1. 雨夜\n利：快\n2. 灯下", ["雨夜\n利：快", "灯下"]],
+  ["nothing", "```\n```", []],
+  [
+    "eleven are one too many",
+    Array.from({ length: 11 }, (_, i) => `${i + 1}. 第${i}`).join("\n"),
+    Array.from({ length: 10 }, (_, i) => `第${i}`),
+  ],
+])("ideas: %s", (_, reply, texts) => expect(parseBrainstormItems(reply).map((item) => item.text)).toEqual(texts));
+
+test("a pro and a con leave the idea's text, and a long idea is cut", () => {
+  const [first, second] = parseBrainstormItems(`1. 走水路\n  利：快\n  弊: 船家认得他\n2. ${"长".repeat(501)}`, {
+    withProsCons: true,
+  });
+  expect(first).toEqual({ text: "走水路", pros: "快", cons: "船家认得他" });
+  expect(second?.text).toBe(`${"长".repeat(500)}……`);
+});
+
+test("a preset named like a built-in mode rewrites it, any other joins the list", () => {
+  const merged = mergeBrainstormModes(BRAINSTORM_MODES, [
+    { name: " 反转 ", instruction: "只要身份反转" },
+    { name: "打斗", instruction: "三招之内" },
+  ]);
+  expect(merged[1]).toMatchObject({ id: "twist", label: "反转", instruction: "只要身份反转", source: "builtin" });
+  expect(merged.slice(6)).toEqual([{ id: "preset:打斗", label: "打斗", instruction: "三招之内", source: "preset" }]);
+  expect(BRAINSTORM_MODES[1]?.instruction).not.toBe("只要身份反转");
+});
+
+const BOOK = {
+  bookTitle: "雨夜",
+  premise: { genre: "悬疑", conflict: "查案", hook: "死者来信", summary: "" },
+  synopsis: "信从井里来。",
+};
+
+test.each<[BrainstormScope, string]>([
+  [
+    { scope: "book", bookOutline: [{ volumeTitle: "第一卷", chapterTitles: ["第1章 来信"] }] },
+    "### 故事主线\n信从井里来。\n\n### 全书卷章\n第一卷\n- 第1章 来信",
+  ],
+  [
+    {
+      scope: "volume",
+      volume: { title: "第一卷", brief: "入局", chapters: [{ title: "来信", summary: "长".repeat(81) }] },
+    },
+    `### 本卷卷走向\n入局\n\n### 本卷章节\n- 来信：${"长".repeat(80)}…`,
+  ],
+  [
+    { scope: "chapter", chapter: { index: 2, title: "", prevRecap: "信到了。", text: "夜里。" } },
+    "本章：第2章\n上一章提要：信到了。\n### 本章已写正文（末尾部分）\n夜里。",
+  ],
+  [
+    { scope: "selection", selection: { text: " 井。 ", after: "他回头。" } },
+    "### 选区原文\n井。\n\n### 后文（仅供衔接参考，不是发散对象）\n他回头。",
+  ],
+])("the context of a $scope", (scope, expected) => {
+  const head = "《雨夜》\n题材：悬疑\n核心冲突：查案\n卖点（核心悬念）：死者来信\n\n";
+  expect(buildBrainstormContext({ ...BOOK, ...scope })).toBe(head + expected);
+});

@@ -1,0 +1,28 @@
+import { expect, test } from "vitest";
+import { openBookAtWork } from "../../testing/book-at-work.ts";
+import { commandGenerateCoverPrompt, parseCoverPromptCandidates, truncateCharacters } from "./cover-prompts.ts";
+
+const PICTURE = "竖版构图，3:4，少年持剑立于雪山之巅";
+
+test("a reply gives each picture once, without what stands around it", () => {
+  const reply = `1. 「${PICTURE}」\n2. ${PICTURE}\n3. 封面\n4. 竖版构图，3:4，\n   灯下的背影`;
+  expect(parseCoverPromptCandidates(reply)).toEqual([PICTURE, "竖版构图，3:4， 灯下的背影"]);
+});
+
+test("a large cast is cut, and the model told so", () => {
+  expect(truncateCharacters(` ${"人".repeat(1500)} `)).toBe("人".repeat(1500));
+  expect(truncateCharacters("人".repeat(2000))).toMatch(/^人{1500}\n……（人物众多，仅附前 1500 字/);
+});
+
+test("the author gets another batch, a little freer, and takes one picture along", async () => {
+  const book = await openBookAtWork({
+    settings: { temperatureCreative: 0.9 },
+    replies: ["封面", `1. ${PICTURE}\n2. 灯`],
+    answers: ["🔄 换一批", PICTURE],
+  });
+  await commandGenerateCoverPrompt(book.context);
+  expect(book.requests.map(({ body }) => body.temperature)).toEqual([0.9, 1]);
+  expect(book.author.questions.map(({ choices }) => choices)).toEqual([["🔄 换一批"], [PICTURE, "🔄 换一批"]]);
+  expect(book.author.copied).toEqual([PICTURE]);
+  expect(book.told()[0]).toBe("没解析出候选提示词，可「换一批」重试。");
+});
