@@ -1,0 +1,44 @@
+import { beforeEach, expect, test } from "vitest";
+import { openBookAtWork } from "../../../testing/book-at-work.ts";
+import { registerDocDraftSender } from "../../ai/host-registry.ts";
+import { generatePremise } from "./generate-premise.ts";
+
+const BRIEF = "好的：\n```\n## 一句话简介\n外卖员看见寿命\n```";
+const report = (title: string) => `# 拆书灵感：《${title}》\n\n- 借它的开局\n`;
+
+let drafts: string[];
+beforeEach(() => {
+  drafts = [];
+  registerDocDraftSender((_, text) => void drafts.push(text));
+});
+
+test("the draft goes to the editor with the author's directives, and nothing is written", async () => {
+  const premise = "# 创作要求\n\n## 题材\n\n都市\n\n## 写作口径\n\n平台：番茄\n";
+  const names = ["甲", "乙", "丙", "丁"].map((title) => `拆书·《${title}》.md`);
+  const files = Object.fromEntries(names.map((name) => [`materials/${name}`, report(name.slice(4, 5))]));
+  const book = await openBookAtWork({
+    files: { "premise.md": premise, ...files },
+    replies: [BRIEF],
+    answers: ["外卖员捡到手机", names, "原创作品"],
+  });
+  await generatePremise(book.context);
+  const user: string = book.requests[0]?.body.messages[1].content;
+  expect(user).toContain("题材：都市\n作者灵感：外卖员捡到手机\n");
+  expect(user.match(/^### .*/gm)).toHaveLength(3);
+  expect(drafts).toEqual(["# 创作要求\n\n## 一句话简介\n外卖员看见寿命\n\n## 写作口径\n\n平台：番茄\n"]);
+  expect(book.read("premise.md")).toBe(premise);
+});
+
+test("fan fiction names its source first, and goes on without an archive only on the author's word", async () => {
+  const answers = ["", "同人作品", "龙族", "取消"];
+  const book = await openBookAtWork({ answers });
+  await generatePremise(book.context);
+  expect(book.read("fandom.md")).toContain("- 名称：龙族\n");
+  expect(book.requests).toEqual([]);
+
+  book.author.expect("", "同人作品");
+  book.provider.answer([BRIEF]);
+  await generatePremise(book.context);
+  expect(book.told()[0]).toBe("已检测到原作档案，直接用作生成上下文。");
+  expect(book.requests[0]?.body.messages[0].content).toContain("- 名称：龙族");
+});

@@ -1,0 +1,148 @@
+/**
+ * Drafts the creative brief from an idea in a line. The draft goes into the studio's editor, where the author looks it
+ * through: nothing is written to "premise.md" here.
+ */
+
+import { listGenreTemplates } from "../../../src/platform/book/genre-templates.ts";
+import { listAllMaterials } from "../../../src/platform/book/materials.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { generateOnlyOneShot, normalizeInspiration, sendDocDraft, withProject } from "../../ai/command-kit.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { reportGenerateOnlyFailure } from "../../ai/task-reports.ts";
+import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
+import { savedReportTitle, TEARDOWN_REPORT_NAME_RE } from "../../market/web-teardown/saved-report.ts";
+import { hasFandomArchive, setFandomSourceName } from "../../project/bible/fandom-archive.ts";
+import { fandomTemplate } from "../../project/bible/new-book-documents.ts";
+import { isPremiseFilled, parsePremise, setPremiseSection } from "../../project/bible/premise.ts";
+import { sanitizePremiseDraft } from "./premise-draft.ts";
+import { buildPremisePrompt, PREMISE_INSIGHTS_MAX, type PremisePromptInput } from "./premise-prompt.ts";
+
+const PREMISE_MAX_TOKENS = 4096;
+const TEARDOWN_CATEGORY = "拆书灵感";
+const ANY_GENRE = "不限定题材（自由发挥）";
+
+/** Drafts the archive of the source work that the book names; true when there is one afterwards. */
+export type DraftFandomArchive = (
+  ctx: ProjectContext,
+  project: Project,
+  options: { inspiration?: string },
+) => Promise<boolean>;
+
+export async function generatePremise(
+  ctx: ProjectContext,
+  { inspiration }: { inspiration?: string | undefined } = {},
+  draftArchive?: DraftFandomArchive,
+): Promise<void> {
+  await withProject(ctx, async (project) => {
+    const { interaction, notify } = ctx.adapter;
+    const typed = await interaction.input(
+      "AI 帮写 · 创作要求：一句话灵感（可留空，留空则由 AI 结合书名自由发挥）",
+      "",
+      "比如：外卖员捡到能看到他人寿命的手机",
+    );
+    if (typed === undefined) return;
+    const idea = normalizeInspiration(typed) ?? normalizeInspiration(inspiration);
+    const genre = await chooseGenre(ctx, project);
+    const reportInsights = await chooseInsights(ctx, project);
+    const kind = await interaction.confirm(
+      "这部作品是同人作品吗？同人作品会先建立原作档案（原著名称 + AI 起草原作人物名单与设定），再生成创作要求。",
+      ["同人作品", "原创作品"],
+      { modal: true },
+    );
+    if (!kind) return;
+    if (kind === "同人作品" && !(await prepareFandom(ctx, project, idea, draftArchive))) return;
+
+    const { fandom, meta } = project;
+    const input = { title: meta.title, genre, fandom, reportInsights, ...(idea && { inspiration: idea }) };
+    const { system, user } = buildPremisePrompt(input);
+    const reply = await generateOnlyOneShot(ctx, {
+      system: appendSceneCraftTips(ctx, system, "premise", genre),
+      user,
+      label: "AI 帮写 · 创作要求",
+      tier: "planning",
+      temperature: getSettings(ctx).temperaturePlanning,
+      maxTokens: PREMISE_MAX_TOKENS,
+      autoContinue: true,
+    });
+    if (!reply.ok) {
+      reportGenerateOnlyFailure(ctx, reply);
+      return;
+    }
+    const { directives } = project.premise;
+    const written = sanitizePremiseDraft(reply.text);
+    // The model never writes this section, and the author's choices must not go with the old text.
+    const draft = directives.trim() ? setPremiseSection(written, "directives", directives) : written;
+    if (!isPremiseFilled(parsePremise(draft))) {
+      notify.warn("生成结果未完全匹配创作要求模板，已填入编辑器，请检查修订后再保存。");
+    }
+    sendDocDraft("premise", draft);
+    notify.info("AI 草稿已填入创作要求编辑器，检查修订后点「保存」写入 premise.md。");
+  });
+}
+
+/** The book's own genre, else that of a template; "" where the model is free. */
+async function chooseGenre(ctx: ProjectContext, { premise }: Project): Promise<string> {
+  const own = premise.genre.trim();
+  if (own) return own;
+  const templates = await listGenreTemplates(ctx);
+  if (templates.length === 0) return "";
+  const labels = templates.map(({ name, blurb }) => (blurb ? `${name}（${blurb}）` : name));
+  const title = "这部书写什么题材？生成会按该题材的口径起草创作要求（可稍后改）";
+  const answer = await ctx.adapter.interaction.pick([ANY_GENRE, ...labels], title);
+  return templates[labels.indexOf(answer ?? "")]?.name ?? "";
+}
+
+/** What the author's teardown reports can lend the brief. Without his materials it does without. */
+async function chooseInsights(
+  ctx: ProjectContext,
+  project: Project,
+): Promise<NonNullable<PremisePromptInput["reportInsights"]>> {
+  const materials = await listAllMaterials(project).catch(() => []);
+  const reports = materials.filter(
+    ({ name, category, text }) =>
+      text.trim() !== "" && (TEARDOWN_REPORT_NAME_RE.test(name) || category === TEARDOWN_CATEGORY),
+  );
+  if (reports.length === 0) return [];
+  const picked = await ctx.adapter.interaction.pickMany(
+    reports.map(({ name }) => name),
+    "可选：从素材箱的拆书报告选材（快速模式，最多 3 份；直接确定 = 不用）",
+  );
+  return reports
+    .filter(({ name }) => picked?.includes(name))
+    .slice(0, PREMISE_INSIGHTS_MAX)
+    .map(({ name, text }) => ({ title: savedReportTitle(name, text) || name.replace(/\.md$/, ""), text }));
+}
+
+/** False when the author would rather not go on. */
+async function prepareFandom(
+  ctx: ProjectContext,
+  project: Project,
+  inspiration: string | undefined,
+  draftArchive: DraftFandomArchive = async () => false,
+): Promise<boolean> {
+  const { interaction, notify } = ctx.adapter;
+  if (hasFandomArchive(project.fandom)) {
+    notify.info("已检测到原作档案，直接用作生成上下文。");
+    return true;
+  }
+  const source = (await interaction.input("原著名称（AI 据此起草原作档案）", "", "比如：龙族"))?.trim();
+  if (!source) {
+    notify.info("已取消。可稍后在工作台「原作档案」页手动填写原著名。");
+    return false;
+  }
+  await updateProjectDoc(project, "fandom", (text) =>
+    setFandomSourceName(text.trim() ? text : fandomTemplate(), source),
+  );
+  notifyProjectChanged();
+  if (await draftArchive(ctx, project, { ...(inspiration && { inspiration }) })) return true;
+  const goOn = "继续生成创作要求";
+  const answer = await interaction.confirm(
+    "原作档案未生成。仍要继续生成创作要求吗？（同人作品建议先有原作档案，否则创作要求失去原作锚定）",
+    [goOn, "取消"],
+    { level: "warn", modal: true },
+  );
+  return answer === goOn;
+}

@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import { sanitizePremiseDraft } from "./premise-draft.ts";
+
+test.each([
+  [
+    "a polite line, a fence, no title and a count with words",
+    "好的：\n```markdown\n## 一句话简介\n外卖员看见寿命\n\n## 计划章数：约120章\n```",
+    "# 创作要求\n\n## 一句话简介\n外卖员看见寿命\n\n## 计划章数\n\n120",
+  ],
+  [
+    "bold headings",
+    "# **创作要求**\n## **一句话简介**\n外卖员\n## **计划章数**\n\n大约 80 章。\n",
+    "# 创作要求\n## 一句话简介\n外卖员\n## 计划章数\n\n80",
+  ],
+  ["a plain number", "# 创作要求\n\n## 计划章数\n120", "# 创作要求\n\n## 计划章数\n120"],
+  ["no number at all", "# 创作要求\n\n## 计划章数\n看情况", "# 创作要求\n\n## 计划章数\n看情况"],
+  ["a text without headings", "外卖员看见寿命。", "外卖员看见寿命。"],
+])("cleans a brief with %s", (_, reply, text) => expect(sanitizePremiseDraft(reply)).toBe(text));
