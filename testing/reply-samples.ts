@@ -4,14 +4,24 @@
  */
 
 import { BIBLE_SAMPLES } from "./reply-samples/bible-samples.ts";
+import { CANON_SAMPLES } from "./reply-samples/canon-samples.ts";
+import { CHAPTER_SAMPLES } from "./reply-samples/chapter-samples.ts";
+import { IDEA_SAMPLES } from "./reply-samples/idea-samples.ts";
 import { LEDGER_SAMPLES } from "./reply-samples/ledger-samples.ts";
 import { OUTLINE_SAMPLES } from "./reply-samples/outline-samples.ts";
 import type { ReplySample } from "./reply-samples/reply-sample.ts";
+import { REPORT_SAMPLES } from "./reply-samples/report-samples.ts";
 import { REVIEW_SAMPLES } from "./reply-samples/review-samples.ts";
+import { REVISION_SAMPLES } from "./reply-samples/revision-samples.ts";
 
 export const REPLY_SAMPLES: readonly ReplySample[] = [
   ...BIBLE_SAMPLES,
+  ...CANON_SAMPLES,
+  ...IDEA_SAMPLES,
   ...OUTLINE_SAMPLES,
+  ...CHAPTER_SAMPLES,
   ...LEDGER_SAMPLES,
   ...REVIEW_SAMPLES,
+  ...REPORT_SAMPLES,
+  ...REVISION_SAMPLES,
 ];

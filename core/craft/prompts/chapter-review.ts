@@ -6,6 +6,7 @@ import { findMentionedNames } from "../../project/bible/person-names.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import type { ReviewMode } from "../../project/review/review-cadence.ts";
 import { REVIEW_FIELD_LABELS, REVIEW_KIND_LABELS } from "../../project/review/review-document.ts";
 import { CONSISTENCY_DIMENSIONS, FANDOM_DIMENSIONS, PACING_DIMENSIONS } from "../../project/review/review-issues.ts";
 import { parseDirectives } from "../premise-directives.ts";
@@ -15,10 +16,8 @@ import { materialSection } from "./material-section.ts";
 import { adviceRule, fieldLines, fillingRules, oneOf, QUOTE_RULE } from "./report-format.ts";
 import { ALL_CANON_SECTIONS, buildSystem } from "./system-prompt.ts";
 
-export type ChapterReviewKind = "full" | "pacing";
-
 export interface ChapterReviewInput {
-  kind: ChapterReviewKind;
+  kind: ReviewMode;
   persona: PersonaDocs;
   chapter: Pick<OutlineChapter, "index" | "title" | "summary">;
   /** May be cut to the budget; `truncatedNote` then says so. */
@@ -37,13 +36,15 @@ export interface ChapterReviewInput {
   previousTailText?: string | undefined;
   /** The source-work archive, which may be shorter here than in the persona. */
   fandomText?: string | undefined;
+  /** Cards of the people and places that the chapter names, when the persona has only what always stays. */
+  settingCards?: string | undefined;
 }
 
 const { pacing: PACING, consistency: CONSISTENCY } = REVIEW_KIND_LABELS;
 const [FANDOM_DIMENSION = ""] = FANDOM_DIMENSIONS;
 
 /** The form of every remark. One dimension by another name, and the reader refuses the whole reply. */
-export function reviewOutputFormat(kind: ChapterReviewKind): string {
+export function reviewOutputFormat(kind: ReviewMode): string {
   const dimensions =
     kind === "full"
       ? [
@@ -177,7 +178,8 @@ export function buildChapterReviewPrompt(input: ChapterReviewInput): Prompt {
       ),
       ...materialSection("前文原文（深审读档，供逐段对照设定与衔接；不要从这一节取引文）", input.deepRecentText),
       ...materialSection("上一章结尾（仅供衔接对照，不要从这一节取引文）", input.previousTailText),
-      ...archiveExcerpt(archive, `${summary}\n${body}`),
+      ...materialSection("本章相关设定", input.settingCards),
+      ...archiveExcerpt(archive, `${summary}\n${body}`, input.settingCards === undefined),
     );
   }
   lines.push(
@@ -197,7 +199,7 @@ export function buildChapterReviewPrompt(input: ChapterReviewInput): Prompt {
 }
 
 /** What the chapter is held against, in front of its text: the red lines, the roster, and who of it appears. */
-function archiveExcerpt(archive: string, chapterText: string): string[] {
+function archiveExcerpt(archive: string, chapterText: string, isWholeInSystem: boolean): string[] {
   const { redline, roster } = parseFandomArchive(archive);
   const present = findMentionedNames(listRosterNames(roster), chapterText).map((name) => `- ${name}`);
   const parts = [
@@ -205,6 +207,6 @@ function archiveExcerpt(archive: string, chapterText: string): string[] {
     ...materialSection("原作人物名单", roster, "###"),
     ...materialSection("本章登场原作人物", present.join("\n"), "###"),
   ];
-  const heading = `## 原作档案摘录（同人准绳，供「${FANDOM_DIMENSION}」维度对账；完整原作档案已在系统消息）`;
+  const heading = `## 原作档案摘录（同人准绳，供「${FANDOM_DIMENSION}」维度对账；${isWholeInSystem ? "完整" : ""}原作档案已在系统消息）`;
   return parts.length > 0 ? [heading, "", ...parts] : [];
 }

@@ -6,7 +6,10 @@ const REVIEW_FINGERPRINT_VERSION = 2;
 /** A full review also reads how the chapter before ended. */
 const PREVIOUS_TAIL_LENGTH = 2000;
 
+/** How a chapter reads, or also whether it fits the book. */
 export type ReviewMode = "pacing" | "full";
+
+export const REVIEW_MODE_LABELS: Readonly<Record<ReviewMode, string>> = { pacing: "节奏体检", full: "全面体检" };
 
 export function isAutoReviewDue(doneThrough: number | undefined, chapter: number, every: number): boolean {
   if (!(Number.isFinite(every) && every > 0 && Number.isFinite(chapter) && chapter > 0)) return false;

@@ -2,7 +2,7 @@
 
 import { parseLabeledFields } from "../../text/field-lines.ts";
 import { detectLineEnding, lineSpans, normalizeNewlines, splitLines } from "../../text/lines.ts";
-import { headingSpans, splitSubsections } from "../../text/markdown-sections.ts";
+import { headingSpans, sectionTitle, splitSubsections } from "../../text/markdown-sections.ts";
 import { appendBlocks, type TextBlock } from "../../text/section-edits.ts";
 import { readHeadingChapterId, withHeadingChapterId } from "../outline/chapter-id.ts";
 import type { ReviewIssue, ReviewKind } from "./review-issues.ts";
@@ -56,9 +56,12 @@ export function takeChapterId(section: string): { id: string; body: string } {
   return { id: "", body: section };
 }
 
-/** Reads the "### " blocks of a report or of a model's reply. */
+/** Reads the "### " blocks of a report or of a model's reply, which may close with remarks under a heading of their own. */
 export function parseIssueBlocks(text: string): ReviewIssue[] {
-  return splitSubsections(splitLines(text)).map(({ title, lines }) => ({ ...parseReviewIssue(lines), title }));
+  return splitSubsections(splitLines(text)).map(({ title, lines }) => {
+    const end = lines.findIndex((line) => sectionTitle(line) !== null);
+    return { ...parseReviewIssue(end < 0 ? lines : lines.slice(0, end)), title };
+  });
 }
 
 function parseReviewIssue(lines: readonly string[]): ReviewIssue {

@@ -5,12 +5,12 @@ import {
   isLocalRuleIssue,
   localRuleReplacement,
   makeLocalRuleIssue,
-  NO_ISSUE_RE,
   normalizeSeverity,
   PACING_DIMENSIONS,
   removeReviewChapter,
   renumberReviews,
   reviewIssueId,
+  saysNoIssue,
   upsertReviewChapter,
   validateReviewIssues,
 } from "./review-issues.ts";
@@ -33,7 +33,9 @@ test.each([
   ["无任何意见", true],
   ["这里有一个问题", false],
   ["好的，我来看看。", false],
-])("%s says that nothing is wrong: %s", (reply, nothing) => expect(NO_ISSUE_RE.test(reply)).toBe(nothing));
+  ["#### 节奏\n主角没有明显的问题意识。", false],
+  [`本章没有明显的问题，但是${"开头太慢，".repeat(8)}`, false],
+])("%s says that nothing is wrong: %s", (reply, nothing) => expect(saysNoIssue(reply)).toBe(nothing));
 
 test("a local rule's issue is known by its source and carries its replacement", () => {
   const finding = { title: "人名", dimension: "人设", severity: "中", problem: "写错", advice: "改" };
@@ -76,7 +78,7 @@ test.each([
       [1, null],
       [2, 1],
     ],
-    "## 附录\n一\n\n## 第1章 新\n<!-- cid:chapter0 -->\n\n### 快\n",
+    "## 旧名\n<!-- cid:chapter1 -->\n\n### 慢\n散\n\n## 附录\n一\n\n## 第1章 新\n<!-- cid:chapter0 -->\n\n### 快\n",
   ],
   ["two chapters merged", [[2, 1]], "## 第1章 旧名\n<!-- cid:chapter1 -->\n\n### 慢\n散\n\n### 快\n\n## 附录\n一\n\n"],
   [

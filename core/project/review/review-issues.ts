@@ -49,9 +49,16 @@ const SOURCE_LABEL = "来源";
 const LOCAL_RULE_SOURCE = "本地规则";
 export const REPLACEMENT_LABEL = "替换为";
 
-/** A reply that says that there is nothing to find fault with. */
-export const NO_ISSUE_RE =
+/** Longer than this, a reply says more than that. */
+const NO_ISSUE_MAX_LENGTH = 40;
+const NO_ISSUE_RE =
   /(?:没有|未)(?:发现)?(?:任何一点|任何|明显的|明显)?的?(?:问题|意见|硬伤)|无(?:任何|明显)?(?:问题|意见|硬伤)/;
+
+/** A reply that says that there is nothing to find fault with, and nothing else. */
+export function saysNoIssue(reply: string): boolean {
+  const line = reply.trim();
+  return line.length <= NO_ISSUE_MAX_LENGTH && !/[\r\n]/.test(line) && NO_ISSUE_RE.test(line);
+}
 
 export function normalizeSeverity(text: string): ReviewSeverity {
   const severity = text.trim();
@@ -111,8 +118,13 @@ export function localRuleReplacement(issue: ReviewIssue): { from: string; to: st
 type ChapterRef = Pick<ReviewChapter, "index" | "id">;
 
 /** The chapter's own entry, by its number or by its id: either may have changed since the review. */
-function isEntryOf(entry: ChapterRef, chapter: ChapterRef): boolean {
-  return entry.index === chapter.index || (entry.id !== "" && entry.id === chapter.id);
+function isEntryOf(entry: ChapterRef, { index, id }: ChapterRef): boolean {
+  return (index > 0 && entry.index === index) || (entry.id !== "" && entry.id === id);
+}
+
+/** Nothing when the report says nothing of the chapter. A number of 0 is none. */
+export function findReviewChapter(chapters: readonly ReviewChapter[], chapter: ChapterRef): ReviewChapter | undefined {
+  return chapters.find((entry) => isEntryOf(entry, chapter));
 }
 
 export function upsertReviewChapter(
@@ -132,8 +144,9 @@ export function removeReviewChapter(chapters: ReviewChapter[], chapter: ChapterR
 
 /**
  * "review.md" after the outline moved its chapters. `numbers` gives the new number of an old one: that of the survivor
- * for a merged chapter, null for a removed one; chapters that it does not name stay. `outline` is the new one: a moved
- * entry takes title and id from it.
+ * for a merged chapter, null for one that is gone; chapters that it does not name stay. `outline` is the new one: a moved
+ * entry takes title and id from it. The section of a chapter that is gone stays, with all that the author wrote in it, but
+ * under its title alone: the next chapter with that number would inherit it.
  */
 export function renumberReviews(
   text: string,
@@ -148,7 +161,11 @@ export function renumberReviews(
   for (const { heading, start, headingEnd, end } of sections) {
     const { index, title } = parseReviewChapterHeading(heading);
     const number = numbers.get(index);
-    if (number === null) continue;
+    if (number === null) {
+      const body = text.slice(headingEnd, end);
+      entries.push({ place: index, text: `## ${titleWithoutNumber(title, index)}${body}`, moved: true });
+      continue;
+    }
     const moved = number !== undefined && number !== index;
     const { id, body } = takeChapterId(text.slice(headingEnd, end));
     const survivor = byNumber.get(number ?? index);
@@ -172,4 +189,8 @@ export function renumberReviews(
   if (entries.length === sections.length && !entries.some(({ moved }) => moved)) return text;
   entries.sort((a, b) => a.place - b.place);
   return appendBlocks(text.slice(0, sections[0]?.start), entries, ending);
+}
+
+function titleWithoutNumber(title: string, index: number): string {
+  return title && !parseReviewChapterHeading(title).index ? title : `原第${index}章 ${title}`.trimEnd();
 }
