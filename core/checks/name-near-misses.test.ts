@@ -7,6 +7,12 @@ test.each<[string, string[], string, string[]]>([
   ["another known name is no miss", ["陆远舟", "陆远山"], "陆远山到了。", []],
   ["another family name is somebody else", ["陆远舟"], "李远舟到了。", []],
   ["two characters are too few to tell", ["林青"], "林清到了。", []],
+  [
+    "somebody with a shorter name is no misspelling of a longer one",
+    ["林青", "林青云"],
+    "林青说走。林清云没动。",
+    ["林清云→林青云 ×1"],
+  ],
   ["a mark inside is no name", ["陆远舟"], "陆远，他到了。", []],
   [
     "the most frequent one comes first",

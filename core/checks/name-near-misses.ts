@@ -11,6 +11,8 @@ export interface NameNearMiss {
 export type NearMissFinder = (text: string, limit?: number) => NameNearMiss[];
 
 const MIN_LENGTH = 3;
+/** Of a name that may begin a stretch: a single character begins far too many. */
+const MIN_BEGINNING_LENGTH = 2;
 const LIMIT = 8;
 
 export function findNameNearMisses(
@@ -23,7 +25,13 @@ export function findNameNearMisses(
 
 /** For many texts against the same names, which are sorted out only once. */
 export function nearMissFinder(names: readonly string[], minLength = MIN_LENGTH): NearMissFinder {
-  const known = new Set(names.map((name) => name.trim()).filter((name) => name.length >= minLength));
+  const all = new Set(names.map((name) => name.trim()));
+  const known = [...all].filter((name) => name.length >= minLength);
+  /** 林青说 is 林青 saying something, not 林青云 misspelt. */
+  const beginsWithName = (stretch: string) => {
+    for (let end = MIN_BEGINNING_LENGTH; end < stretch.length; end++) if (all.has(stretch.slice(0, end))) return true;
+    return false;
+  };
   /** By length, then by first character: a near miss shares both with the name it misses. */
   const groups = new Map<number, Map<string, string[]>>();
   for (const name of known) {
@@ -40,9 +48,9 @@ export function nearMissFinder(names: readonly string[], minLength = MIN_LENGTH)
         const alike = groups.get(length)?.get(text.charAt(start));
         if (!alike) continue;
         const found = text.slice(start, start + length);
-        if (known.has(found) || !IDEOGRAPHS_RE.test(found)) continue;
+        if (all.has(found) || !IDEOGRAPHS_RE.test(found)) continue;
         const expected = alike.find((name) => differences(name, found) === 1);
-        if (!expected) continue;
+        if (!expected || beginsWithName(found)) continue;
         const miss = misses.get(found);
         if (miss) miss.count++;
         else misses.set(found, { expected, found, count: 1 });

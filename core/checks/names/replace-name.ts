@@ -1,0 +1,80 @@
+/** Replaces one spelling of a name by another in every chapter. Each chapter keeps its old text as a version. */
+import { type ChapterFile, changeChapterText, listChapters } from "../../../src/platform/book/chapter-store.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { withProject } from "../../ai/command-kit.ts";
+import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
+import { nearMissFinder } from "../name-near-misses.ts";
+import { canonNameForms } from "./known-names.ts";
+import { findNameDrift, recordNameDrifts } from "./name-drift.ts";
+
+const REPLACE = "全部替换";
+
+/** Takes no lock: the command holds it. */
+export async function fixNameDriftAll(
+  ctx: ProjectContext,
+  { replaceFrom = "", replaceTo = "" }: { replaceFrom?: string | undefined; replaceTo?: string | undefined } = {},
+): Promise<void> {
+  await withProject(ctx, (project) => fixNameDriftEverywhere(ctx, project, replaceFrom, replaceTo));
+}
+
+/** Gives nothing when nothing was replaced. */
+export async function fixNameDriftEverywhere(
+  ctx: ProjectContext,
+  project: Project,
+  replaceFrom: string,
+  replaceTo: string,
+): Promise<{ chapters: number; occurrences: number } | undefined> {
+  const { notify, interaction } = ctx.adapter;
+  const [from, to] = [replaceFrom.trim(), replaceTo.trim()];
+  if (!from || !to || from === to) {
+    notify.warn("替换写法为空或与目标相同，未做任何修改。");
+    return undefined;
+  }
+  const affected = (await listChapters(project)).filter(({ content }) => content.includes(from));
+  if (affected.length === 0) {
+    notify.info(`正文里没有找到「${from}」，未做替换（可点「定位」核对引文是否还在）。`);
+    return undefined;
+  }
+  const indices = (chapters: readonly ChapterFile[]) => chapters.map(({ index }) => index).join("、");
+  const total = affected.reduce((sum, { content }) => sum + countOf(from, content), 0);
+  const question = `将在第 ${indices(affected)} 章把「${from}」全部替换为「${to}」（共 ${total} 处）。只改章节正文，不改文件名、大纲与设定；替换后检查中心的旧条目会自动消失。继续？`;
+  const options = { level: "warn", modal: true } as const;
+  if ((await interaction.confirm(question, [REPLACE, "取消"], options)) !== REPLACE) return undefined;
+
+  const replaced: { chapter: ChapterFile; text: string }[] = [];
+  let occurrences = 0;
+  try {
+    for (const chapter of affected) {
+      let text = "";
+      const isChanged = await changeChapterText(
+        project,
+        chapter,
+        (raw) => {
+          const body = stripChapterIdMarker(raw);
+          occurrences += countOf(from, body);
+          // A text in the place of the function could hold "$&", which means something else.
+          text = body.replaceAll(from, () => to);
+          return text === body ? undefined : text;
+        },
+        "proofread",
+      );
+      if (isChanged) replaced.push({ chapter, text });
+    }
+  } finally {
+    // Also after a chapter that could not be written: those before it stay replaced.
+    const find = nearMissFinder(canonNameForms(project));
+    const checked = replaced.map(({ chapter, text }) => ({ chapter, drift: findNameDrift(find, chapter, text) }));
+    await recordNameDrifts(project, checked).catch(() => {});
+    notifyProjectChanged();
+  }
+  notify.info(
+    `已把第 ${indices(replaced.map(({ chapter }) => chapter))} 章里的「${from}」替换为「${to}」（共 ${occurrences} 处）。`,
+  );
+  return { chapters: replaced.length, occurrences };
+}
+
+function countOf(word: string, text: string): number {
+  return text.split(word).length - 1;
+}
