@@ -1,11 +1,14 @@
 /** Parallel versions of one text: what commands ask for, what they get, and what the panel and its host say. */
 import type { DiffRow, DiffStats } from "../../text/diff/diff-types.ts";
 import type { RewriteGuard } from "../../text/diff/rewrite-notes.ts";
+import type { ReplyText } from "../generation/reply-text.ts";
 import type { ModelTier } from "../model-limits.ts";
 
 export interface CandidatesOptions {
-  /** Title of the panel; also picks the usage category. */
+  /** Title of the panel. */
   label: string;
+  /** Usage category; without one the label decides. */
+  category?: string;
   /** The text that would be replaced. */
   original: string;
   system: string;
@@ -19,6 +22,11 @@ export interface CandidatesOptions {
   maxTokens?: number;
   /** Adds notes on what the rewrite changed beside the wording. */
   guard?: RewriteGuard;
+  /**
+   * Puts the adopted text into its place, after whatever questions and requests that takes, and tells whether it did. Until
+   * then the text has a pending copy, which stays for the author when this fails or answers false.
+   */
+  save?: (adopted: ReplyText) => Promise<boolean>;
 }
 
 export type CandidateChoice = { action: "adopt"; text: string; truncated: boolean } | { action: "cancel" };

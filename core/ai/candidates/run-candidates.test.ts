@@ -77,6 +77,23 @@ test("each candidate is a little warmer; adopting one stops the others and gives
   expect(panel.outcomes).toEqual(["0: 甲。"]);
 });
 
+test("an adopted text has a pending copy until it is in its place", async () => {
+  provider.answer(["甲。"]);
+  let during: string[] = [];
+  const { panel, store, result } = await start({
+    count: 1,
+    save: async ({ text }) => {
+      during = Object.keys(store.snapshot()).filter((path) => store.text(path) === text);
+      return false;
+    },
+  });
+  await settled(panel, 1);
+  panel.choose({ action: "adopt", text: "甲。", truncated: false });
+  await result;
+  expect(during).toEqual(["书/pending-选区改写.raw.md"]);
+  expect(Object.keys(store.snapshot())).toContain("书/pending-选区改写.raw.md");
+});
+
 test("variants have messages of their own; one that fails leaves the others alone", async () => {
   provider.answer(({ body }) => (body.messages[1].content === "二" ? { status: 401 } : body.messages[0].content));
   const { panel, result } = await start({ variants: [{ system: "甲" }, { user: "二" }, {}] });

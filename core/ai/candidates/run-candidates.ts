@@ -1,5 +1,9 @@
 /** Lets the author choose among parallel versions of one text, have any of them written again, and adopt one. */
-import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import {
+  deletePendingArchive,
+  savePendingText,
+  writePendingArchive,
+} from "../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { requireApiKey } from "../api-key-dialog.ts";
 import { chatWithRetry } from "../chat-client.ts";
@@ -25,7 +29,7 @@ export async function runCandidates(
   const apiKey = await requireApiKey(ctx);
   if (!apiKey) return undefined;
 
-  const { label, original, guard, variants } = options;
+  const { label, original, guard, variants, save } = options;
   const settings = getSettings(ctx);
   const wanted = Math.floor(variants?.length ?? options.count ?? settings.candidateCount);
   const count = Math.min(MAX_CANDIDATES, Math.max(1, wanted));
@@ -54,7 +58,7 @@ export async function runCandidates(
         signal,
         onDelta,
       });
-      await recordReplyUsage(ctx, model, reply, system, { category: usageCategoryForLabel(label) });
+      await recordReplyUsage(ctx, model, reply, system, { category: options.category ?? usageCategoryForLabel(label) });
       return { text: reply.text.trim(), truncated: isCutOff(reply) };
     };
 
@@ -67,7 +71,7 @@ export async function runCandidates(
   };
 
   const panel = openPanel({ label, original, count, guard });
-  const mirrorLabel = (index: number) => `${label}（候选 ${index + 1}）`;
+  const copyLabel = (index: number) => `${label}（候选 ${index + 1}）`;
   /** The phone may end the program while the author compares, and what is finished is paid for. */
   const saving: Promise<void>[] = [];
   /** The run that each candidate's panel slot belongs to; whatever an earlier run still brings is dropped. */
@@ -89,7 +93,7 @@ export async function runCandidates(
         if (run !== current[event.index] || run?.signal.aborted) return;
         if (event.type === "delta") panel.appendDelta(event.index, event.text);
         else if (event.type === "done") {
-          saving.push(writePendingArchive(ctx, mirrorLabel(event.index), event.text));
+          saving.push(writePendingArchive(ctx, copyLabel(event.index), event.text));
           panel.finishCandidate(event.index, event.text, event.truncated);
         } else panel.failCandidate(event.index, event.message);
       },
@@ -101,6 +105,9 @@ export async function runCandidates(
   const choice = await panel.waitForChoice((which) => start(which === "all" ? all : [which]));
   for (const run of current) run.abort();
   await Promise.all(saving);
-  await Promise.all(all.map((index) => deletePendingArchive(ctx, mirrorLabel(index))));
-  return choice.action === "adopt" ? { text: choice.text, truncated: choice.truncated } : undefined;
+  const adopted = choice.action === "adopt" ? { text: choice.text, truncated: choice.truncated } : undefined;
+  if (adopted && save) await writePendingArchive(ctx, label, adopted.text);
+  await Promise.all(all.map((index) => deletePendingArchive(ctx, copyLabel(index))));
+  if (adopted && save) await savePendingText(ctx, label, () => save(adopted));
+  return adopted;
 }

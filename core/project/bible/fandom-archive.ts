@@ -3,6 +3,8 @@
 import { fieldLine } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
+import { joinLines } from "../../text/one-line.ts";
+import { insertSection, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
 import type { Premise } from "./premise.ts";
 
 export interface FandomArchive {
@@ -17,14 +19,20 @@ export interface FandomArchive {
   deviation: string;
 }
 
+const SOURCE_HEADING = "原著名称";
+const SOURCE_LABEL = "名称";
+
 const FANDOM_SECTION_KEYS: ReadonlyMap<string, keyof FandomArchive> = new Map<string, keyof FandomArchive>([
-  ["原著名称", "source"],
+  [SOURCE_HEADING, "source"],
   ["原作人物名单", "roster"],
   ["原作关键设定", "settings"],
   ["原作关键事件", "events"],
   ["原作红线", "redline"],
   ["改编说明", "deviation"],
 ]);
+
+/** In the order of the document. */
+export const FANDOM_SECTION_TITLES: readonly string[] = [...FANDOM_SECTION_KEYS.keys()];
 
 const TRANSMIGRATION_WORDS = ["穿越", "穿书", "重生", "转生", "投胎", "夺舍", "快穿", "穿成", "isekai"];
 
@@ -43,12 +51,22 @@ export function parseFandomArchive(text: string): FandomArchive {
 /** The value of the field 名称, else what stands there without a label. */
 function readSourceName(lines: readonly string[]): string {
   const fields = lines.map(fieldLine);
-  const named = fields.find((field) => field?.label === "名称" && field.value);
+  const named = fields.find((field) => field?.label === SOURCE_LABEL && field.value);
   if (named) return named.value;
   return lines
     .filter((line, i) => !fields[i] && line.trim())
     .map((line) => line.trim())
     .join("\n");
+}
+
+/** Names the source work. A name that is there already stays. */
+export function setFandomSourceName(text: string, name: string): string {
+  const written = `- ${SOURCE_LABEL}：${joinLines(name)}`;
+  const section = headingSpans(text).findLast(({ heading }) => heading === SOURCE_HEADING);
+  if (!section) return insertSection(text, text.length, `## ${SOURCE_HEADING}\n\n${written}`);
+  if (parseFandomArchive(text).source) return text;
+  const lines = splitLines(sectionBody(text, section)).filter((line) => fieldLine(line)?.label !== SOURCE_LABEL);
+  return replaceSectionBody(text, section, [written, ...lines].join("\n"));
 }
 
 /** False while a section holds only fields without a value. */

@@ -32,11 +32,15 @@ export interface PreparedOutline {
   commit(): Promise<StructureSummary | undefined>;
 }
 
-/** For a newly generated outline. Sets ids and volume inspirations on it. */
+/**
+ * For a newly generated outline. Sets ids and volume inspirations on it. Whoever knows better than by their position which
+ * old chapter a new one is sets the ids himself in `settleIds`, which gets the present chapters, each with its id.
+ */
 export async function prepareApplyOutline(
   ctx: ProjectContext,
   project: Project,
   outline: Outline,
+  settleIds?: (old: readonly ChapterListEntry[]) => void,
 ): Promise<PreparedOutline> {
   const snapshot = await readStructureSnapshot(project);
   const current = parseOutlineBlocks(snapshot.outlineRaw);
@@ -51,6 +55,7 @@ export async function prepareApplyOutline(
     }));
     unmatched = carryVolumeInspirations(outline.volumes, oldVolumes).unmatched;
   }
+  settleIds?.(before);
   lendChapterIds(outlineChapters(outline), before);
   return prepare(ctx, project, snapshot, before, serializeOutline(outline), unmatched, "应用新大纲");
 }

@@ -1,0 +1,137 @@
+/**
+ * The outline is too long to be written anew: a revision returns whole volumes. Here they are read and put into the outline
+ * as it stands, so that every written text stays with its chapter.
+ */
+import type { ChapterListEntry } from "../../project/outline/outline-blocks.ts";
+import { parseOutline, serializeOutline } from "../../project/outline/outline-document.ts";
+import { readHeading, stripChapterPrefix } from "../../project/outline/outline-headings.ts";
+import { mergeVolumesIntoOutline, type OutlineMerge } from "../../project/outline/outline-merge.ts";
+import type { Outline, OutlineChapter, OutlineVolume } from "../../project/outline/outline-model.ts";
+import { reuseChapterIds } from "../../project/outline/structure-ops.ts";
+import { parseChineseNumber } from "../../text/chinese-number.ts";
+import { splitLines } from "../../text/lines.ts";
+
+/**
+ * The volumes of a reply; nothing when it isn't made of volumes with chapters. Volume headings alone would be read as
+ * chapters, and chapters outside any volume would become one of their own and come into the book a second time.
+ */
+export function parseOutlinePatch(reply: string, currentText: string): Outline | undefined {
+  const { firstVolume, firstChapter } = headingLevels(reply);
+  if (firstChapter < 0) return undefined;
+  const isInVolumes = firstVolume >= 0 && firstVolume < firstChapter;
+  const current = headingLevels(currentText);
+  const hasVolumes = current.firstChapter >= 0 && current.firstVolume >= 0;
+  return isInVolumes || !hasVolumes ? parseOutline(reply) : undefined;
+}
+
+function headingLevels(text: string): { firstVolume: number; firstChapter: number } {
+  const levels = splitLines(text).flatMap((line) => readHeading(line)?.level ?? []);
+  return { firstVolume: levels.indexOf(2), firstChapter: levels.indexOf(3) };
+}
+
+export interface OutlinePatch extends OutlineMerge {
+  /** Gives the chapters the ids that their texts are found by. `old` is the present list, every chapter with its id. */
+  settleIds(old: readonly ChapterListEntry[]): void;
+}
+
+export function mergeOutlinePatch(current: Outline, patch: Outline): OutlinePatch {
+  const merge = mergeVolumesIntoOutline(current, patch);
+  return { ...merge, settleIds: (old) => settleIds(merge.outline, current, old) };
+}
+
+type OldChapter = ChapterListEntry & Partial<OutlineChapter>;
+
+/** A chapter keeps its text by its title, also in another volume. What is left of a volume's texts goes to its new titles. */
+function settleIds(outline: Outline, current: Outline, old: readonly ChapterListEntry[]): void {
+  const pairs = pairVolumes(outline.volumes, current, old);
+  const isMissingIn = (volume: OutlineVolume, key: string) =>
+    !volume.chapters.some((chapter) => titleKey(chapter) === key);
+  for (const from of pairs) {
+    for (const chapter of [...from.old]) {
+      const key = titleKey(chapter);
+      if (!isMissingIn(from.volume, key)) continue;
+      const to = pairs.find(
+        ({ volume, old: own }) => !isMissingIn(volume, key) && !own.some((own) => titleKey(own) === key),
+      );
+      if (!to) continue;
+      from.old.splice(from.old.indexOf(chapter), 1);
+      to.old.push(chapter);
+    }
+  }
+  const used = new Set(old.map(({ id }) => id));
+  for (const { volume, old: own } of pairs) {
+    const titles = volume.chapters.map(({ title }) => title);
+    for (const [at, id] of reuseChapterIds(titles, own, used).entries()) {
+      used.add(id);
+      const chapter = volume.chapters[at];
+      if (!chapter) continue;
+      chapter.id = id;
+      keepPlanningLines(
+        chapter,
+        own.find((candidate) => candidate.id === id),
+      );
+    }
+  }
+}
+
+/** Models leave out the lines that say how far a chapter is planned, what it is for and how it ends. */
+function keepPlanningLines(chapter: OutlineChapter, old: OldChapter | undefined): void {
+  if (!old || titleKey(old) !== titleKey(chapter)) return;
+  if (!chapter.fidelity && old.fidelity) chapter.fidelity = old.fidelity;
+  if (!chapter.purpose && old.purpose) chapter.purpose = old.purpose;
+  if (!chapter.hook && old.hook) chapter.hook = old.hook;
+}
+
+/** Each volume with the chapters that it had. The old volumes are all there, in their order and under their titles. */
+function pairVolumes(
+  volumes: readonly OutlineVolume[],
+  current: Outline,
+  old: readonly ChapterListEntry[],
+): { volume: OutlineVolume; old: OldChapter[] }[] {
+  let next = 0;
+  return volumes.map((volume) => {
+    const before = current.volumes[next];
+    if (before?.title !== volume.title) return { volume, old: [] };
+    next++;
+    const chapters = before.chapters.flatMap((chapter) => {
+      const entry = old[chapter.index - 1];
+      return entry ? [{ ...chapter, ...entry }] : [];
+    });
+    return { volume, old: chapters };
+  });
+}
+
+function titleKey({ title }: { title: string }): string {
+  return stripChapterPrefix(title) || title;
+}
+
+const NUMBER = "[0-9〇零一二两三四五六七八九十百千]{1,9}";
+const VOLUME_RE = new RegExp(`第\\s?(${NUMBER})\\s?卷`, "g");
+const CHAPTERS_RE = new RegExp(`第\\s?(${NUMBER})(?:\\s?[~～—–-]\\s?第?\\s?(${NUMBER}))?\\s?章`, "g");
+
+/**
+ * The volumes that an instruction names, whole, and of the others the headings: for a model that can't read all of a long
+ * outline. Nothing when the instruction names none.
+ */
+export function outlineNamedIn(instruction: string, outline: Outline): string | undefined {
+  const named = new Set<OutlineVolume>();
+  for (const volume of outline.volumes) if (instruction.includes(volume.title)) named.add(volume);
+  for (const [, number = ""] of instruction.matchAll(VOLUME_RE)) {
+    const volume = outline.volumes[(parseChineseNumber(number) ?? 0) - 1];
+    if (volume) named.add(volume);
+  }
+  for (const [, first = "", last = first] of instruction.matchAll(CHAPTERS_RE)) {
+    const [from, to] = [parseChineseNumber(first) ?? 0, parseChineseNumber(last) ?? 0];
+    for (const volume of outline.volumes) {
+      if (volume.chapters.some(({ index }) => index >= from && index <= to)) named.add(volume);
+    }
+  }
+  if (named.size === 0) return undefined;
+  return outline.volumes
+    .map((volume) => {
+      if (named.has(volume)) return serializeOutline({ title: "", volumes: [volume] }).trim();
+      const [first, last] = [volume.chapters[0], volume.chapters.at(-1)];
+      return first && last ? `## ${volume.title}\n（第${first.index}~${last.index}章，略）` : `## ${volume.title}`;
+    })
+    .join("\n\n");
+}

@@ -1,0 +1,124 @@
+/** Rewrites a chapter by an instruction: the author chooses among versions, and the old text stays in its history. */
+import { askChapterIdConflict, type ChapterIdConflict } from "../../../src/platform/book/chapter-store.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
+import { saveGeneratedChapter } from "../../../src/platform/book/save-chapter.ts";
+import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { INSTRUCTION_MAX } from "../../ai/author-text.ts";
+import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
+import { runCandidates } from "../../ai/candidates/run-candidates.ts";
+import { revisionMaxTokens, withCommandLock, withProject } from "../../ai/command-kit.ts";
+import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { rejectToRawFile, reportAdoptedTruncated } from "../../ai/task-reports.ts";
+import { resolveOutlineChapter, sanitizeChapterRef } from "../../chapters/chapter-reference.ts";
+import { runChapterLedger } from "../../chapters/ledger/chapter-ledger.ts";
+import { confirmChapterOverwrite } from "../../chapters/overwrite-guard.ts";
+import type { Prompt } from "../../craft/prompt.ts";
+import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
+import { stripCodeFence } from "../../text/code-fence.ts";
+import { estimateTokens } from "../../text/token-budget.ts";
+import { cutToLength } from "../../text/word-count.ts";
+import { canonForPassage } from "../passage-canon.ts";
+import { buildRevisionPrompt, type RevisionInput } from "./revision-prompt.ts";
+
+const WRITE_ANYWAY = "仍要写入";
+
+export async function reviseChapter(
+  ctx: ProjectContext,
+  openCandidates: CandidatePanelFactory,
+  isBatchRunning: () => boolean,
+  index: number,
+  instruction: string,
+  id?: string,
+): Promise<void> {
+  if (refusesBatch(ctx, isBatchRunning, "修改章节")) return;
+  await withProject(ctx, async (project) => {
+    const wanted = cutToLength(instruction.trim(), INSTRUCTION_MAX);
+    if (!wanted) ctx.adapter.notify.warn("请先填写修改要求。");
+    else await withCommandLock(ctx, () => runChapterRevision(ctx, openCandidates, project, { id, index }, wanted));
+  });
+}
+
+/** Tells whether the chapter was rewritten. Takes no lock: the caller holds it. */
+export async function runChapterRevision(
+  ctx: ProjectContext,
+  openCandidates: CandidatePanelFactory,
+  project: Project,
+  reference: { id?: string | undefined; index: number },
+  instruction: string,
+): Promise<boolean> {
+  const { notify } = ctx.adapter;
+  // A text is written: where there is an id, the number must not lead to another chapter.
+  const { id, index: number } = sanitizeChapterRef(reference.id, reference.index) ?? {};
+  const found = await resolveOutlineChapter(project, id ? { id } : { index: number }).catch(() => undefined);
+  if (!found) {
+    notify.warn("大纲里找不到这一章（可能已被删除或合并），请刷新工作台后重试。");
+    return false;
+  }
+  const { chapter, file } = found;
+  const { index, title } = chapter;
+  const text = file?.content ?? "";
+  if (!text.trim()) {
+    notify.warn(`第${index}章还没有正文，请先生成本章。`);
+    return false;
+  }
+
+  const label = `AI 修改 · 第${index}章 ${title}`;
+  let revised: string | undefined;
+  const chosen = await runCandidates(ctx, openCandidates, {
+    ...chapterPrompt(ctx, project, { chapter, currentText: text, instruction }),
+    label,
+    category: "AI 修改",
+    original: text,
+    maxTokens: revisionMaxTokens(text),
+    save: async (adopted) => {
+      const next = stripCodeFence(adopted.text);
+      if (adopted.truncated && !(await confirmTruncated(ctx, index))) {
+        const message = (path: string) =>
+          `已放弃写入，第${index}章保持不变；修改稿原样保存到 ${path}，可核对后手动粘贴。`;
+        await rejectToRawFile(ctx, project, "revise-chapter", next, message);
+        return true;
+      }
+      if (!(await confirmChapterOverwrite(ctx, project, chapter, text))) {
+        notify.info("已放弃本次修改，你的改动保持不变。");
+        return false;
+      }
+      const onIdConflict = (conflict: ChapterIdConflict) => askChapterIdConflict(ctx, conflict);
+      const ownId = chapter.id ? { id: chapter.id } : {};
+      await saveGeneratedChapter(ctx, project, index, title, next, { ...ownId, onIdConflict });
+      revised = next;
+      return true;
+    },
+  });
+  if (!chosen || revised === undefined) return false;
+  await runChapterLedger(ctx, project, chapter, revised);
+  notifyProjectChanged();
+  notify.info(`第${index}章已按你的要求修改。`);
+  reportAdoptedTruncated(ctx, chosen.truncated);
+  return true;
+}
+
+async function confirmTruncated(ctx: ProjectContext, index: number): Promise<boolean> {
+  const question = `第${index}章的修改稿达到输出上限，自动续写补全后仍可能不完整。继续写入会覆盖现有正文。`;
+  const options = { level: "warn", modal: true } as const;
+  return (await ctx.adapter.interaction.confirm(question, [WRITE_ANYWAY, "放弃"], options)) === WRITE_ANYWAY;
+}
+
+/** With the whole story bible, or, where that is too much, with what concerns the chapter. */
+function chapterPrompt(
+  ctx: ProjectContext,
+  project: Project,
+  input: Required<Pick<RevisionInput, "chapter" | "currentText" | "instruction">>,
+): Prompt {
+  const settings = getSettings(ctx);
+  const whole = buildRevisionPrompt({ ...input, kind: "chapter", persona: collectPersonaDocs(project) });
+  const isTooLong = estimateTokens(whole.system) + estimateTokens(whole.user) > settings.contextTokenBudget;
+  const passage = { summary: input.chapter.summary, text: input.currentText };
+  const canon = isTooLong ? canonForPassage(settings, project, passage) : undefined;
+  const { system, user } = canon
+    ? buildRevisionPrompt({ ...input, kind: "chapter", persona: canon.persona, settingCards: canon.cards })
+    : whole;
+  return { system: appendSceneCraftTips(ctx, system, "review", project.premise.genre), user };
+}

@@ -1,0 +1,164 @@
+/**
+ * Changes a document of the story bible by the author's instruction. He chooses among versions of the whole document, though
+ * a model only writes the sections that it changes.
+ */
+import type { Project } from "../../../src/platform/book/project.ts";
+import { collectPersonaDocs, docPath } from "../../../src/platform/book/project-docs.ts";
+import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import { readTextForUpdate } from "../../../src/platform/file-store.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { INSTRUCTION_MAX } from "../../ai/author-text.ts";
+import { runCandidates } from "../../ai/candidates/run-candidates.ts";
+import { revisionMaxTokens, withCommandLock, withProject } from "../../ai/command-kit.ts";
+import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
+import { reviewDocument } from "../../ai/generation/document-generation.ts";
+import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { rejectToRawFile, reportAdoptedTruncated } from "../../ai/task-reports.ts";
+import { addMissingCastEntries } from "../../project/bible/character-cards.ts";
+import { hasRealContent } from "../../project/bible/new-book-documents.ts";
+import { hasSynopsisMainline, parseSynopsis } from "../../project/bible/storyline.ts";
+import { estimateTokens } from "../../text/token-budget.ts";
+import { cutToLength } from "../../text/word-count.ts";
+import { lacksStorylineSection } from "./revise-storyline.ts";
+import { buildRevisionPrompt, REVISION_LABELS, type RevisableDoc } from "./revision-prompt.ts";
+import { assessRevisionRisk } from "./revision-risk.ts";
+import { mergeSectionPatchDraft, type SectionReply } from "./section-revision.ts";
+
+/** From here on one version fewer is written: each costs as much as the whole document. */
+const LARGE_DOC_TOKENS = 6000;
+const WRITE_ANYWAY = "仍要写入";
+
+type SectionedDoc = Exclude<RevisableDoc, "outline">;
+
+export async function reviseProjectDoc(
+  ctx: ProjectContext,
+  openCandidates: CandidatePanelFactory,
+  kind: RevisableDoc,
+  instruction: string,
+): Promise<void> {
+  await withProject(ctx, async (project) => {
+    const wanted = cutToLength(instruction.trim(), INSTRUCTION_MAX);
+    if (!wanted) {
+      ctx.adapter.notify.warn("请先填写修改要求。");
+      return;
+    }
+    if (kind !== "outline") {
+      await withCommandLock(ctx, () => reviseDocument(ctx, openCandidates, project, kind, wanted));
+      return;
+    }
+    const { runOutlineRevision } = await import("./revise-outline.ts");
+    await withCommandLock(ctx, () => runOutlineRevision(ctx, project, wanted));
+  });
+}
+
+async function reviseDocument(
+  ctx: ProjectContext,
+  openCandidates: CandidatePanelFactory,
+  project: Project,
+  kind: SectionedDoc,
+  instruction: string,
+): Promise<void> {
+  const { notify } = ctx.adapter;
+  const name = REVISION_LABELS[kind];
+  const label = `AI 修改 · ${name}`;
+  const current = await readTextForUpdate(project.fs, docPath(project, kind));
+  const isWritten = kind === "synopsis" ? hasSynopsisMainline(parseSynopsis(current)) : hasRealContent(current);
+  if (!isWritten) {
+    notify.warn(`还没有${name}内容，请先生成后再让 AI 修改。`);
+    return;
+  }
+
+  const persona = collectPersonaDocs(project, { includeStyle: false });
+  const prompt = buildRevisionPrompt({ kind, persona, currentText: current, instruction });
+  warnIfPromptOverBudget(ctx, label, prompt.system, prompt.user);
+  const { candidateCount } = getSettings(ctx);
+  const replies = new Map<string, SectionReply>();
+  let added: string[] | undefined;
+  const chosen = await runCandidates(ctx, showMergedDocuments(openCandidates, current, kind, replies), {
+    ...prompt,
+    label,
+    category: "AI 修改",
+    original: current,
+    maxTokens: revisionMaxTokens(current),
+    count: estimateTokens(current) < LARGE_DOC_TOKENS ? candidateCount : Math.max(1, candidateCount - 1),
+    save: async ({ text, truncated }) => {
+      const reply = replies.get(text);
+      const make = (present: string) => withCast(reply ? mergeSectionPatchDraft(present, reply, kind) : text, kind);
+      const draft = make(current);
+      if (draft.doc.trim() === current.trim()) {
+        notify.info(`AI 没有返回可识别的改动，${name}保持不变。可换更具体的修改要求再试。`);
+        return true;
+      }
+      const keep = async (kept: string, message: (path: string) => string) => {
+        await rejectToRawFile(ctx, project, `revise-${kind}`, kept, message);
+        return true;
+      };
+      const warnings = assessRevisionRisk(kind, current, draft.doc, truncated);
+      if (warnings.length > 0 && !(await confirmRisk(ctx, name, warnings))) {
+        return keep(draft.doc, (path) => `已放弃写入，${name}保持不变；修改稿原样保存到 ${path}，可核对后手动粘贴。`);
+      }
+      const gate = (next: string) => (kind === "synopsis" && lacksStorylineSection(next) ? next : undefined);
+      // What the author saved since he chose is in a comparison of its own.
+      const review = { kind, label, compared: current, canRegenerate: false, gate } as const;
+      const answer = await reviewDocument(ctx, project, review, (present) => make(present).doc);
+      if (typeof answer === "object") {
+        return keep(
+          answer.problem,
+          (path) => `AI 返回的${name}缺少约定小节，未写入；原样保存到 ${path}，可修改后手动粘贴。`,
+        );
+      }
+      if (answer === "accept") added = draft.added;
+      else notify.info("已放弃本次修改，你的改动保持不变。");
+      return answer === "accept";
+    },
+  });
+  if (!chosen || !added) return;
+  notifyProjectChanged();
+  notify.info(`${name}已按你的要求修改。`);
+  if (added.length > 0) {
+    notify.info(
+      `新出现的人物 ${added.join("、")} 已补进「人物总览」（定位留空），可在人物页「管理总览」里补一句话定位。`,
+    );
+  }
+  reportAdoptedTruncated(ctx, chosen.truncated);
+}
+
+function withCast(text: string, kind: SectionedDoc): { doc: string; added: string[] } {
+  return kind === "characters" ? addMissingCastEntries(text) : { doc: text, added: [] };
+}
+
+async function confirmRisk(ctx: ProjectContext, name: string, warnings: readonly string[]): Promise<boolean> {
+  const lines = warnings.map((warning) => `· ${warning}`);
+  const message = [`${name}修改稿可能不完整：`, ...lines, `继续写入会覆盖现有${name}。`].join("\n");
+  const options = { level: "warn", modal: true } as const;
+  return (await ctx.adapter.interaction.confirm(message, [WRITE_ANYWAY, "放弃"], options)) === WRITE_ANYWAY;
+}
+
+/**
+ * The panel compares whole documents: each reply is shown as what it makes of the present one, and its stream, which means
+ * little to the author, not at all. `replies` tells which reply a chosen document came from.
+ */
+function showMergedDocuments(
+  open: CandidatePanelFactory,
+  current: string,
+  kind: SectionedDoc,
+  replies: Map<string, SectionReply>,
+): CandidatePanelFactory {
+  return (request) => {
+    const panel = open(request);
+    return {
+      startCandidate: (index) => panel.startCandidate(index),
+      appendDelta: () => {},
+      finishCandidate: (index, text, truncated) => {
+        const reply = { text, truncated };
+        const merged = mergeSectionPatchDraft(current, reply, kind);
+        replies.set(merged, reply);
+        panel.finishCandidate(index, merged, truncated);
+      },
+      failCandidate: (index, message) => panel.failCandidate(index, message),
+      waitForChoice: (rerun) => panel.waitForChoice(rerun),
+      dispose: () => panel.dispose(),
+    };
+  };
+}

@@ -1,0 +1,166 @@
+/** Changes the outline by an instruction, volume by volume, and moves the written chapters along with it. */
+import type { Project } from "../../../src/platform/book/project.ts";
+import { collectPersonaDocs, docPath } from "../../../src/platform/book/project-docs.ts";
+import { clearReviewFingerprints } from "../../../src/platform/book/project-meta.ts";
+import { readTextForUpdate } from "../../../src/platform/file-store.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { revisionMaxTokens } from "../../ai/command-kit.ts";
+import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
+import type { GenerationRequest } from "../../ai/generation/generation-types.ts";
+import { offerVersions } from "../../ai/generation/offer-versions.ts";
+import { contextWindowForModel, type ModelTier, modelForTier } from "../../ai/model-limits.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { rejectToRawFile } from "../../ai/task-reports.ts";
+import { type OutlineCommitHooks, reviewOutlinePlan } from "../../planning/outline/commit-outline.ts";
+import { syncOutlineForeshadowFromBeats } from "../../planning/outline/foreshadow-sync.ts";
+import { autoOutlineRecheck } from "../../planning/outline/outline-recheck.ts";
+import { parseOutline } from "../../project/outline/outline-document.ts";
+import { isPlaceholderOutline, outlineChapters } from "../../project/outline/outline-model.ts";
+import { type PreparedOutline, prepareApplyOutline } from "../../project/restructure/outline-commit.ts";
+import { stripCodeFence } from "../../text/code-fence.ts";
+import { errorMessage } from "../../text/failure-text.ts";
+import { estimateTokens } from "../../text/token-budget.ts";
+import { dropPatchCopy, generatePatch } from "./generate-patch.ts";
+import { mergeOutlinePatch, outlineNamedIn, parseOutlinePatch } from "./outline-patch.ts";
+import { buildRevisionPrompt, OUTLINE_PATCH_CONTINUATION_HINT } from "./revision-prompt.ts";
+
+export interface OutlineRevisionOptions {
+  /** What the author has asked for; part of the comparison's title. */
+  label?: string;
+  temperature?: number;
+  tier?: ModelTier;
+  /** Right before the accepted outline takes the old one's place. */
+  beforeCommit?(): Promise<void>;
+  onCommitted?(): Promise<void>;
+}
+
+const RAW_NAME = "revise-outline";
+
+/** Takes no lock: the caller holds it. */
+export async function runOutlineRevision(
+  ctx: ProjectContext,
+  project: Project,
+  instruction: string,
+  options: OutlineRevisionOptions = {},
+): Promise<void> {
+  const { notify } = ctx.adapter;
+  const { label: name = "大纲" } = options;
+  const label = `AI 修改 · ${name}`;
+  const readOutline = () => readTextForUpdate(project.fs, docPath(project, "outline"));
+  const currentText = await readOutline();
+  if (isPlaceholderOutline(parseOutline(currentText))) {
+    notify.warn(`还没有${name}内容，请先生成后再让 AI 修改。`);
+    return;
+  }
+  const request = revisionRequest(ctx, project, currentText, instruction, { ...options, label });
+
+  await offerVersions(
+    async () => {
+      const reply = await generatePatch(ctx, project, request, {
+        rawName: RAW_NAME,
+        askMessage: `${name}修改稿达到单次输出上限被截断（大纲较长时一次写不完）。已生成的部分可以保留，要接着写补全吗？`,
+        declineLabel: "放弃本次修改",
+        abortMessage: (path) => `AI 返回的${name}被输出上限截断，为避免丢失章卷未写入；原样保存到 ${path}。`,
+        failureMessage: (path, reason) =>
+          `接着写未完成（${reason}），为避免丢失章卷未写入；已生成部分原样保存到 ${path}。`,
+      });
+      if (reply === undefined) return undefined;
+      const plan = await preparePatch(ctx, project, reply, name, await readOutline());
+      if (!plan) await dropPatchCopy(ctx, request);
+      return plan;
+    },
+    async (plan) => {
+      const { choice } = await reviewOutlinePlan(ctx, label, plan, commitHooks(ctx, project, name, plan, options));
+      await dropPatchCopy(ctx, request);
+      if (choice === "reject") notify.info("已放弃本次修改，旧大纲保持不变。");
+      return choice;
+    },
+  );
+}
+
+function commitHooks(
+  ctx: ProjectContext,
+  project: Project,
+  name: string,
+  { finalRaw }: PreparedOutline,
+  { beforeCommit, onCommitted }: OutlineRevisionOptions,
+): OutlineCommitHooks {
+  const { notify } = ctx.adapter;
+  const outline = parseOutline(finalRaw);
+  return {
+    ...(beforeCommit && { beforeCommit }),
+    afterCommit: async () => {
+      // Chapters may have other numbers now.
+      await clearReviewFingerprints(project);
+      await onCommitted?.().catch((error: unknown) => {
+        notify.warn(`回写记录未写入（大纲修改本身已生效）：${errorMessage(error)}`);
+      });
+    },
+    syncForeshadow: (change) => syncOutlineForeshadowFromBeats(ctx, project, outlineChapters(outline), change),
+    doneNotice: () => notify.info(`${name}已按你的要求修改。`),
+    recheck: () => autoOutlineRecheck(ctx, project, outline),
+    cancelNotice: () => notify.info("已取消结构影响确认，大纲保持不变。"),
+  };
+}
+
+function revisionRequest(
+  ctx: ProjectContext,
+  project: Project,
+  whole: string,
+  instruction: string,
+  { label, temperature, tier = "cheap" }: OutlineRevisionOptions & { label: string },
+): GenerationRequest {
+  const settings = getSettings(ctx);
+  const persona = collectPersonaDocs(project, { includeStyle: false });
+  const build = (currentText: string, scopeNote?: string) =>
+    buildRevisionPrompt({ kind: "outline", persona, currentText, instruction, ...(scopeNote && { scopeNote }) });
+  const maxTokens = revisionMaxTokens(whole);
+  let prompt = build(whole);
+  const window = contextWindowForModel(modelForTier(settings, tier));
+  if (window !== undefined && estimateTokens(prompt.system) + estimateTokens(prompt.user) > window) {
+    const named = outlineNamedIn(instruction, parseOutline(whole));
+    if (named) prompt = build(named, "全书太长：只给出修改要求点到的卷，其余各卷只列标题，一律不要输出");
+  }
+  warnIfPromptOverBudget(ctx, label, prompt.system, prompt.user);
+  return {
+    ...prompt,
+    label,
+    category: "AI 修改",
+    temperature: temperature ?? settings.temperaturePolish,
+    tier,
+    baseline: whole,
+    merge: (_current, text) => text,
+    maxTokens,
+    continuationHint: OUTLINE_PATCH_CONTINUATION_HINT,
+  };
+}
+
+/** The reply's volumes in the outline as it stands now, not as it was when the model began to write. */
+async function preparePatch(
+  ctx: ProjectContext,
+  project: Project,
+  reply: string,
+  name: string,
+  currentText: string,
+): Promise<PreparedOutline | undefined> {
+  const { notify } = ctx.adapter;
+  const patch = parseOutlinePatch(stripCodeFence(reply), currentText);
+  if (!patch) {
+    const message = (path: string) => `AI 返回的${name}未能解析出章节，未写入；原样保存到 ${path}。`;
+    await rejectToRawFile(ctx, project, RAW_NAME, reply, message);
+    return undefined;
+  }
+  const current = parseOutline(currentText);
+  const { outline, skippedEmpty, settleIds } = mergeOutlinePatch(current, patch);
+  if (!outline.title.trim()) outline.title = project.meta.title;
+  if (skippedEmpty.length > 0) {
+    notify.warn(`AI 输出的「${skippedEmpty.join("」「")}」没有任何章节，已按未改动处理（防止整卷章节被抹空）。`);
+  }
+  try {
+    return await prepareApplyOutline(ctx, project, outline, settleIds);
+  } catch (error) {
+    notify.error(`无法规划大纲联动：${errorMessage(error)}`);
+    await rejectToRawFile(ctx, project, RAW_NAME, reply, (path) => `AI 返回的${name}原样保存到 ${path}。`);
+    return undefined;
+  }
+}

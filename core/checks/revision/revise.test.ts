@@ -1,0 +1,152 @@
+import { expect, test } from "vitest";
+import { saveGeneratedChapter } from "../../../src/platform/book/save-chapter.ts";
+import { openBookAtWork } from "../../../testing/book-at-work.ts";
+import { textsByChapter } from "../../../testing/written-book.ts";
+import { reviseChapter } from "./revise-chapter.ts";
+import { reviseProjectDoc } from "./revise-document.ts";
+import { slimCanon } from "./slim-canon.ts";
+
+const idle = () => false;
+const WORLD = "# 世界观设定\n\n## 时代背景\n乱世。\n\n## 力量体系\n无。\n\n## 主要势力\n守军。\n\n## 地理\n一座城。\n";
+
+test("a document changes in the sections that the author chose", async () => {
+  const book = await openBookAtWork({
+    files: { "world.md": WORLD },
+    replies: ["## 更新：地理\n两座城。", "## 更新：地理\n三座城。"],
+    settings: { candidateCount: 2 },
+    choices: [1],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "world", " 再添一座城 ");
+  const chosen = /[两三]座城。/.exec(book.read("world.md") ?? "")?.[0] ?? "";
+  expect(book.read("world.md")).toBe(WORLD.replace("一座城。", chosen));
+  expect(book.project.world).toBe(book.read("world.md"));
+  expect(book.told()).toEqual(["世界观设定已按你的要求修改。"]);
+  expect(book.leftovers()).toEqual([]);
+});
+
+test("a draft that looks incomplete is written only if the author says so", async () => {
+  const book = await openBookAtWork({
+    files: { "world.md": WORLD },
+    replies: ["## 移除：主要势力\n\n## 移除：地理"],
+    answers: ["放弃"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "world", "精简");
+  expect(book.author.questions[0]?.text.split("\n")).toEqual([
+    "世界观设定修改稿可能不完整：",
+    "· 缺少原文的 2 个小节：主要势力、地理",
+    "继续写入会覆盖现有世界观设定。",
+  ]);
+  expect(book.read("world.md")).toBe(WORLD);
+  expect(book.told()).toEqual([
+    `已放弃写入，世界观设定保持不变；修改稿原样保存到 雨夜/${book.leftovers()[0]}，可核对后手动粘贴。`,
+  ]);
+});
+
+test("what the author saved while he chose is not written over", async () => {
+  const book = await openBookAtWork({
+    files: { "world.md": WORLD },
+    replies: ["## 移除：地理"],
+    answers: [
+      async () => {
+        await book.store.writeFile("雨夜/world.md", WORLD.replace("无。", "有人会飞。"));
+        return "仍要写入";
+      },
+      "accept",
+    ],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "world", "删掉地理");
+  expect(book.author.questions[1]?.diff?.baseline).toContain("有人会飞。");
+  expect(book.read("world.md")).toContain("有人会飞。");
+  expect(book.read("world.md")).not.toContain("地理");
+});
+
+test("people whom a revision brings in enter the list of the cast", async () => {
+  const characters = "# 人物设定\n\n## 人物总览\n- 林舟：主角\n\n## 林舟\n守夜人。\n";
+  const book = await openBookAtWork({ files: { "characters.md": characters }, replies: ["## 新增：沈清\n医女。"] });
+  await reviseProjectDoc(book.context, book.openCandidates, "characters", "添一个医女");
+  expect(book.read("characters.md")).toMatch(/- 林舟：主角\n- 沈清[\s\S]*## 沈清\n\n医女。/);
+  expect(book.told()).toHaveLength(2);
+});
+
+test("a new chapter in the outline moves the written ones along, each with its text", async () => {
+  const chapters = ["开端", "夜宿", "追兵", "翻墙"].map((title) => `### ${title}\n梗概。`).join("\n");
+  const book = await openBookAtWork({ replies: [`## 第一卷 起\n${chapters}`], answers: ["accept", "继续"] });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "加一章夜宿");
+  expect(book.read("chapters/003-追兵.md")).toContain("正文二");
+  expect(book.read("chapters/004-翻墙.md")).toContain("正文三");
+  expect(Object.values(textsByChapter(book.store))).toEqual(["正文一", "", "正文二", "正文三"]);
+  expect(book.told()).toContain("大纲已按你的要求修改。");
+  expect(book.leftovers()).toEqual([]);
+});
+
+test.each([
+  ["a volume without chapters", "## 第一卷 起\n本卷走向：乱。"],
+  ["chat", "好的，大纲已经改好了。"],
+])("an outline is left alone by %s", async (_, reply) => {
+  const book = await openBookAtWork({ replies: [reply] });
+  const before = book.read("outline.md");
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "改走向");
+  expect(book.read("outline.md")).toBe(before);
+  expect(book.told()).toEqual([`AI 返回的大纲未能解析出章节，未写入；原样保存到 雨夜/${book.leftovers()[0]}。`]);
+  expect(book.leftovers()).toHaveLength(1);
+});
+
+test("an outline that broke off is finished first, as long as the author wants it", async () => {
+  const replies = [{ text: "## 第一卷 起\n### 开端\n### 追", finishReason: "length" }, "兵\n### 翻墙"];
+  const book = await openBookAtWork({ replies, answers: ["接着写", "reject"] });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "改");
+  expect(book.author.questions[1]?.diff?.modified).toContain("### 第2章 追兵");
+  expect(book.told()).toEqual(["已放弃本次修改，旧大纲保持不变。"]);
+});
+
+test("a revised chapter asks before it takes the place of what the author wrote meanwhile", async () => {
+  const book = await openBookAtWork({
+    replies: [{ text: "```\n新的一章。\n```", finishReason: "length" }],
+    settings: { autoContinueOnTruncate: false },
+    answers: [
+      async () => {
+        await saveGeneratedChapter(book.context, book.project, 2, "追兵", "他自己写的。");
+        return "仍要写入";
+      },
+      "放弃",
+    ],
+  });
+  await reviseChapter(book.context, book.openCandidates, idle, 0, "重写", "bbbbbbbb");
+  expect(book.author.questions.map(({ text }) => text.slice(0, 12))).toEqual([
+    "第2章的修改稿达到输出上",
+    "第2章在你确认期间被改动",
+  ]);
+  expect(book.read("chapters/002-追兵.md")).toContain("他自己写的。");
+  expect(book.told()).toEqual(["已放弃本次修改，你的改动保持不变。"]);
+  expect(book.leftovers()).toEqual(["pending-AI 修改 · 第2章 追兵.raw.md"]);
+});
+
+test.each([
+  [
+    "a chapter that is gone, though its number isn't",
+    2,
+    "zzzzzzzz",
+    "大纲里找不到这一章（可能已被删除或合并），请刷新工作台后重试。",
+  ],
+  ["no wish", 2, undefined, "请先填写修改要求。"],
+])("no chapter is revised: %s", async (_, index, id, told) => {
+  const book = await openBookAtWork();
+  await reviseChapter(book.context, book.openCandidates, idle, index, id ? "重写" : "  ", id);
+  expect(book.told()).toEqual([told]);
+  expect(book.requests).toEqual([]);
+});
+
+test("a long document is slimmed to what the author can pay for", async () => {
+  const characters = `# 人物设定\n\n## 林舟\n${"守".repeat(1990)}\n`;
+  const book = await openBookAtWork({
+    files: { "characters.md": characters },
+    replies: ["## 更新：林舟\n守夜人。"],
+    answers: [({ choices = [] }) => choices[0], ({ value = "" }) => `${value} 左右`, "仍要写入"],
+  });
+  await slimCanon(book.context, book.openCandidates);
+  const request = book.requests[0]?.body.messages[1].content ?? "";
+  expect(request.split("## 作者的修改要求\n")[1]).toMatch(/^把这份人物设定压缩到约 \d{4} token（当前约 \d{4} token）/);
+  expect(book.read("characters.md")).toContain("守夜人。");
+  await slimCanon(book.context, book.openCandidates);
+  expect(book.told().at(-1)).toBe("人物设定与世界观都已很精简，无需瘦身。");
+});

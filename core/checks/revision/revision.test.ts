@@ -1,0 +1,172 @@
+import { expect, test } from "vitest";
+import { personaDocs } from "../../../testing/persona-docs.ts";
+import { parseOutline } from "../../project/outline/outline-document.ts";
+import { outlineChapters } from "../../project/outline/outline-model.ts";
+import { mergeOutlinePatch, outlineNamedIn, parseOutlinePatch } from "./outline-patch.ts";
+import { buildRevisionPrompt, type RevisionKind } from "./revision-prompt.ts";
+import { assessRevisionRisk } from "./revision-risk.ts";
+import { mergeSectionPatchDraft } from "./section-revision.ts";
+
+const persona = personaDocs(
+  { genre: "玄幻" },
+  { world: "乱世", characters: "林舟", synopsis: "出城", style: "短句。" },
+);
+const mainline = (text: string) => `# 故事主线\n\n## 主线梗概\n\n${text}\n\n## 结局\n\n他走了。\n`;
+const BLOCKS = "**【第1卷：起】**\n\n进城。\n\n**【第2卷：落】**\n\n出城。";
+
+test.each<[RevisionKind, string, string[], string[]]>([
+  ["world", "", ["「## 更新：小节名」", "## 人物设定\n林舟"], ["## 世界观设定\n乱世", "## 故事主线"]],
+  ["fandom", "", ["「原著名称、原作人物名单、原作关键设定、原作关键事件、原作红线、改编说明」六个小节"], []],
+  ["synopsis", mainline(BLOCKS), ["只写要改的卷块", "绝不能整节重写"], ["## 人物设定\n林舟"]],
+  ["synopsis", mainline("进城，被追，出城。"), ["整节覆盖写"], ["卷块"]],
+  ["outline", "", ["只输出需要修改或新增的卷"], []],
+  ["chapter", "", ["输出修改后的完整内容", "## 文风样例（请模仿其叙事节奏、句式与语言风格）\n短句。"], ["补丁"]],
+])("a request to revise the %s of %j says what is to come back", (kind, currentText, said, unsaid) => {
+  const { system, user } = buildRevisionPrompt({ kind, persona, currentText, instruction: "紧一点" });
+  const text = `${system}\n${user}`;
+  expect(said.filter((words) => !text.includes(words))).toEqual([]);
+  expect(unsaid.filter((words) => text.includes(words))).toEqual([]);
+});
+
+test("a chapter's request tells where it stands", () => {
+  const chapter = { index: 3, title: "翻墙", summary: "- 节拍：甲" };
+  const input = { kind: "chapter", persona, currentText: "正文三\n", instruction: " 紧一点 ", chapter } as const;
+  expect(buildRevisionPrompt(input).user).toBe(`请按作者的修改要求，改写出本章正文的完整新版本。
+
+## 本章定位
+- 第3章 翻墙
+- 大纲梗概：（无）
+
+## 现有本章正文全文
+正文三
+
+## 作者的修改要求
+紧一点
+
+请直接输出修改后的完整本章正文，不要输出片段或任何解释。`);
+});
+
+const world = "# 世界观\n\n## 时代背景\n\n乱世。\n\n## 地理\n\n一座城。\n";
+
+test.each([
+  ["in a fence", "```markdown\n## 更新：地理\n两座城。\n```", false, world.replace("一座城。", "两座城。")],
+  [
+    "a section that broke off",
+    "## 更新：地理\n两座城。\n## 更新：时代背景\n盛",
+    true,
+    world.replace("一座城。", "两座城。"),
+  ],
+  ["one that broke off and is all there is", "## 更新：地理\n两座", true, world.replace("一座城。", "两座")],
+  ["nothing of the kind", "好的，已按要求修改。", false, world],
+])("changed sections go into the world: %s", (_, text, truncated, merged) => {
+  expect(mergeSectionPatchDraft(world, { text, truncated }, "world")).toBe(merged);
+});
+
+test.each([
+  ["blocks alone", BLOCKS, "**【第2卷: 落】**\n他没走。", false, BLOCKS.replace("出城。", "他没走。")],
+  [
+    "a block that broke off",
+    BLOCKS,
+    "**【第1卷：起】**\n入城。\n**【第2卷：落】**\n他",
+    true,
+    BLOCKS.replace("进城", "入城"),
+  ],
+  ["a short text in the place of blocks", BLOCKS, "## 更新：主线梗概\n短。", false, BLOCKS],
+  ["a whole section where there are no blocks", "进城，被追。", "## 更新：主线梗概\n他来了。", false, "他来了。"],
+  [
+    "one block in the place of everything",
+    "进城，被追，翻墙，出城，再没有回头，也没有人记得他来过。",
+    "**【第1卷：起】**\n进城。",
+    false,
+    undefined,
+  ],
+])("a story line keeps what a revision doesn't name: %s", (_, old, text, truncated, expected) => {
+  const current = mainline(old);
+  expect(mergeSectionPatchDraft(current, { text, truncated }, "synopsis")).toBe(
+    expected ? mainline(expected) : current,
+  );
+});
+
+test.each([
+  ["two sections gone", "world", "## 甲\n\n### 乙 ##\n", "# 世界", false, ["缺少原文的 2 个小节：甲、乙"]],
+  ["much shorter", "world", "字".repeat(7000), "字".repeat(4000), false, ["修改稿比原文少了约 3000 字"]],
+  ["a story line may get shorter", "synopsis", "字".repeat(7000), "字", false, []],
+  ["cut off", "synopsis", "甲", "乙", true, ["生成达到输出上限，自动续写补全后仍可能不完整"]],
+  ["a little shorter", "world", "字".repeat(7000), "字".repeat(5000), false, []],
+] as const)("a draft looks incomplete: %s", (_, kind, current, draft, truncated, warnings) => {
+  expect(assessRevisionRisk(kind, current, draft, truncated)).toEqual(warnings);
+});
+
+const outline = `# 雨夜
+
+## 第一卷 起
+
+### 第1章 开端 <!-- cid:aaaaaaaa -->
+
+细度：细纲
+- 目的：进城
+- 钩子：悬念未解｜门开了
+
+进城。
+
+### 第2章 追兵 <!-- cid:bbbbbbbb -->
+
+### 第3章 翻墙 <!-- cid:cccccccc -->
+
+## 第二卷 落
+
+### 第4章 出城 <!-- cid:dddddddd -->
+`;
+
+function merged(reply: string): string[] {
+  const current = parseOutline(outline);
+  const patch = parseOutlinePatch(reply, outline);
+  if (!patch) return [];
+  const { outline: result, settleIds } = mergeOutlinePatch(current, patch);
+  settleIds(outlineChapters(current).map(({ index, title, id = "" }) => ({ index, title, id })));
+  return outlineChapters(result).map(({ title, id = "" }) => `${title} ${/^([a-d])\1+$/.test(id) ? id[0] : "new"}`);
+}
+
+test.each([
+  [
+    "a chapter in between",
+    "## 第一卷 起\n### 开端\n### 夜宿\n### 追兵\n### 翻墙",
+    ["开端 a", "夜宿 new", "追兵 b", "翻墙 c", "出城 d"],
+  ],
+  [
+    "a chapter under another name",
+    "## 第一卷 起\n### 开端\n### 搜城\n### 翻墙",
+    ["开端 a", "搜城 b", "翻墙 c", "出城 d"],
+  ],
+  [
+    "a chapter in another volume",
+    "## 第一卷 起\n### 开端\n### 追兵\n## 第二卷 落\n### 翻墙\n### 出城",
+    ["开端 a", "追兵 b", "翻墙 c", "出城 d"],
+  ],
+  ["a new volume", "## 第三卷 归\n### 回城", ["回城 new", "开端 a", "追兵 b", "翻墙 c", "出城 d"]],
+  ["volumes without chapters", "## 第一卷 起\n本卷走向：乱", []],
+  ["chapters outside any volume", "### 开端\n### 追兵\n## 第二卷 落\n### 出城", []],
+])("every text stays with its chapter: %s", (_, reply, chapters) => expect(merged(reply)).toEqual(chapters));
+
+test("the lines that a reply leaves out stay with their chapter", () => {
+  const current = parseOutline(outline);
+  const patch = parseOutlinePatch("## 第一卷 起\n### 开端\n夜里进城。", outline) ?? expect.fail();
+  const { outline: result, settleIds } = mergeOutlinePatch(current, patch);
+  settleIds(outlineChapters(current).map(({ index, title, id = "" }) => ({ index, title, id })));
+  expect(outlineChapters(result)[0]).toMatchObject({
+    summary: "夜里进城。",
+    fidelity: "detail",
+    purpose: "进城",
+    hook: "悬念未解｜门开了",
+  });
+});
+
+test.each([
+  ["改第3章的梗概", ["### 第3章 翻墙", "## 第二卷 落\n（第4~4章，略）"]],
+  ["第二卷太平", ["（第1~3章，略）", "### 第4章 出城"]],
+  ["第 3~4 章都要改", ["### 第3章 翻墙", "### 第4章 出城"]],
+])("of a long outline the model gets what is to be changed: %s", (instruction, parts) => {
+  const text = outlineNamedIn(instruction, parseOutline(outline)) ?? "";
+  expect(parts.filter((part) => !text.includes(part))).toEqual([]);
+  expect(outlineNamedIn("写好一点", parseOutline(outline))).toBeUndefined();
+});

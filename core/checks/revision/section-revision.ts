@@ -1,0 +1,52 @@
+/** Puts the sections that a model has changed into the document as it stands. */
+import { findBoldLabelBlocks, mergeBoldLabelBlocks } from "../../project/bible/volume-blocks.ts";
+import { mergeCanonSections, parseCanonSectionPatches } from "../../project/canon/section-patches.ts";
+import { stripCodeFence } from "../../text/code-fence.ts";
+import { headingSpans } from "../../text/markdown-sections.ts";
+import { hasVolumeBlocks, type RevisableDoc } from "./revision-prompt.ts";
+
+const MAINLINE = "主线梗概";
+/** A text shorter than this share of the old one is a part of it, not a new version. */
+const WHOLE_SHARE = 0.6;
+
+export interface SectionReply {
+  text: string;
+  /** It broke off at the output limit. */
+  truncated: boolean;
+}
+
+/** The document with the reply's changes; as it was when there are none. */
+export function mergeSectionPatchDraft(
+  current: string,
+  { text, truncated }: SectionReply,
+  kind: Exclude<RevisableDoc, "outline">,
+): string {
+  const unfenced = stripCodeFence(text);
+  const reply = truncated ? withoutBrokenPart(unfenced) : unfenced;
+  let ops = parseCanonSectionPatches(reply);
+  if (kind !== "synopsis") return mergeCanonSections(current, ops);
+  if (ops.length === 0 && findBoldLabelBlocks(reply).length > 0) ops = [{ op: "update", name: MAINLINE, body: reply }];
+  return mergeCanonSections(current, ops, { mergeBody: mergeStorylineBody });
+}
+
+/**
+ * A section or block that breaks off in its middle would replace a whole one. Without it the rest is sound; where there is
+ * nothing else, the author decides.
+ */
+function withoutBrokenPart(reply: string): string {
+  const sections = headingSpans(reply);
+  const lastSection = sections.at(-1)?.start ?? 0;
+  const lastBlock = findBoldLabelBlocks(reply).at(-1)?.headerStart ?? 0;
+  const blocks = findBoldLabelBlocks(reply.slice(lastSection)).length;
+  if (blocks > 1) return reply.slice(0, lastBlock);
+  return sections.length > 1 ? reply.slice(0, lastSection) : reply;
+}
+
+/** Blocks go into the blocks that are there. Where either side has none, only a whole text may take the old one's place. */
+function mergeStorylineBody(old: string, next: string): string {
+  const isDivided = hasVolumeBlocks(old);
+  const hasBlocks = findBoldLabelBlocks(next).length > 0;
+  if (isDivided && hasBlocks) return mergeBoldLabelBlocks(old, next) ?? old;
+  if (!isDivided && !hasBlocks) return next;
+  return next.trim().length >= old.trim().length * WHOLE_SHARE ? next : old;
+}

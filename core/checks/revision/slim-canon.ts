@@ -1,0 +1,74 @@
+/** Has the characters or the world shortened: nearly every request carries them. */
+import { readProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { withProject } from "../../ai/command-kit.ts";
+import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
+import { estimateTokens } from "../../text/token-budget.ts";
+import { reviseProjectDoc } from "./revise-document.ts";
+import { REVISION_LABELS } from "./revision-prompt.ts";
+
+/** A shorter document is lean already. */
+const LEAN_TOKENS = 1500;
+const MIN_TARGET = 500;
+const TARGET_SHARE = 0.6;
+
+type SlimmableDoc = "characters" | "world";
+
+/** The revision that it starts takes the lock. */
+export async function slimCanon(ctx: ProjectContext, openCandidates: CandidatePanelFactory): Promise<void> {
+  const wanted = await withProject(ctx, async (project) => {
+    const tokens = {
+      characters: estimateTokens(await readProjectDoc(project, "characters")),
+      world: estimateTokens(await readProjectDoc(project, "world")),
+    };
+    return chooseTarget(ctx, tokens);
+  });
+  if (wanted) await reviseProjectDoc(ctx, openCandidates, wanted.kind, buildSlimInstruction(wanted));
+}
+
+interface SlimTarget {
+  kind: SlimmableDoc;
+  tokens: number;
+  target: number;
+}
+
+async function chooseTarget(
+  ctx: ProjectContext,
+  documents: Record<SlimmableDoc, number>,
+): Promise<SlimTarget | undefined> {
+  const { notify, interaction } = ctx.adapter;
+  if (Math.max(documents.characters, documents.world) < LEAN_TOKENS) {
+    notify.info("人物设定与世界观都已很精简，无需瘦身。");
+    return undefined;
+  }
+  const items = new Map(
+    (["characters", "world"] as const).map((kind) => [
+      `${REVISION_LABELS[kind]}（当前约 ${documents[kind]} token）`,
+      kind,
+    ]),
+  );
+  const kind = items.get((await interaction.pick([...items.keys()], "选择要瘦身的设定文档")) ?? "");
+  if (!kind) return undefined;
+  const tokens = documents[kind];
+  if (tokens < LEAN_TOKENS) {
+    notify.info("这份设定已经很精简，无需瘦身。");
+    return undefined;
+  }
+  const answer = await interaction.input(
+    `目标 token 预算（当前约 ${tokens} token；瘦身后每次生成都少带这些）`,
+    String(Math.max(MIN_TARGET, Math.floor(tokens * TARGET_SHARE))),
+    `${MIN_TARGET} ~ ${tokens - 1} 之间的整数`,
+  );
+  if (answer === undefined) return undefined;
+  const target = Number.parseInt(answer.trim(), 10);
+  if (target >= MIN_TARGET && target < tokens) return { kind, tokens, target };
+  notify.warn(`目标预算需为 ${MIN_TARGET} ~ ${tokens - 1} 之间的整数。`);
+  return undefined;
+}
+
+export function buildSlimInstruction({ kind, tokens, target }: SlimTarget): string {
+  const goal = `把这份${REVISION_LABELS[kind]}压缩到约 ${target} token（当前约 ${tokens} token）`;
+  return kind === "characters"
+    ? `${goal}：合并戏份少的次要人物，删除已退场且不再影响后续剧情的角色，去掉重复表述与流水账；主角与核心人物的关键设定、重要关系、与未回收伏笔相关的信息必须保留。人物有增删时，用「## 更新：人物总览」同步清单小节。`
+    : `${goal}：合并重复表述，删除已被剧情废弃或取代的旧设定，去掉流水账；力量体系、核心规则、仍在影响剧情的势力与地理设定必须保留。`;
+}
