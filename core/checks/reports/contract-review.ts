@@ -1,0 +1,86 @@
+/** The opening of the book, judged as the signing editor of its platform would, before the author submits it. */
+import type { Project } from "../../../src/platform/book/project.ts";
+import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
+import { withCommandLock, withProject } from "../../ai/command-kit.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import type { Prompt } from "../../craft/prompt.ts";
+import { buildContractReviewPrompt } from "../../craft/prompts/contract-review.ts";
+import { buildOutlineExcerpt } from "../../project/outline/outline-excerpt.ts";
+import { volumeOfChapter } from "../../project/outline/outline-model.ts";
+import { estimateTokens, headByTokens } from "../../text/token-budget.ts";
+import { OPENING_CHAPTERS, type WrittenChapter, writtenOutlineChapters } from "./opening-chapters.ts";
+import { CONTRACT_REPORT, reviewWithReport } from "./report-review.ts";
+
+/** The text is never cut below this. */
+const MIN_TEXT_TOKENS = 2000;
+
+type ContractScope = "opening" | "all";
+
+export async function contractReview(
+  ctx: ProjectContext,
+  isBatchRunning: () => boolean,
+  { contractScope }: { contractScope?: unknown } = {},
+): Promise<void> {
+  if (refusesBatch(ctx, isBatchRunning, "做签约评估")) return;
+  await withProject(ctx, async (project) => {
+    const written = await writtenOutlineChapters(project);
+    if (written.length === 0) {
+      ctx.adapter.notify.warn("还没有任何已写正文的章节，请先生成正文再做签约评估。");
+      return;
+    }
+    const scope =
+      contractScope === "opening" || contractScope === "all" ? contractScope : await pickScope(ctx, written.length);
+    if (!scope) return;
+    const chosen = new Set(
+      (scope === "opening" ? written.slice(0, OPENING_CHAPTERS) : written).map(({ index }) => index),
+    );
+    await withCommandLock(ctx, () =>
+      reviewWithReport(ctx, project, CONTRACT_REPORT, async () => {
+        // Read anew for every version: the author may have revised a chapter beside the last one.
+        const chapters = (await writtenOutlineChapters(project)).filter(({ index }) => chosen.has(index));
+        if (chapters.length > 0) return contractPrompt(ctx, project, chapters);
+        ctx.adapter.notify.warn("选定范围内没有可评估的正文。");
+        return undefined;
+      }),
+    );
+  });
+}
+
+async function pickScope(ctx: ProjectContext, written: number): Promise<ContractScope | undefined> {
+  const scopes = new Map<string, ContractScope>([
+    [`开篇前 ${Math.min(OPENING_CHAPTERS, written)} 章（推荐：模拟编辑第一印象，签约评估看的就是开篇）`, "opening"],
+    [`全部已写章（${written} 章，超出上下文预算时只评前文）`, "all"],
+  ]);
+  const picked = await ctx.adapter.interaction.pick([...scopes.keys()], "选择签约评估的审读范围");
+  return scopes.get(picked ?? "");
+}
+
+/** The request with as much of the chapters as it can hold. It speaks of those alone that are in it. */
+function contractPrompt(ctx: ProjectContext, project: Project, chapters: readonly WrittenChapter[]): Prompt {
+  const budget = getSettings(ctx).contextTokenBudget;
+  const persona = collectPersonaDocs(project);
+  const blocks = chapters.map(({ index, title, text }) => `## 第${index}章 ${title}\n\n${text}`);
+  const build = (count: number, chaptersText: string, truncatedNote?: string) => {
+    const [first, last] = [chapters[0]?.index ?? 0, chapters[count - 1]?.index ?? 0];
+    const volume = volumeOfChapter(project.outline, last);
+    const rangeLabel = `第${first}~${last}章（共 ${count} 章）`;
+    const outlineExcerpt = volume && buildOutlineExcerpt(volume, 0);
+    return buildContractReviewPrompt({ persona, rangeLabel, chaptersText, outlineExcerpt, truncatedNote });
+  };
+  const whole = blocks.join("\n\n");
+  const prompt = build(chapters.length, whole);
+  const overhead = estimateTokens(prompt.system) + estimateTokens(prompt.user) - estimateTokens(whole);
+  const sent = headByTokens(whole, Math.max(MIN_TEXT_TOKENS, budget - overhead));
+  if (sent.length === whole.length) return prompt;
+  ctx.adapter.notify.warn(`评估范围超出上下文预算，本次只评估了前 ${sent.length}/${whole.length} 字。`);
+  let start = 0;
+  const begun = blocks.filter((block) => {
+    const isSent = start < sent.length;
+    start += block.length + 2;
+    return isSent;
+  });
+  const note = `（注意：开篇正文因上下文预算限制只保留前 ${sent.length} 字，全文 ${whole.length} 字；只评估下面给出的部分，不要对未给出的部分下结论。）`;
+  return build(begun.length, sent, note);
+}
