@@ -1,0 +1,58 @@
+import { expect, test } from "vitest";
+import { openBookAtWork } from "../../../testing/book-at-work.ts";
+import { BOOK } from "../../../testing/written-book.ts";
+import { rewriteChapterSynopsis } from "./rewrite-summary.ts";
+
+const outline = BOOK["outline.md"].replace(
+  "翻墙而出。\n",
+  "细度：目的\n- 钩子：悬念未解｜玉佩呢\n\n翻墙而出。\n- 节拍：翻墙\n- 伏笔：埋玉佩\n",
+);
+
+test("a new summary keeps the chapter's foreshadowing, and what the author added meanwhile", async () => {
+  const book = await openBookAtWork({
+    files: { "outline.md": outline },
+    replies: () => {
+      const added = outline.replace("- 伏笔：埋玉佩", "- 伏笔：埋玉佩\n- 伏笔：收铜钥");
+      void book.store.writeFile("雨夜/outline.md", added);
+      return "```\n他翻墙时丢了玉佩。\n- 节拍：丢玉佩\n```";
+    },
+    answers: ["", "accept"],
+  });
+  await rewriteChapterSynopsis(book.context, { chapterIndex: 3 });
+  expect(book.read("outline.md")?.split("cid:cccccccc -->")[1]).toBe(
+    "\n\n细度：细纲\n- 钩子：悬念未解｜玉佩呢\n\n他翻墙时丢了玉佩。\n- 伏笔：埋玉佩\n- 伏笔：收铜钥\n\n",
+  );
+  expect(book.told()).toEqual(["第3章梗概已重写。"]);
+  expect(book.read("materials/情节引擎实验.md")).toContain("3");
+  const request = book.requests[0]?.body.messages[1].content;
+  expect(request).toContain("埋：玉佩");
+  expect(request).not.toContain("作者重写要求");
+});
+
+test.each([
+  ["no prose", "- 节拍：翻墙", [""], "第3章梗概重写没有得到有效内容，大纲未改动。"],
+  ["a refusal", { status: 400 }, [""], expect.stringMatching(/^第3章梗概重写失败：/)],
+])("the outline stays as it is: %s", async (_, reply, answers, told) => {
+  const book = await openBookAtWork({ replies: [reply], answers });
+  await rewriteChapterSynopsis(book.context, { chapterId: "cccccccc" });
+  expect(book.read("outline.md")).toBe(BOOK["outline.md"]);
+  expect(book.told()).toEqual([told]);
+});
+
+test("another version is written with the same request", async () => {
+  const book = await openBookAtWork({
+    replies: ["甲。", "乙。"],
+    answers: ["第3章 翻墙（翻墙而出。）", "紧一点", "regenerate", "reject"],
+  });
+  await rewriteChapterSynopsis(book.context);
+  const [first, second] = book.requests.map(({ body }) => body.messages);
+  expect(first).toEqual(second);
+  expect(first[1].content).toContain("## 作者重写要求（最高优先级，其余上下文服务于它）\n紧一点");
+  expect(book.read("outline.md")).toBe(BOOK["outline.md"]);
+});
+
+test("a chapter that is gone is not looked for by its number", async () => {
+  const book = await openBookAtWork();
+  await rewriteChapterSynopsis(book.context, { chapterId: "zzzzzzzz", chapterIndex: 3 });
+  expect(book.told()).toEqual(["找不到该章节（可能已被删除或合并），请刷新工作台后重试。"]);
+});

@@ -1,0 +1,182 @@
+/** Has the summary of one chapter written anew. What the chapter plants and pays off was decided for the whole book: it stays. */
+import { savePendingText } from "../../../src/platform/book/ai-output-files.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import { collectPersonaDocs, readProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { INSTRUCTION_MAX } from "../../ai/author-text.ts";
+import { requireRealOutline, requireSynopsis, withProject } from "../../ai/command-kit.ts";
+import { runCheapTask } from "../../ai/generation/cheap-task.ts";
+import { offerVersions } from "../../ai/generation/offer-versions.ts";
+import { type ChapterArgs, chapterLabel, pickOutlineChapter } from "../../chapters/pick-chapter.ts";
+import type { Prompt } from "../../craft/prompt.ts";
+import { CHAPTER_SYNOPSIS_REWRITE_ROLE } from "../../craft/prompts/chapter-plan-roles.ts";
+import { buildSystem } from "../../craft/prompts/system-prompt.ts";
+import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
+import { foreshadowNamedInPlan, foreshadowPlanLines } from "../../project/ledgers/foreshadow-lines.ts";
+import { formatRecapLines, pickRecapEntries, RECAP_GUARANTEED_RECENT } from "../../project/ledgers/recap.ts";
+import { replaceChapterSummary, splitChapterFidelity } from "../../project/outline/chapter-header.ts";
+import { findChapterBlock, parseOutlineBlocks } from "../../project/outline/outline-blocks.ts";
+import { buildOutlineExcerpt, renderVolumeNoteText } from "../../project/outline/outline-excerpt.ts";
+import { type OutlineChapter, volumeOfChapter } from "../../project/outline/outline-model.ts";
+import { foreshadowMarkerLines, splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { type PreparedOutline, prepareSaveOutline } from "../../project/restructure/outline-commit.ts";
+import { stripCodeFence } from "../../text/code-fence.ts";
+import { errorMessage } from "../../text/failure-text.ts";
+import { cutToLength } from "../../text/word-count.ts";
+import { recordSynopsisRewrite } from "../plot-engine/experiment-log-file.ts";
+
+const SUMMARY_MAX_TOKENS = 512;
+const RECAP_TOKENS = 1200;
+
+export interface SummaryPromptInput {
+  persona: PersonaDocs;
+  chapter: OutlineChapter;
+  volumeNoteText: string;
+  outlineExcerpt: string;
+  recapText: string;
+  /** What the ledger wants of this chapter. */
+  foreshadowPlannedText: string;
+  /** The author's wish, or "". */
+  instruction: string;
+}
+
+/** Takes no lock: the command holds it. */
+export async function rewriteChapterSynopsis(ctx: ProjectContext, args: ChapterArgs = {}): Promise<void> {
+  await withProject(ctx, async (project) => {
+    if (!(await requireSynopsis(ctx, project, "重写本章梗概"))) return;
+    if (!(await requireRealOutline(ctx, project))) return;
+    await rewriteSummary(ctx, project, args);
+  });
+}
+
+async function rewriteSummary(ctx: ProjectContext, project: Project, args: ChapterArgs): Promise<void> {
+  const { notify, interaction } = ctx.adapter;
+  if (parseOutlineBlocks(await readProjectDoc(project, "outline")).degraded) {
+    notify.warn("大纲缺少三级章节结构（只有卷级 ## 标题），请先让 AI 重新生成大纲后再重写本章梗概。");
+    return;
+  }
+  const chapter = await pickOutlineChapter(ctx, project, args, (chapters) => ({
+    title: "选择要重写梗概的章",
+    choices: chapters.map((choice) => ({ chapter: choice, label: chapterLabel(choice) })),
+  }));
+  if (!chapter) return;
+  const { index, title } = chapter;
+  const wish = await interaction.input(
+    `重写第${index}章《${title}》的梗概`,
+    "",
+    "填写重写要求；留空则由 AI 依据卷走向与相邻章自由重写",
+  );
+  if (wish === undefined) return;
+  const prompt = summaryPrompt(project, chapter, cutToLength(wish.trim(), INSTRUCTION_MAX));
+
+  const label = `第${index}章 梗概重写`;
+  try {
+    await offerVersions(
+      async () => {
+        const prose = await generateSummary(ctx, chapter, prompt);
+        return prose === undefined ? undefined : prepareSummary(ctx, project, chapter, prose);
+      },
+      async (plan) => {
+        const request = { label, baseline: plan.baselineRaw, modified: plan.finalRaw, holdArchiveOnAccept: true };
+        const choice = await interaction.diffConfirm(request);
+        if (choice !== "accept") return choice;
+        // Nothing is written when the author declines what the change would do beside it.
+        if (!(await savePendingText(ctx, label, async () => (await plan.commit()) !== undefined))) return "reject";
+        notifyProjectChanged();
+        await recordSynopsisRewrite(ctx, project, index);
+        notify.info(`第${index}章梗概已重写。`);
+        return choice;
+      },
+    );
+  } catch (error) {
+    notify.warn(`梗概写入大纲失败：${errorMessage(error)}`);
+  }
+}
+
+async function generateSummary(
+  ctx: ProjectContext,
+  { index }: OutlineChapter,
+  prompt: Prompt,
+): Promise<string | undefined> {
+  const { notify } = ctx.adapter;
+  try {
+    const reply = await runCheapTask(ctx, prompt, SUMMARY_MAX_TOKENS, {
+      tier: "planning",
+      retryOnTruncate: true,
+      category: "梗概重写",
+    });
+    if (!reply) return undefined;
+    const prose = splitChapterSummary(stripCodeFence(reply.text)).prose.trim();
+    if (!prose) notify.warn(`第${index}章梗概重写没有得到有效内容，大纲未改动。`);
+    return prose || undefined;
+  } catch (error) {
+    notify.warn(`第${index}章梗概重写失败：${errorMessage(error)}`);
+    return undefined;
+  }
+}
+
+/** The outline as it stands now, with the new summary above the foreshadowing lines that the chapter has now. */
+async function prepareSummary(
+  ctx: ProjectContext,
+  project: Project,
+  chapter: OutlineChapter,
+  prose: string,
+): Promise<PreparedOutline | undefined> {
+  const blocks = parseOutlineBlocks(await readProjectDoc(project, "outline"));
+  const block = findChapterBlock(blocks, chapter);
+  if (!block) {
+    ctx.adapter.notify.warn(
+      `第${chapter.index}章在大纲里定位失败（可能已被删除或合并），梗概未写入；请刷新工作台后重试。`,
+    );
+    return undefined;
+  }
+  const kept = foreshadowMarkerLines(splitChapterFidelity(block.body).body.join("\n"));
+  block.body = replaceChapterSummary(block.body, [prose, ...kept].join("\n"), { upgradeTo: "detail" });
+  return prepareSaveOutline(ctx, project, blocks);
+}
+
+function summaryPrompt(project: Project, chapter: OutlineChapter, instruction: string): Prompt {
+  const { index, summary } = chapter;
+  const volume = volumeOfChapter(project.outline, index);
+  const options = { guaranteeRecentCount: RECAP_GUARANTEED_RECENT };
+  return buildChapterSynopsisRewritePrompt({
+    persona: collectPersonaDocs(project, { includeStyle: false }),
+    chapter,
+    volumeNoteText: renderVolumeNoteText(volume?.note),
+    outlineExcerpt: volume ? buildOutlineExcerpt(volume, index) : "",
+    recapText: formatRecapLines(pickRecapEntries(project.recap, index, RECAP_TOKENS, options)),
+    foreshadowPlannedText: foreshadowPlanLines(foreshadowNamedInPlan(project.foreshadow, index, summary), index),
+    instruction,
+  });
+}
+
+export function buildChapterSynopsisRewritePrompt(input: SummaryPromptInput): Prompt {
+  const { chapter, volumeNoteText, outlineExcerpt, recapText, foreshadowPlannedText, instruction } = input;
+  const { index, title } = chapter;
+  const { prose, foreshadow } = splitChapterSummary(chapter.summary);
+  const decided = [
+    foreshadow.plant.length > 0 && `埋：${foreshadow.plant.join("、")}`,
+    foreshadow.resolve.length > 0 && `收：${foreshadow.resolve.join("、")}`,
+  ].filter(Boolean);
+  const planned = [decided.join("；"), foreshadowPlannedText].filter(Boolean).join("\n");
+  const section = (heading: string, text: string) => (text ? ["", `## ${heading}`, text] : []);
+  const lines = [
+    ...(volumeNoteText ? ["## 本卷走向与作者手记（本卷整体基调，务必遵守）", volumeNoteText, ""] : []),
+    "## 当前卷章节列表",
+    outlineExcerpt || "（无）",
+    ...section("前情提要（已写章节的关键事件与伏笔，新梗概必须接得住）", recapText),
+    ...section(
+      `当前梗概（第${index}章 ${title}，待重写）`,
+      prose.trim() || "（暂无梗概，请依据卷走向与相邻章安排补写）",
+    ),
+    ...section("本章伏笔安排（卷纲级决策，新梗概必须原样落实，不得新增或取消）", planned),
+    ...section("作者重写要求（最高优先级，其余上下文服务于它）", instruction),
+    "",
+    `请输出第${index}章《${title}》的新梗概：一段 60~120 字的纯情节总述，不要章节标题、不要伏笔行、不要节拍行、不要解释、不要代码围栏。`,
+  ];
+  return {
+    system: buildSystem(CHAPTER_SYNOPSIS_REWRITE_ROLE, { ...input.persona, style: "" }),
+    user: lines.join("\n"),
+  };
+}
