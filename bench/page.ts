@@ -1,13 +1,27 @@
 /** The page in which rows are measured; `run.ts` drives it from outside. */
 import { measure } from "./measure.ts";
 import type { Measure, Row } from "./row.ts";
+import { BIBLE_ROWS } from "./rows/bible.ts";
 import { CHECK_ROWS } from "./rows/checks.ts";
 import { LIBRARY_ROWS } from "./rows/library.ts";
 import { MOVE_ROWS } from "./rows/moves.ts";
+import { PLANNING_ROWS } from "./rows/planning.ts";
+import { REVIEW_ROWS } from "./rows/reviews.ts";
 import { SCREEN_ROWS } from "./rows/screen.ts";
+import { STUDIO_ROWS } from "./rows/studio.ts";
 import { TEXT_ROWS } from "./rows/texts.ts";
 
-const rows: readonly Row[] = [...LIBRARY_ROWS, ...MOVE_ROWS, ...CHECK_ROWS, ...TEXT_ROWS, ...SCREEN_ROWS];
+const rows: readonly Row[] = [
+  ...LIBRARY_ROWS,
+  ...MOVE_ROWS,
+  ...CHECK_ROWS,
+  ...REVIEW_ROWS,
+  ...BIBLE_ROWS,
+  ...PLANNING_ROWS,
+  ...TEXT_ROWS,
+  ...SCREEN_ROWS,
+  ...STUDIO_ROWS,
+];
 
 export type RowFacts = Omit<Row, "prepare">;
 

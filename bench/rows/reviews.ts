@@ -1,0 +1,54 @@
+/** What a review costs before the model is asked. */
+import { localFindings } from "../../core/checks/chapter-review/local-findings.ts";
+import { buildReviewRequest } from "../../core/checks/chapter-review/review-request.ts";
+import { checkChapterNameDrift } from "../../core/checks/names/name-drift.ts";
+import { outlineChapters } from "../../core/project/outline/outline-model.ts";
+import { estimateTokens } from "../../core/text/token-budget.ts";
+import { readChapterText } from "../../src/platform/book/chapter-store.ts";
+import { openLongBook } from "../book.ts";
+import type { Row } from "../row.ts";
+
+const reviewRequest: Row = {
+  id: "review-request",
+  title: "a full review of one chapter, up to its request",
+  bound: 50,
+  growth: "linear",
+  async prepare(chapters) {
+    const { context, project } = await openLongBook({ chapters });
+    const chapter = outlineChapters(project.outline)[chapters / 2 - 1] ?? outlineChapters(project.outline)[0];
+    const findings = localFindings(context, project);
+    const build = async () => chapter && (await buildReviewRequest(context, project, chapter, "full", findings));
+    await build();
+    return {
+      run: build,
+      async findings() {
+        const request = await build();
+        const tokens = estimateTokens(`${request?.prompt.system}${request?.prompt.user}`);
+        const length = (await readChapterText(project, chapter?.index ?? 0))?.trim().length;
+        const isWhole = request?.sentText.length === length;
+        return [{ text: `${tokens} tokens, the chapter ${isWhole ? "whole" : "cut"}`, holds: isWhole }];
+      },
+    };
+  },
+};
+
+const nameCheck: Row = {
+  id: "name-check",
+  title: "names of a new chapter, checked and noted",
+  bound: 300,
+  growth: "linear",
+  async prepare(chapters) {
+    const { context, project } = await openLongBook({ chapters });
+    const index = chapters / 2;
+    const text = (await readChapterText(project, index)) ?? "";
+    let edits = 0;
+    return {
+      run: () => {
+        const chapter = { index, title: `第${++edits}稿` };
+        return checkChapterNameDrift(context, project, chapter, text, { warn: false });
+      },
+    };
+  },
+};
+
+export const REVIEW_ROWS = [reviewRequest, nameCheck];
