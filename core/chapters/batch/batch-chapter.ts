@@ -1,0 +1,222 @@
+/**
+ * One chapter of a batch, from its beats to its place in the book. Mostly nobody looks on: what is wrong with a chapter
+ * goes into the lists that the author reads afterwards, and whatever was paid for is in a file when this ends.
+ */
+import type { Project } from "../../../src/platform/book/project.ts";
+import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
+import { saveGeneratedChapter } from "../../../src/platform/book/save-chapter.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { suggestCanonTriggerIfCrowded, warnIfContextOverBudget } from "../../ai/context/budget-warnings.ts";
+import { recordCanonInjection } from "../../ai/context/injection-log.ts";
+import type { AcceptedText, GenerationRequest } from "../../ai/generation/generation-types.ts";
+import { condense } from "../../ai/generation/length-control.ts";
+import { runGeneration, runGenerationAuto } from "../../ai/generation/run-generation.ts";
+import { formatLlmError } from "../../ai/llm-errors.ts";
+import { wordCountStatus } from "../../ai/model-limits.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { type ChapterNameDrift, checkChapterNameDrift } from "../../checks/names/name-drift.ts";
+import { autoFixChapterLint } from "../../checks/prose/chapter-auto-fix.ts";
+import { lintOptionsFromConfig } from "../../checks/prose/lint-options.ts";
+import { maybeCheckOutlineDrift } from "../../checks/reports/drift-check.ts";
+import type { ExtraTips } from "../../craft/tips/tip-injection.ts";
+import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
+import type { OutlineChapter } from "../../project/outline/outline-model.ts";
+import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { failureText } from "../../text/failure-text.ts";
+import { countWords } from "../../text/word-count.ts";
+import { ensureChapterBeats } from "../beats/chapter-beats.ts";
+import { keepPartialText } from "../broken-stream.ts";
+import { findOwnFile } from "../chapter-reference.ts";
+import {
+  type ChapterRequest,
+  chapterLengthControl,
+  describeGenerationFailure,
+  prepareChapterRequest,
+} from "../chapter-request.ts";
+import type { ChapterContextInput } from "../context/chapter-context.ts";
+import type { ContextOverrides } from "../context/context-input.ts";
+import { blockingDegeneration } from "../degeneration-gate.ts";
+import { createInlineOutputPipeline } from "../inline/inline-output.ts";
+import { confirmChapterOverwrite } from "../overwrite-guard.ts";
+import type { BatchFindings } from "./batch-report.ts";
+
+/** What one run of a batch holds for all its chapters. */
+export interface BatchWork {
+  ctx: ProjectContext;
+  project: Project;
+  /** Without a comparison for each chapter. */
+  autoAccept: boolean;
+  signal: AbortSignal;
+  /** Read once: they don't change while it runs. */
+  once: Pick<ContextOverrides, "cliches" | "tokenCalibration"> & { materialTips: ExtraTips; names: string[] };
+  findings: BatchFindings;
+  nameDrifts: ChapterNameDrift[];
+  /** What the author was told about the context budget: once is enough. */
+  told: { overBudget: boolean; crowded: boolean };
+}
+
+export interface BookSoFar {
+  /** What the chapter's file holds: nothing but blanks. */
+  baseline: string;
+  written: ReadonlySet<number>;
+  recent: ChapterContextInput["recentChapters"];
+}
+
+/** False when the run was cancelled; fails when it has to stop. */
+export async function writeBatchChapter(
+  work: BatchWork,
+  planned: OutlineChapter,
+  { baseline, written, recent }: BookSoFar,
+): Promise<boolean> {
+  const { ctx, project, autoAccept, signal, once, findings } = work;
+  const { notify } = ctx.adapter;
+  const settings = getSettings(ctx);
+  const { index, title } = planned;
+  const previousText = recent[0]?.text ?? "";
+  const lacksBeats = splitChapterSummary(planned.summary).beats.length === 0;
+  const beatsInline = settings.beatsRollingGenerate && settings.beatsInline && lacksBeats;
+  const beats = beatsInline
+    ? { status: "exists", chapter: planned }
+    : await ensureChapterBeats(ctx, project, planned, { mode: "batch", previousText });
+  if (beats.status === "degraded") findings.beatsDegraded.push(index);
+  const { chapter } = beats;
+
+  const pipeline = createInlineOutputPipeline(ctx, project, chapter, {
+    beatsInline,
+    ledgerInline: settings.ledgerInline,
+    canonInline: settings.canonInlinePatch,
+    writtenChapters: written,
+    recentText: previousText,
+  });
+  const persona = collectPersonaDocs(project);
+  const { materialTips, names, ...overrides } = once;
+  const label = `第${index}章 ${title}`;
+  const prepared = await prepareChapterRequest(ctx, project, chapter, recent, {
+    label,
+    pipeline,
+    materialTips,
+    overrides: { ...overrides, persona, writtenChapters: written },
+  });
+  warnOnce(work, prepared);
+  prepared.trace();
+
+  const slot = `chapter-${index}`;
+  let text: string | undefined;
+  let failure: unknown;
+  const request: GenerationRequest = {
+    ...prepared.request,
+    baseline: "",
+    merge: (_baseline, reply) => reply,
+    pendingSlot: slot,
+    ...(names.length > 0 && { risk: { names } }),
+    save: async (accepted) => {
+      prepared.finish("accepted", accepted.usage);
+      if (beatsInline && !(await pipeline.commitBeats(chapter, "batch"))) findings.beatsDegraded.push(index);
+      const finished = await finishText(work, chapter, prepared, persona, accepted);
+      try {
+        const outcome = await saveBatchChapter(work, chapter, baseline, finished);
+        if (outcome === "saved") text = finished;
+        return outcome !== "declined";
+      } catch (error) {
+        failure = error;
+        const path = await keepPartialText(ctx, project, index, finished, []);
+        notify.warn(`第${index}章落盘失败（${failureText(error, "未知错误")}），已生成内容存档到 ${path}。`);
+        return true;
+      }
+    },
+  };
+  const result = await (autoAccept ? runGenerationAuto : runGeneration)(ctx, request, signal);
+  if (failure !== undefined) throw failure;
+  if (!result.ok) {
+    prepared.finish(result.reason, result.usage, describeGenerationFailure(result));
+    if (result.reason === "cancelled" || signal.aborted) return false;
+    if (result.reason === "rejected") throw new Error(`第${index}章被你拒绝。`);
+    if (result.text) {
+      const path = await keepPartialText(ctx, project, index, result.text, [slot]);
+      notify.warn(`第${index}章生成中断，已生成的 ${result.text.length} 字已存档到 ${path}。`);
+    }
+    const reason = result.error ? formatLlmError(result.error) : "未知错误";
+    throw new Error(`第${index}章生成失败：${reason}`);
+  }
+  if (text === undefined) return true;
+
+  if (result.truncated) findings.truncated.push(index);
+  if (result.truncated && result.autoContinueExhausted) findings.truncatedExhausted.push(index);
+  void recordCanonInjection(project.fs, project.root, index, prepared.context.canonInjection);
+  await pipeline.commitLedger(chapter, text);
+  await pipeline.commitCanonPatch(chapter);
+  await maybeCheckOutlineDrift(ctx, project, index);
+  const drift = await checkChapterNameDrift(ctx, project, chapter, text, { warn: false, canonical: names });
+  if (drift) work.nameDrifts.push(drift);
+  return true;
+}
+
+function warnOnce({ ctx, told }: BatchWork, { context, extraTokens }: ChapterRequest): void {
+  if (told.overBudget) return;
+  told.overBudget = warnIfContextOverBudget(ctx, context, extraTokens);
+  if (told.overBudget || told.crowded) return;
+  told.crowded = true;
+  suggestCanonTriggerIfCrowded(ctx, context, extraTokens);
+}
+
+/** Mends slips and brings the chapter into its word band, as far as the author has that done for him. */
+async function finishText(
+  { ctx, signal, findings }: BatchWork,
+  chapter: OutlineChapter,
+  prepared: ChapterRequest,
+  persona: PersonaDocs,
+  { merged }: AcceptedText,
+): Promise<string> {
+  const { index } = chapter;
+  const settings = getSettings(ctx);
+  let text = merged;
+  if (settings.batchLintAutoFix) {
+    const lintOptions = lintOptionsFromConfig(ctx);
+    const repaired = await autoFixChapterLint(ctx, { chapter, text, lintOptions, persona, signal });
+    text = repaired.text;
+    if (repaired.repairs.length > 0) findings.lintAutoFixed.push(index);
+  }
+  const { lengthControl } = chapterLengthControl(ctx, chapter, prepared, persona);
+  if (!lengthControl) return text;
+  const status = wordCountStatus(countWords(text), lengthControl.targetWords, lengthControl.tolerancePercent);
+  if (status === "short") findings.underLength.push(index);
+  if (status !== "over") return text;
+  if (settings.batchOverLength === "autoCondense") {
+    const condensed = await condense(ctx, lengthControl, text, signal, false);
+    if (condensed.kind === "fits") {
+      findings.condensed.push(index);
+      return condensed.text;
+    }
+  }
+  findings.overLength.push(index);
+  return text;
+}
+
+/** "kept" when the author gave the chapter a text of his own meanwhile, which stays. */
+async function saveBatchChapter(
+  work: BatchWork,
+  chapter: OutlineChapter,
+  baseline: string,
+  text: string,
+): Promise<"saved" | "kept" | "declined"> {
+  const { ctx, project, findings } = work;
+  const { notify } = ctx.adapter;
+  const { id, index, title } = chapter;
+  if (!work.autoAccept) {
+    if (!(await confirmChapterOverwrite(ctx, project, chapter, baseline))) return "declined";
+  } else if ((await findOwnFile(project, chapter, { fresh: true }))?.content.trim()) {
+    const path = await keepPartialText(ctx, project, index, text, []);
+    notify.warn(`第${index}章在生成期间有了正文，你写的保持不变；生成稿已存档到 ${path}。`);
+    return "kept";
+  }
+  const blocking = blockingDegeneration(index, text, project.meta.ignoredIssues).length;
+  if (blocking > 0) notify.warn(`第${index}章命中 ${blocking} 处退化硬伤（已照常落盘，可在检查中心定位）。`);
+  await saveGeneratedChapter(ctx, project, index, title, text, {
+    ...(id && { id }),
+    onIdConflict: async () => {
+      findings.idConflicts.push(index);
+      return "trash";
+    },
+  });
+  return "saved";
+}

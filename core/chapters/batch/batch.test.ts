@@ -1,0 +1,146 @@
+import { expect, test, vi } from "vitest";
+import { openWritingDesk, type PlannedChapter, type WritingDesk } from "../../../testing/writing-desk.ts";
+import { batchGenerate, stopBatch } from "./batch-commands.ts";
+import { runBatch } from "./run-batch.ts";
+
+const chapters = (count: number, written: number): PlannedChapter[] =>
+  Array.from({ length: count }, (_, at) => ({
+    title: `旧事${at + 1}`,
+    id: `aaaaaa${String(at + 1).padStart(2, "0")}`,
+    summary: `第${at + 1}件事。`,
+    ...(at < written && { text: `正文${at + 1}。` }),
+  }));
+const unattended = {
+  autoAcceptBatch: true,
+  beatsRollingGenerate: false,
+  ledgerInline: true,
+  driftDetectEnabled: false,
+};
+const LEDGER = "【——正文结束，以下为章后记账——】\n【前情提要】\n走了。\n【人物状态】\n无\n【知情边界】\n无";
+/** The chapter that a request is for. */
+const chapterOf = (user: string) => /## 本章梗概（第(\d+)章/.exec(user)?.[1];
+const proseFor = (user: string) => (chapterOf(user) ? `他走了${chapterOf(user)}里。\n${LEDGER}` : "卷摘要");
+const written = ({ sent }: WritingDesk) => sent().flatMap(({ user }) => chapterOf(user) ?? []);
+const START = "开始生成";
+
+test("what the author writes himself while a batch runs stays, and counts", async () => {
+  const desk = await openWritingDesk({
+    chapters: chapters(5, 2),
+    settings: unattended,
+    answers: [START, undefined],
+    run: runBatch,
+  });
+  desk.provider.answer(({ body }) => {
+    const user = body.messages[1].content;
+    if (chapterOf(user) === "3") desk.store.writeFile("雨夜/chapters/004-旧事4.md", "<!-- cid:aaaaaa04 -->\n我写的。");
+    return proseFor(user);
+  });
+  await batchGenerate(desk.context, desk.batch);
+  expect(written(desk)).toEqual(["3", "5"]);
+  expect(desk.read("chapters/004-旧事4.md")).toContain("我写的。");
+  expect(desk.author.questions.at(-1)?.text).toMatch(/^批量生成完成，共 5\/5 章。/);
+  expect(desk.pendingCopies()).toEqual([]);
+  expect(JSON.parse(desk.read("novel.json") ?? "").batch).toEqual({ status: "idle" });
+});
+
+test("a chapter that the author turned down stops the run, and he may go on from there", async () => {
+  const accept = Array<string>(4).fill("accept");
+  const desk = await openWritingDesk({
+    chapters: chapters(10, 0),
+    settings: { ...unattended, autoAcceptBatch: false },
+    answers: [START, ...accept, "reject", "接着生成", "accept", "reject", "先停下"],
+    replies: proseFor,
+    run: runBatch,
+  });
+  await batchGenerate(desk.context, desk.batch);
+  expect(desk.told()).toContain("批量生成中断：第5章被你拒绝。");
+  const questions = desk.author.questions.filter(({ kind }) => kind === "confirm").map(({ text }) => text);
+  expect(questions.slice(1)).toEqual([
+    "批量生成中断（已完成 4/10 章）。要接着生成剩余 6 章吗？",
+    "批量生成中断（已完成 5/10 章）。要接着生成剩余 5 章吗？",
+  ]);
+  expect(written(desk)).toEqual(["1", "2", "3", "4", "5", "5", "6"]);
+});
+
+test("what was wrong with chapters of an earlier run is told at the end, too", async () => {
+  const cut = (text: string) => ({ text, finishReason: "length" });
+  const desk = await openWritingDesk({
+    chapters: chapters(3, 1),
+    settings: { ...unattended, ledgerInline: false, autoContinueOnTruncate: false },
+    answers: [START, "接着生成", undefined],
+    run: runBatch,
+  });
+  const notes = LEDGER.slice(LEDGER.indexOf("\n") + 1);
+  const bad = { status: 400 };
+  desk.provider.answer([cut("他走到一半"), notes, bad, bad, "他走了。", notes, "卷摘要"]);
+  await batchGenerate(desk.context, desk.batch);
+  const lines = desk.author.questions.at(-1)?.text.split("\n\n");
+  expect(lines).toEqual([
+    "批量生成完成，共 3/3 章。",
+    "第 2 章达到了单次输出上限，内容可能不完整。可以对这些章节单独执行「续写本章」接着写。",
+  ]);
+});
+
+test("a half-written chapter is in a file when its request fails", async () => {
+  const desk = await openWritingDesk({
+    chapters: chapters(2, 1),
+    settings: unattended,
+    answers: [START, "先停下"],
+    replies: [{ text: "他走到一半", finishReason: null }],
+    run: runBatch,
+  });
+  await batchGenerate(desk.context, desk.batch);
+  expect(desk.told()[0]).toMatch(/^第2章生成中断，已生成的 5 字已存档到 雨夜\/chapter-2-/);
+  expect(desk.pendingCopies()).toEqual([]);
+});
+
+test("a full disk costs no text, and the run stops", async () => {
+  const desk = await openWritingDesk({
+    chapters: chapters(3, 1),
+    settings: unattended,
+    answers: [START, "先停下"],
+    replies: proseFor,
+    run: runBatch,
+  });
+  desk.store.beforeCall = ({ operation, path }) => {
+    if (operation === "writeFile" && path.includes("/chapters/")) throw new Error("磁盘已满");
+  };
+  await batchGenerate(desk.context, desk.batch);
+  const files = Object.entries(desk.store.snapshot()).filter(([path]) => path.endsWith(".raw.md"));
+  expect(files.map(([, text]) => text)).toEqual(["他走了2里。"]);
+  expect(desk.told()).toContain("批量生成中断：磁盘已满");
+});
+
+test("a stop cancels the request under way and asks for no resumption", async () => {
+  const desk = await openWritingDesk({
+    chapters: chapters(3, 1),
+    settings: unattended,
+    answers: [START],
+    replies: [{ text: "他走", finishReason: null, ending: "silence" }],
+    run: runBatch,
+  });
+  const done = batchGenerate(desk.context, desk.batch);
+  await vi.waitFor(() => expect(desk.author.previews[0]?.text).toBe("他走"));
+  await batchGenerate(desk.context, desk.batch);
+  stopBatch(desk.context, desk.batch);
+  await done;
+  expect(desk.told()).toEqual(["已有批量生成任务在运行，请先停止。", "已请求停止，当前章节完成后即中止。"]);
+  expect(desk.author.questions).toHaveLength(1);
+  expect(desk.batch.last()).toMatchObject({ status: "stopped", stopReason: "cancelled", completed: 1 });
+});
+
+test("a chapter that came out too long is condensed before it is saved", async () => {
+  const desk = await openWritingDesk({
+    chapters: chapters(2, 1),
+    settings: { ...unattended, ledgerInline: false, wordCountTolerance: 30, batchOverLength: "autoCondense" },
+    answers: [START, undefined],
+    run: runBatch,
+  });
+  const words = (count: number) =>
+    Array.from({ length: count / 5 }, (_, n) => `${String.fromCodePoint(0x4e00 + n)}走了很。`).join("\n");
+  const notes = LEDGER.slice(LEDGER.indexOf("\n") + 1);
+  desk.provider.answer([words(4000), words(3000), notes, "卷摘要"]);
+  await batchGenerate(desk.context, desk.batch);
+  expect(desk.batch.last()?.condensed).toEqual([2]);
+  expect(desk.read("chapters/002-旧事2.md")).toBe(`<!-- cid:aaaaaa02 -->\n${words(3000)}`);
+});

@@ -1,0 +1,62 @@
+/** A chapter's plan in "outline.md" as it is now, and new beats on their way into it. */
+import { savePendingText } from "../../../src/platform/book/ai-output-files.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import { docPath } from "../../../src/platform/book/project-docs.ts";
+import { readTextForUpdate } from "../../../src/platform/file-store.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { replaceChapterSummary, splitChapterFidelity } from "../../project/outline/chapter-header.ts";
+import {
+  chapterIndexList,
+  findChapterBlock,
+  type OutlineBlocks,
+  parseOutlineBlocks,
+} from "../../project/outline/outline-blocks.ts";
+import type { OutlineChapter } from "../../project/outline/outline-model.ts";
+import { prepareSaveOutline } from "../../project/restructure/outline-commit.ts";
+import { failureText } from "../../text/failure-text.ts";
+
+async function readOutlineBlocks(project: Project): Promise<OutlineBlocks> {
+  return parseOutlineBlocks(await readTextForUpdate(project.fs, docPath(project, "outline")));
+}
+
+/** The chapter with what the file says of it: the author may have worked on it since the book was loaded. */
+export async function readPlannedChapter(project: Project, chapter: OutlineChapter): Promise<OutlineChapter> {
+  const blocks = await readOutlineBlocks(project).catch(() => undefined);
+  const block = blocks && findChapterBlock(blocks, chapter);
+  if (!block) return chapter;
+  const { body, ...header } = splitChapterFidelity(block.body);
+  return { ...chapter, ...header, summary: body.join("\n").trim() };
+}
+
+export type BeatsWritten = "accepted" | "rejected" | "regenerate" | "locate-failed" | { problem: string };
+
+/** Shows the author the outline with the chapter's new summary, and writes it once he accepts. */
+export async function writeBeatsToOutline(
+  ctx: ProjectContext,
+  project: Project,
+  chapter: OutlineChapter,
+  summary: string,
+  { label, canRegenerate }: { label: string; canRegenerate?: false },
+): Promise<BeatsWritten> {
+  try {
+    const blocks = await readOutlineBlocks(project);
+    const startedFrom = chapterIndexList(blocks);
+    const block = findChapterBlock(blocks, chapter);
+    if (!block) return "locate-failed";
+    block.body = replaceChapterSummary(block.body, summary);
+    const plan = await prepareSaveOutline(ctx, project, blocks, startedFrom);
+    const choice = await ctx.adapter.interaction.diffConfirm({
+      label,
+      baseline: plan.baselineRaw,
+      modified: plan.finalRaw,
+      holdArchiveOnAccept: true,
+      ...(canRegenerate === false && { canRegenerate }),
+    });
+    if (choice === "regenerate") return "regenerate";
+    if (choice !== "accept") return "rejected";
+    const isWritten = await savePendingText(ctx, label, async () => (await plan.commit()) !== undefined);
+    return isWritten ? "accepted" : "rejected";
+  } catch (error) {
+    return { problem: failureText(error, "未知错误") };
+  }
+}

@@ -1,0 +1,88 @@
+/** A reply that broke off in the middle: what had arrived is paid for, and mostly worth going on with. */
+import { deletePendingArchive, writeRawOutputFile } from "../../src/platform/book/ai-output-files.ts";
+import type { Project } from "../../src/platform/book/project.ts";
+import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
+import { askToContinue } from "../ai/generation/ask-to-continue.ts";
+import { buildContinuationRequest } from "../ai/generation/continuation.ts";
+import type { GenerationFailure, GenerationRequest, GenerationSuccess } from "../ai/generation/generation-types.ts";
+import { runGeneration } from "../ai/generation/run-generation.ts";
+import { reportFailure } from "../ai/task-reports.ts";
+import { type ChapterRequest, describeGenerationFailure } from "./chapter-request.ts";
+
+const QUESTION = "生成因网络错误中断，已生成的部分内容可以保留。要基于已生成的部分接着写吗？";
+
+export type NetworkRecovery =
+  | { action: "abandoned" }
+  | { action: "recovered"; recovery: GenerationSuccess }
+  | { action: "recovery-failed"; recovery: GenerationFailure; label: string };
+
+/** The continuation puts the whole text into its place, as the request itself would have. */
+export async function recoverFromNetworkFailure(
+  ctx: ProjectContext,
+  request: GenerationRequest,
+  failed: GenerationFailure,
+): Promise<NetworkRecovery> {
+  if (!(await askToContinue(ctx, request.label, QUESTION, "放弃"))) return { action: "abandoned" };
+  const continuation = buildContinuationRequest(request, failed.merged);
+  const recovery = await runGeneration(ctx, continuation);
+  if (recovery.ok) return { action: "recovered", recovery };
+  return { action: "recovery-failed", recovery, label: continuation.label };
+}
+
+export interface BrokenRequest {
+  /** The chapter's number. */
+  index: number;
+  /** The chapter's text before. */
+  baseline: string;
+  prepared: ChapterRequest;
+  request: GenerationRequest;
+  beforeRecovery?: () => void;
+}
+
+/**
+ * After a request whose text the author did not accept: says so, or goes on from where it broke off. Answers the accepted
+ * text; whatever else had arrived is in a file then.
+ */
+export async function takeUpAgain(
+  ctx: ProjectContext,
+  project: Project,
+  { index, baseline, prepared, request, beforeRecovery }: BrokenRequest,
+  result: GenerationFailure,
+): Promise<GenerationSuccess | undefined> {
+  const { notify } = ctx.adapter;
+  prepared.finish(result.reason, result.usage, describeGenerationFailure(result));
+  if (result.reason !== "failed" || !result.text) {
+    reportFailure(ctx, result);
+    return undefined;
+  }
+  beforeRecovery?.();
+  const recovered = await recoverFromNetworkFailure(ctx, request, result);
+  if (recovered.action === "recovered") return recovered.recovery;
+  if (recovered.action === "abandoned") {
+    const path = await keepPartialText(ctx, project, index, result.text, [request.pendingSlot]);
+    notify.warn(`已生成的 ${result.text.length} 字已存档到 ${path}，可从该文件取回。`);
+    reportFailure(ctx, result);
+    return undefined;
+  }
+  const { recovery, label } = recovered;
+  if (recovery.merged !== baseline) {
+    const path = await keepPartialText(ctx, project, index, recovery.merged, [request.pendingSlot, label]);
+    notify.warn(`已生成的部分已存档到 ${path}，可从该文件取回。`);
+  }
+  prepared.finish(recovery.reason, recovery.usage, describeGenerationFailure(recovery));
+  reportFailure(ctx, recovery);
+  return undefined;
+}
+
+/** Keeps the text as a file of its own, in the place of its pending copies, and answers where. */
+export async function keepPartialText(
+  ctx: ProjectContext,
+  project: Project,
+  index: number,
+  text: string,
+  copies: readonly (string | undefined)[],
+): Promise<string> {
+  const path = await writeRawOutputFile(project, `chapter-${index}`, text);
+  for (const label of copies) if (label) await deletePendingArchive(ctx, label);
+  return path;
+}

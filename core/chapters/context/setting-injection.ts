@@ -1,0 +1,138 @@
+/**
+ * The story bible as a chapter's request carries it: what always stays goes into the system message, the cards that the
+ * chapter names into the request itself.
+ */
+import type { CanonTrigger } from "../../ai/context/canon-trigger.ts";
+import type { CanonInjectionRecord } from "../../ai/context/injection-log.ts";
+import {
+  alwaysIncludedTitles,
+  characterDocument,
+  characterSkeleton,
+  joinCards,
+  packCards,
+  packCardsWithinBudget,
+  selectTriggeredCharacterCards,
+  selectTriggeredFandomEntries,
+  selectTriggeredWorldCards,
+  type TriggerSources,
+  worldSkeleton,
+} from "../../ai/context/setting-cards.ts";
+import { parseFandomArchive } from "../../project/bible/fandom-archive.ts";
+import { fandomInjectionBudget, trimFandomForBudget } from "../../project/bible/fandom-budget.ts";
+import { type FandomEntry, fandomSkeleton } from "../../project/bible/fandom-entries.ts";
+import { splitRosterBlocks } from "../../project/bible/fandom-roster.ts";
+import { MIN_NAME_FORM_LENGTH, personNameForms } from "../../project/bible/person-names.ts";
+import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
+import { splitDocCards } from "../../project/bible/setting-cards.ts";
+import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
+import { wordFinder } from "../../text/word-finder.ts";
+
+export interface InjectedSettings {
+  /** With the skeletons in the place of whole documents. */
+  persona: PersonaDocs;
+  canonTriggeredText: string;
+  worldTriggeredText: string;
+  fandomTriggeredText: string;
+  fandomEventsTriggeredText: string;
+  fandomRosterText: string;
+  fandomRedlineText: string;
+  fandomDeviationText: string;
+  /** Only where cards of people were chosen among. */
+  canonInjection?: CanonInjectionRecord;
+}
+
+/** Without a trigger the documents go along whole; the archive of a source work keeps to its share either way. */
+export function injectSettings(
+  persona: PersonaDocs,
+  trigger: CanonTrigger | undefined,
+  sources: TriggerSources,
+  contextTokenBudget: number,
+): InjectedSettings {
+  const { characters, canonTriggeredText, canonInjection } = injectCharacters(persona.characters, trigger, sources);
+  const { world, worldTriggeredText } = injectWorld(persona.world, trigger, sources);
+  const { fandom, ...fandomTexts } = injectFandom(persona.fandom ?? "", trigger, sources, contextTokenBudget);
+  return {
+    persona: { ...persona, characters, world, fandom },
+    canonTriggeredText,
+    worldTriggeredText,
+    ...fandomTexts,
+    ...(canonInjection && { canonInjection }),
+  };
+}
+
+function injectCharacters(characters: string, trigger: CanonTrigger | undefined, sources: TriggerSources) {
+  const document = characterDocument(characters);
+  if (!trigger || document.cards.length === 0) return { characters, canonTriggeredText: "" };
+  const always = alwaysIncludedTitles(document, trigger.alwaysInclude);
+  const named = selectTriggeredCharacterCards(document, trigger.entities, sources, always);
+  const packed = packCardsWithinBudget(named, trigger.maxTokens);
+  const titles = (cards: readonly { title: string }[]) => cards.map(({ title }) => title);
+  return {
+    characters: characterSkeleton(document, always),
+    canonTriggeredText: joinCards(packed),
+    canonInjection: {
+      always,
+      hit: titles(packed),
+      dropped: titles(named.filter((card) => !packed.includes(card))),
+    },
+  };
+}
+
+function injectWorld(world: string, trigger: CanonTrigger | undefined, sources: TriggerSources) {
+  const document = splitDocCards(world);
+  if (!trigger || document.cards.length === 0) return { world, worldTriggeredText: "" };
+  const { entities, worldAlwaysInclude, worldMaxTokens } = trigger;
+  const named = selectTriggeredWorldCards(document, entities, sources, worldAlwaysInclude);
+  return {
+    world: worldSkeleton(document, worldAlwaysInclude),
+    worldTriggeredText: packCards(named, worldMaxTokens),
+  };
+}
+
+function injectFandom(
+  fandom: string,
+  trigger: CanonTrigger | undefined,
+  sources: TriggerSources,
+  contextTokenBudget: number,
+) {
+  const texts = { fandomTriggeredText: "", fandomEventsTriggeredText: "", fandomRosterText: "" };
+  if (!fandom.trim()) return { fandom, ...texts, fandomRedlineText: "", fandomDeviationText: "" };
+  const archive = parseFandomArchive(fandom);
+  const { chapterTitle = "", chapterSummary, volumeNoteText, contextSources } = sources;
+  const isMentioned = wordFinder([chapterTitle, chapterSummary, volumeNoteText, ...contextSources].join("\n"));
+  const people = splitRosterBlocks(archive.roster)
+    .filter(({ name }) => name)
+    .map(({ name, block }) => ({
+      name,
+      block,
+      forms: personNameForms(name).filter((form) => form.length >= MIN_NAME_FORM_LENGTH),
+    }));
+  const present = people.filter(({ forms }) => forms.some(isMentioned));
+
+  let markdown = fandom;
+  if (trigger) {
+    const { entities, maxTokens } = trigger;
+    const blocks = present.map(({ block }) => block);
+    texts.fandomRosterText = takeWithinBudget(blocks, maxTokens, estimateTokens).join("\n");
+    const skeleton = fandomSkeleton(fandom);
+    markdown = skeleton.text;
+    const names = people.flatMap(({ forms }) => forms);
+    const pack = (entries: readonly FandomEntry[]) => {
+      const lines = selectTriggeredFandomEntries(entries, entities, sources, names).map(({ line }) => line);
+      return takeWithinBudget(lines, maxTokens, estimateTokens).join("\n");
+    };
+    texts.fandomTriggeredText = pack(skeleton.settings);
+    texts.fandomEventsTriggeredText = pack(skeleton.events);
+  }
+  const trimmed = trimFandomForBudget({
+    markdown,
+    budgetTokens: fandomInjectionBudget(contextTokenBudget),
+    highlightedNames: present.map(({ name }) => name),
+  });
+  return {
+    fandom: trimmed.markdown,
+    ...texts,
+    fandomRedlineText: archive.redline.trim(),
+    fandomDeviationText: archive.deviation.trim(),
+  };
+}

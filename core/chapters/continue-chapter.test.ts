@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import { CHAPTERS, openWritingDesk } from "../../testing/writing-desk.ts";
+import { continueChapter } from "./continue-chapter.ts";
+
+const NOTES = "【前情提要】\n走了。\n【人物状态】\n无\n【知情边界】\n无";
+const SECOND = { chapterId: "bbbbbbbb" };
+const chapter = (text: string) => `<!-- cid:bbbbbbbb -->\n${text}`;
+const cut = (text: string) => ({ text, finishReason: "length" });
+
+test("a sentence that the model broke off goes on where it stopped, and nothing is left over", async () => {
+  const desk = await openWritingDesk({
+    settings: { autoContinueOnTruncate: false },
+    answers: ["accept", "接着写", "accept", "接着写", "accept"],
+    replies: [cut("他推开了"), cut("门，又"), "关上。", NOTES],
+  });
+  await continueChapter(desk.context, SECOND);
+  expect(desk.read("chapters/002-追兵.md")).toBe(chapter("身后的马蹄声近了。\n他推开了门，又关上。\n"));
+  expect(desk.told()).toEqual(["已续写 3 轮，共新增 11 字。"]);
+  expect(desk.pendingCopies()).toEqual([]);
+  expect(desk.read("recap.md")).toContain("## 第2章 追兵");
+});
+
+test("parts that were accepted are saved though the next one fails", async () => {
+  const desk = await openWritingDesk({
+    settings: { autoContinueOnTruncate: false },
+    answers: ["accept", "接着写", "仍然存入"],
+    replies: [cut("他推开了"), { status: 400 }, { status: 400 }, NOTES],
+  });
+  await continueChapter(desk.context, SECOND);
+  expect(desk.read("chapters/002-追兵.md")).toContain("他推开了");
+  expect(desk.told()).toHaveLength(2);
+});
+
+test("a text that broke off and was given up is in a file", async () => {
+  const desk = await openWritingDesk({ answers: ["放弃"], replies: [{ text: "他推开了门", finishReason: null }] });
+  await continueChapter(desk.context, SECOND);
+  const files = Object.entries(desk.store.snapshot()).filter(([path]) => path.endsWith(".raw.md"));
+  expect(files).toEqual([[expect.stringContaining("雨夜/chapter-2-"), "他推开了门"]]);
+  expect(desk.read("chapters/002-追兵.md")).toBe(chapter("身后的马蹄声近了。\n"));
+});
+
+test("an empty chapter begins where the one before it ended", async () => {
+  const chapters = CHAPTERS.map((planned, at) => (at === 2 ? { ...planned, text: "" } : planned));
+  const desk = await openWritingDesk({ chapters, answers: ["accept"], replies: ["他翻过了墙。", NOTES, "卷摘要"] });
+  await continueChapter(desk.context, { chapterIndex: 3 });
+  expect(desk.sent()[0]?.user).toContain("## 本章已有正文的结尾\n身后的马蹄声近了。");
+  expect(desk.read("chapters/003-翻墙.md")?.trimEnd()).toBe("<!-- cid:cccccccc -->\n他翻过了墙。");
+});
+
+test("an id that is gone doesn't lead to the chapter that has its number now", async () => {
+  const desk = await openWritingDesk();
+  await continueChapter(desk.context, { chapterId: "zzzzzzzz", chapterIndex: 2 });
+  expect(desk.told()).toEqual(["请指定要续写的章节（chapterId 或 chapterIndex）。"]);
+});

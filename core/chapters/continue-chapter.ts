@@ -1,0 +1,167 @@
+/**
+ * Writes on from the end of a chapter that is there, part after part while the model is cut off, and saves the whole once
+ * the author has had enough. Takes no lock: the command that runs it holds it.
+ */
+import { deletePendingArchive, writePendingArchive } from "../../src/platform/book/ai-output-files.ts";
+import {
+  askChapterIdConflict,
+  type ChapterFile,
+  findChapter,
+  previousChapters,
+} from "../../src/platform/book/chapter-store.ts";
+import type { Project } from "../../src/platform/book/project.ts";
+import { collectPersonaDocs } from "../../src/platform/book/project-docs.ts";
+import { saveChapter } from "../../src/platform/book/save-chapter.ts";
+import { notifyProjectChanged } from "../../src/platform/change-notification.ts";
+import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
+import { reportFailure, withProject } from "../ai/command-kit.ts";
+import { recordCanonInjection } from "../ai/context/injection-log.ts";
+import { askToContinue } from "../ai/generation/ask-to-continue.ts";
+import { buildContinuationRequest } from "../ai/generation/continuation.ts";
+import type { AcceptedText, GenerationRequest } from "../ai/generation/generation-types.ts";
+import { runGeneration } from "../ai/generation/run-generation.ts";
+import { getSettings } from "../ai/settings/settings-model.ts";
+import { confirmFirstGenerationCost } from "../ai/usage/cost-notice.ts";
+import { canonNameForms } from "../checks/names/known-names.ts";
+import { checkChapterNameDrift } from "../checks/names/name-drift.ts";
+import { loadMaterialTips } from "../craft/tips/material-tips.ts";
+import { type OutlineChapter, outlineChapters } from "../project/outline/outline-model.ts";
+import { tailByTokens } from "../text/token-budget.ts";
+import { takeUpAgain } from "./broken-stream.ts";
+import { sanitizeChapterRef } from "./chapter-reference.ts";
+import { chapterLengthControl, prepareChapterRequest, warnOfContextBudget } from "./chapter-request.ts";
+import { CONTINUATION_TAIL_TOKENS, recentChapterWindow } from "./context-limits.ts";
+import { currentChapter } from "./current-chapter.ts";
+import { confirmDegenerationGate } from "./degeneration-gate.ts";
+import { runChapterLedger } from "./ledger/chapter-ledger.ts";
+import { confirmChapterOverwrite } from "./overwrite-guard.ts";
+import type { ChapterArgs } from "./pick-chapter.ts";
+
+export async function continueChapter(ctx: ProjectContext, { chapterId, chapterIndex }: ChapterArgs): Promise<void> {
+  await withProject(ctx, async (project) => {
+    const { id, index } = sanitizeChapterRef(chapterId, chapterIndex) ?? {};
+    // A text is written: where there is an id, the number must not lead to another chapter.
+    const file = id || index ? await findChapter(project, id ? { id } : { index }) : undefined;
+    if (file) await continueFile(ctx, project, file);
+    else ctx.adapter.notify.warn("请指定要续写的章节（chapterId 或 chapterIndex）。");
+  });
+}
+
+async function continueFile(ctx: ProjectContext, project: Project, file: ChapterFile): Promise<void> {
+  const { notify } = ctx.adapter;
+  const { index, title, content: existing } = file;
+  const settings = getSettings(ctx);
+  const chapters = outlineChapters(project.outline);
+  const planned = chapters.find(({ id }) => id && id === file.id) ?? chapters.find((other) => other.index === index);
+  const chapter: OutlineChapter = planned ?? { index, title, summary: "", ...(file.id && { id: file.id }) };
+  const recent = await previousChapters(project, index, recentChapterWindow(settings));
+  const isBegun = existing.trim() !== "";
+  const persona = collectPersonaDocs(project);
+  const label = `续写 ${title}`;
+  const prepared = await prepareChapterRequest(ctx, project, chapter, recent, {
+    label,
+    mode: "continue",
+    overrides: { persona },
+    // Where there is nothing yet, the chapter before is what is continued.
+    previousTail: isBegun ? undefined : "",
+    continuationTail: tailByTokens(isBegun ? existing : (recent[0]?.text ?? ""), CONTINUATION_TAIL_TOKENS),
+    materialTips: await loadMaterialTips(ctx, project),
+  });
+  warnOfContextBudget(ctx, prepared);
+  if (!(await confirmFirstGenerationCost(ctx, prepared.cost, label))) {
+    notify.info("已取消本次续写，没有发出请求，也不产生费用。");
+    return;
+  }
+  prepared.trace();
+
+  const names = canonNameForms(project);
+  let saved: { chapter: OutlineChapter; text: string } | undefined;
+  let passes = 0;
+  const request: GenerationRequest = {
+    ...prepared.request,
+    baseline: existing,
+    merge: joinBehind,
+    pendingSlot: `continue-${index}`,
+    costNote: prepared.costNote,
+    ...(names.length > 0 && { risk: { names } }),
+    ...chapterLengthControl(ctx, chapter, prepared, persona),
+    save: async (accepted) => {
+      prepared.finish("accepted", accepted.usage);
+      passes += 1;
+      const { text, rounds } = await writeOn(ctx, request, accepted);
+      passes += rounds;
+      const written = `${text}\n`;
+      const now = planned ? currentChapter(project, planned) : chapter;
+      if (!now) {
+        notify.warn(
+          `「${title}」已经不在大纲里，本次没有写入。已确认的续写稿仍保留在存档中，下次打开项目可取回或删除。`,
+        );
+        return false;
+      }
+      if (!(await confirmChapterOverwrite(ctx, project, { id: file.id, index: now.index }, existing))) {
+        notify.info("已放弃写入，你的改动保持不变；已确认的续写稿仍保留在存档中，下次打开项目可取回或删除。");
+        return false;
+      }
+      if (!(await confirmDegenerationGate(ctx, now.index, written))) {
+        notify.info("已按退化检查暂停写入。已确认的续写稿仍在存档中，可先改掉硬伤再写入。");
+        return false;
+      }
+      await saveChapter(ctx, project, now, written, {
+        ...(planned?.id && { id: planned.id }),
+        onIdConflict: (conflict) => askChapterIdConflict(ctx, conflict),
+        reason: "ai",
+        countAs: "ai",
+      });
+      await deletePendingArchive(ctx, label);
+      saved = { chapter: now, text: written };
+      return true;
+    },
+  };
+  const result = await runGeneration(ctx, request);
+  if (!result.ok) {
+    const beforeRecovery = () => {
+      passes = 1;
+    };
+    await takeUpAgain(ctx, project, { index, baseline: existing, prepared, request, beforeRecovery }, result);
+  }
+  if (!saved) return;
+
+  const { chapter: written, text } = saved;
+  void recordCanonInjection(project.fs, project.root, written.index, prepared.context.canonInjection);
+  await checkChapterNameDrift(ctx, project, written, text);
+  notify.info(`已续写 ${passes} 轮，共新增 ${text.length - existing.length} 字。`);
+  await runChapterLedger(ctx, project, written, text);
+  notifyProjectChanged();
+}
+
+/** Without a line break at its end: a part that was cut off may go on in the middle of a sentence. */
+function joinBehind(existing: string, next: string): string {
+  return existing === "" || existing.endsWith("\n") ? existing + next : `${existing}\n\n${next}`;
+}
+
+/** Part after part while the text is cut off and the author wants more. What he has accepted stays when one fails. */
+async function writeOn(
+  ctx: ProjectContext,
+  request: GenerationRequest,
+  accepted: AcceptedText,
+): Promise<{ text: string; rounds: number }> {
+  let { merged: text, truncated } = accepted;
+  let rounds = 0;
+  while (truncated && (await askToContinue(ctx, request.label))) {
+    const next = await runGeneration(ctx, {
+      ...buildContinuationRequest(request, text),
+      // The copy of the text before holds this part from now on.
+      save: async ({ merged }) => {
+        await writePendingArchive(ctx, request.label, merged);
+        return true;
+      },
+    });
+    if (!next.ok) {
+      reportFailure(ctx, next);
+      break;
+    }
+    ({ merged: text, truncated } = next);
+    rounds += 1;
+  }
+  return { text, rounds };
+}

@@ -1,0 +1,34 @@
+/** The last look at a text before it takes a chapter's place: repeated lines, a cut-off end, the model's own remarks. */
+import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
+import { filterDegenerationIssues, scanDegeneration } from "../checks/prose/degeneration.ts";
+import { stripChapterIdMarker } from "../project/outline/chapter-id.ts";
+import type { DegenerationIssue } from "../project/review/check-issue.ts";
+import { DEGENERATION_KIND_LABELS } from "../project/review/check-labels.ts";
+import { cutToLength } from "../text/word-count.ts";
+
+const LISTED = 4;
+const QUOTE_CHARS = 28;
+const SAVE_ANYWAY = "仍然存入";
+
+export function blockingDegeneration(
+  index: number,
+  text: string,
+  ignored: readonly string[] = [],
+): DegenerationIssue[] {
+  const issues = scanDegeneration({ index, content: stripChapterIdMarker(text) });
+  return filterDegenerationIssues(issues, ignored).filter(({ severity }) => severity === "blocking");
+}
+
+/** True when the text may be saved. */
+export async function confirmDegenerationGate(ctx: ProjectContext, index: number, text: string): Promise<boolean> {
+  const issues = blockingDegeneration(index, text);
+  if (issues.length === 0) return true;
+  const lines = issues.slice(0, LISTED).map(({ kind, quote, occurrences: [place] }) => {
+    return `· 第${(place?.line ?? 0) + 1}行 ${DEGENERATION_KIND_LABELS[kind] ?? kind}：${cutToLength(quote, QUOTE_CHARS)}`;
+  });
+  if (issues.length > LISTED) lines.push(`…另有 ${issues.length - LISTED} 处`);
+  const heading = `第${index}章命中 ${issues.length} 处退化硬伤（复读/截断/占位/工程词），建议先改再存：`;
+  const message = [heading, ...lines, "", "仍要存入正文吗？"].join("\n");
+  const choices = ["返回修改（先不存）", SAVE_ANYWAY] as const;
+  return (await ctx.adapter.interaction.confirm(message, choices, { level: "warn", modal: true })) === SAVE_ANYWAY;
+}

@@ -1,0 +1,109 @@
+/**
+ * A chapter's reply may bring its beats, its bookkeeping and a patch for the settings along with the prose: each spares a
+ * request. What was asked for is cut out before anybody sees the text, and booked once the chapter is saved.
+ */
+import type { Project } from "../../../src/platform/book/project.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import type { GenerationRequest } from "../../ai/generation/generation-types.ts";
+import { canonPatchInstructions } from "../../craft/prompts/canon-patch.ts";
+import { CANON_PATCH_SEPARATOR, parseCanonPatch, splitCanonPatch } from "../../project/canon/staged-patches.ts";
+import { stageCanonPatch } from "../../project/canon/staged-patches-file.ts";
+import type { OutlineChapter } from "../../project/outline/outline-model.ts";
+import { estimateTokens } from "../../text/token-budget.ts";
+import { type BeatsMode, commitInlineBeats } from "../beats/chapter-beats.ts";
+import { buildInlineLedgerInstruction, commitInlineLedger, runChapterLedger } from "../ledger/chapter-ledger.ts";
+import { findInlineLedgerSeparator, splitInlineLedger } from "../ledger/ledger-reply.ts";
+import { INLINE_BEATS_SEPARATOR, splitInlineBeatsOutput, twoPartOutputInstructions } from "./inline-format.ts";
+
+export interface InlineOutputOptions {
+  beatsInline: boolean;
+  ledgerInline: boolean;
+  canonInline: boolean;
+  writtenChapters: ReadonlySet<number>;
+  /** The nearest earlier text: it tells whom the chapter is about. */
+  recentText: string;
+}
+
+/** For one chapter's request, its continuations and its further versions. What is booked goes to the chapter as it is then. */
+export interface InlineOutputPipeline {
+  /** Follows the request; "" when nothing is wanted beside the prose. */
+  contractUser: string;
+  extraTokens: number;
+  transformOutput?: NonNullable<GenerationRequest["transformOutput"]>;
+  /** False when the reply brought none. */
+  commitBeats(chapter: OutlineChapter, mode: BeatsMode): Promise<boolean>;
+  commitLedger(chapter: OutlineChapter, prose: string): Promise<void>;
+  /** Tells whether a patch was staged. */
+  commitCanonPatch(chapter: OutlineChapter): Promise<boolean>;
+}
+
+export function createInlineOutputPipeline(
+  ctx: ProjectContext,
+  project: Project,
+  chapter: OutlineChapter,
+  options: InlineOutputOptions,
+): InlineOutputPipeline {
+  const { beatsInline, ledgerInline, canonInline, writtenChapters, recentText } = options;
+  const contract = [
+    beatsInline && twoPartOutputInstructions(),
+    ledgerInline && buildInlineLedgerInstruction(project, chapter, writtenChapters, recentText),
+    canonInline && canonPatchInstructions({ afterLedger: ledgerInline }),
+  ].filter((part) => part !== false);
+
+  let beats: string[] = [];
+  let ledger: string | undefined;
+  let patch: string | undefined;
+
+  const transformOutput: InlineOutputPipeline["transformOutput"] = (reply, info) => {
+    let text = reply;
+    if (beatsInline && (!info.continuation || text.includes(INLINE_BEATS_SEPARATOR.text))) {
+      const split = splitInlineBeatsOutput(text);
+      if (!info.continuation || split.beats.length > 0) beats = split.beats;
+      text = split.prose;
+    }
+    /** A section of a reply that was cut off may be incomplete, and is asked for again. */
+    const cut = (prose: string, section: string | undefined, keep: (section: string | undefined) => void) => {
+      const isFound = prose !== text;
+      if (isFound) info.shellSeen = true;
+      if (isFound || !info.continuation) keep(isFound && info.truncated ? undefined : section);
+      text = prose;
+    };
+    const cutPatch = () => {
+      const found = splitCanonPatch(text);
+      cut(found.prose, found.patch, (section) => {
+        patch = section;
+      });
+    };
+    const cutLedger = () => {
+      const found = splitInlineLedger(text);
+      cut(found.prose, found.ledger, (section) => {
+        ledger = section;
+      });
+    };
+    const patchAt = canonInline ? (CANON_PATCH_SEPARATOR.find(text)?.start ?? -1) : -1;
+    const ledgerAt = ledgerInline ? findInlineLedgerSeparator(text) : -1;
+    // The later section first, so that each cut sees only its own.
+    const cuts = [canonInline && cutPatch, ledgerInline && cutLedger];
+    if (patchAt >= 0 && patchAt < ledgerAt) cuts.reverse();
+    for (const cutSection of cuts) if (cutSection) cutSection();
+    return text;
+  };
+
+  return {
+    contractUser: contract.map((part) => `\n\n${part}`).join(""),
+    extraTokens: contract.reduce((sum, part) => sum + estimateTokens(part), 0),
+    ...(contract.length > 0 && { transformOutput }),
+    commitBeats: async (now, mode) => {
+      if (!beatsInline || beats.length === 0) return false;
+      await commitInlineBeats(ctx, project, now, beats, mode);
+      return true;
+    },
+    commitLedger: (now, prose) =>
+      ledgerInline ? commitInlineLedger(ctx, project, now, ledger, prose) : runChapterLedger(ctx, project, now, prose),
+    commitCanonPatch: async ({ index, title }) => {
+      if (!canonInline || patch === undefined) return false;
+      const { sections, raw, count } = parseCanonPatch(patch);
+      return stageCanonPatch(ctx, project, { index, title, sections, manualText: count > 0 ? "" : raw });
+    },
+  };
+}

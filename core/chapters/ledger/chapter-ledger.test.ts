@@ -1,0 +1,67 @@
+import { expect, test } from "vitest";
+import { openWritingDesk } from "../../../testing/writing-desk.ts";
+import { runChapterLedger } from "./chapter-ledger.ts";
+import { backfillKnowledge } from "./knowledge-backfill.ts";
+
+const SECOND = { index: 2, title: "追兵" };
+const CLUES = "## 伏笔：玉佩\n- 状态：埋设\n- 埋设章：1\n";
+
+test("what a reply lacks is asked for by itself, but for who knows what", async () => {
+  const desk = await openWritingDesk({
+    files: { "foreshadowing.md": CLUES },
+    replies: [
+      { text: "【前情提要】\n追兵到了。\n【伏笔台账】\n- 提及：玉", finishReason: "length" },
+      { text: "【前情提要】\n追兵到了。\n【伏笔台账】\n- 提及：玉", finishReason: "length" },
+      "## 新增：追兵\n- 位置：城下",
+      "- 铺垫：玉佩",
+    ],
+  });
+  await runChapterLedger(desk.context, desk.project, SECOND, "马蹄声近了。");
+  expect(desk.provider.requests).toHaveLength(4);
+  expect(desk.read("recap.md")).toContain("## 第2章 追兵 ★★\n\n追兵到了。");
+  expect(desk.read("state.md")).toContain("## 追兵\n- 位置：城下");
+  expect(desk.read("foreshadowing.md")).toContain("- 状态：铺垫");
+  expect(desk.read(".novel/knowledge.json")).toBeUndefined();
+});
+
+test("lines that the author wrote into the state of the people are kept before it is rewritten", async () => {
+  const state = "# 人物当前状态\n\n（先记这几个人）\n\n## 林舟\n- 位置：城里\n";
+  const desk = await openWritingDesk({
+    files: { "state.md": state },
+    replies: ["【前情提要】\n到了。\n【人物状态】\n## 更新：林舟\n- 位置：城下\n【知情边界】\n无"],
+  });
+  await runChapterLedger(desk.context, desk.project, SECOND, "马蹄声近了。");
+  const files = Object.entries(desk.store.snapshot());
+  expect(files.find(([path]) => path.includes("/report-archive/state-"))?.[1]).toBe(state);
+  expect(desk.read("state.md")).toBe("# 人物当前状态\n\n## 林舟\n- 位置：城下\n");
+});
+
+test("of a crowd only those whom the chapter names go along", async () => {
+  const crowd = Array.from({ length: 300 }, (_, n) => `## 路人${n}号\n- 位置：${"城里".repeat(10)}\n`);
+  const desk = await openWritingDesk({
+    files: { "state.md": `# 人物当前状态\n\n${crowd.join("\n")}` },
+    replies: ["【前情提要】\n到了。\n【人物状态】\n无\n【知情边界】\n无"],
+  });
+  await runChapterLedger(desk.context, desk.project, SECOND, "路人7号开了门。");
+  expect(desk.sent()[0]?.user.match(/## 路人\d+号/g)).toEqual(["## 路人7号"]);
+});
+
+test("a cancelled registration keeps the reply that was under way, and says what is left", async () => {
+  const chapters = [1, 2, 3, 4, 5].map((n) => ({
+    title: `旧事${n}`,
+    id: `aaaaaaa${n}`,
+    summary: "",
+    text: `正文${n}`,
+  }));
+  const desk = await openWritingDesk({ chapters, answers: ["开始补登记"] });
+  desk.provider.answer((_, index) => {
+    if (index === 2) desk.author.cancel();
+    return "- 已知：林舟｜族谱、撕页";
+  });
+  const result = await backfillKnowledge(desk.context, desk.project);
+  expect(result).toMatchObject({ total: 5, registered: 3, skipped: 2, aborted: true });
+  expect(desk.told()).toEqual([
+    "知情边界补登记已取消：成功 3 章，取消时还剩 2 章没跑。检查中心的「知情边界」卡与下一章生成会立刻用上。",
+  ]);
+  expect(Object.keys(JSON.parse(desk.read(".novel/knowledge.json") ?? "").chapters)).toEqual(["1", "2", "3"]);
+});

@@ -1,0 +1,273 @@
+/**
+ * Notes what happened in a saved chapter, so that later ones know: its recap, where people stand, who knows what, and the
+ * clues it touched. Nothing here stops the command that wrote the chapter. Whatever fails is said, and its ledger stays.
+ */
+import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import { saveRecapEntry, updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { runCheapTask } from "../../ai/generation/cheap-task.ts";
+import { isCutOff } from "../../ai/generation/reply-text.ts";
+import { LEDGER_SECTION_LABELS, type LedgerSection } from "../../craft/prompts/ledger-formats.ts";
+import { writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
+import { applyStateChanges, parseStateChanges } from "../../project/ledgers/character-state.ts";
+import { updateCharacterStates } from "../../project/ledgers/character-state-file.ts";
+import { applyForeshadowUpdates, parseForeshadowUpdates } from "../../project/ledgers/foreshadow-edits.ts";
+import { formatForeshadowForReview, pickForeshadowForReview } from "../../project/ledgers/foreshadow-lines.ts";
+import { ledgerEditedSinceSnapshot, writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
+import { capSummaryBytes, parseRecapReply } from "../../project/ledgers/recap.ts";
+import { failureText } from "../../text/failure-text.ts";
+import { characterRoster, isStateOfChapter } from "../latest-state.ts";
+import {
+  buildChapterLedgerPrompt,
+  buildForeshadowScanPrompt,
+  buildRecapPrompt,
+  buildStatePatchPrompt,
+  type LedgerMaterial,
+  renderInlineLedgerInstruction,
+} from "./ledger-prompts.ts";
+import {
+  diagnoseLedgerFormat,
+  type LedgerFormatFault,
+  type LedgerSections,
+  parseLedgerSections,
+} from "./ledger-reply.ts";
+import { maybeGenerateVolumeSummary } from "./volume-summary.ts";
+
+const CHAPTER_LEDGER_MAX_TOKENS = 2048;
+/** For a section that has to be asked for by itself. */
+const SECTION_MAX_TOKENS = 1024;
+/** Of the clues that a chapter is checked for. */
+const LEDGER_SCAN_TOKENS = 800;
+const LEDGER_CATEGORY = "章后记账";
+
+type Chapter = { index: number; title: string };
+
+/** One chapter's bookkeeping: who asks, for which book and chapter, and the text that was saved. */
+interface Booking {
+  ctx: ProjectContext;
+  project: Project;
+  chapter: Chapter;
+  prose: string;
+  material: LedgerMaterial;
+}
+
+/** Asks for the notes of a chapter whose text is saved. */
+export async function runChapterLedger(
+  ctx: ProjectContext,
+  project: Project,
+  chapter: Chapter,
+  prose: string,
+): Promise<void> {
+  if (prose.trim()) await runCombinedLedger(await openBooking(ctx, project, chapter, prose));
+  await maybeGenerateVolumeSummary(ctx, project, chapter);
+}
+
+/** The same for notes that came behind the prose, or should have. */
+export async function commitInlineLedger(
+  ctx: ProjectContext,
+  project: Project,
+  chapter: Chapter,
+  ledger: string | undefined,
+  prose: string,
+): Promise<void> {
+  if (!prose.trim()) return;
+  const booking = await openBooking(ctx, project, chapter, prose);
+  if (ledger) await applyLedgerSections(booking, parseLedgerSections(ledger));
+  else {
+    ctx.adapter.notify.warn(`第${chapter.index}章未随正文输出章后记账，已回退独立记账。`);
+    await runCombinedLedger(booking);
+  }
+  await maybeGenerateVolumeSummary(ctx, project, chapter);
+}
+
+/** `texts` tell whom the chapter is about: before it is written its plan, afterwards the chapter itself. */
+function ledgerMaterial(
+  project: Project,
+  { index }: Pick<Chapter, "index">,
+  written: ReadonlySet<number>,
+  texts: readonly string[],
+): LedgerMaterial {
+  const { state, entities, foreshadow } = project;
+  const clues = pickForeshadowForReview(foreshadow, index, LEDGER_SCAN_TOKENS);
+  return {
+    previousState: isStateOfChapter(written, index) ? characterRoster(state, entities, texts) : undefined,
+    scanIndex: formatForeshadowForReview(clues, index),
+  };
+}
+
+/** What the request for a chapter says of the notes that are to follow its prose. */
+export function buildInlineLedgerInstruction(
+  project: Project,
+  chapter: Chapter & { summary: string },
+  written: ReadonlySet<number>,
+  recentText = "",
+): string {
+  const texts = [chapter.title, chapter.summary, recentText];
+  return renderInlineLedgerInstruction(ledgerMaterial(project, chapter, written, texts));
+}
+
+async function openBooking(ctx: ProjectContext, project: Project, chapter: Chapter, prose: string): Promise<Booking> {
+  const written = await writtenChapterIndexes(project);
+  return { ctx, project, chapter, prose, material: ledgerMaterial(project, chapter, written, [prose]) };
+}
+
+async function runCombinedLedger(booking: Booking): Promise<void> {
+  const { ctx, chapter, prose, material } = booking;
+  const prompt = buildChapterLedgerPrompt({ ...chapter, text: prose }, material);
+  const options = { retryOnTruncate: true, category: LEDGER_CATEGORY };
+  try {
+    const reply = await runCheapTask(ctx, prompt, CHAPTER_LEDGER_MAX_TOKENS, options);
+    if (!reply) return;
+    const sections = parseLedgerSections(reply.text);
+    if (isCutOff(reply) && sections.last) delete sections[sections.last];
+    await applyLedgerSections(booking, sections);
+  } catch (error) {
+    ctx.adapter.notify.warn(`第${chapter.index}章章后记账失败：${failureText(error, "未知错误")}`);
+  }
+}
+
+/** Books each section, and asks for those that are missing. */
+async function applyLedgerSections(booking: Booking, sections: LedgerSections): Promise<void> {
+  const { ctx, chapter, material } = booking;
+  const hasClues = material.scanIndex !== "";
+  const { recap, state, knowledge, foreshadow } = sections;
+  const isEmpty = recap === undefined && state === undefined && knowledge === undefined;
+  if (isEmpty && (!hasClues || foreshadow === undefined)) {
+    ctx.adapter.notify.warn(`第${chapter.index}章章后记账输出格式异常，已回退为分段生成。`);
+  }
+  const book = async (section: LedgerSection, action: () => Promise<void>) => {
+    try {
+      await action();
+    } catch (error) {
+      const reason = failureText(error, "未知错误");
+      ctx.adapter.notify.warn(`第${chapter.index}章章后记账（${LEDGER_SECTION_LABELS[section]}）失败：${reason}`);
+    }
+  };
+  await book("recap", () => (recap === undefined ? runRecapFallback(booking) : saveRecapReply(booking, recap)));
+  if (material.previousState !== undefined) {
+    await book("state", () =>
+      state === undefined ? runStatePatchFallback(booking) : applyStatePatchReply(booking, state),
+    );
+  }
+  if (knowledge !== undefined) {
+    const { fs, root } = booking.project;
+    await book("knowledge", () => writeKnowledgeChapter(fs, root, chapter.index, knowledge));
+  }
+  if (hasClues) {
+    await book("foreshadow", () =>
+      foreshadow === undefined ? runForeshadowFallback(booking) : applyForeshadowReply(booking, foreshadow),
+    );
+  }
+}
+
+/** One section's own request; `failure` names what didn't come about. */
+async function askForSection({ ctx, chapter }: Booking, failure: string, ask: () => Promise<void>): Promise<void> {
+  try {
+    await ask();
+  } catch (error) {
+    ctx.adapter.notify.warn(`第${chapter.index}章${failure}：${failureText(error, "未知错误")}`);
+  }
+}
+
+// The recap
+
+async function saveRecapReply({ ctx, project, chapter }: Booking, reply: string): Promise<void> {
+  const { notify } = ctx.adapter;
+  const { index, title } = chapter;
+  const recap = parseRecapReply(reply.trim());
+  if (!recap.summary) {
+    notify.warn(`第${index}章前情提要生成失败：模型没有返回内容。`);
+    return;
+  }
+  const { summary, truncated, originalBytes, bytes } = capSummaryBytes(recap.summary);
+  if (truncated) {
+    notify.warn(
+      `第${index}章前情提要超出 3072 字节上限（原文 ${originalBytes} 字节），已截到 ${bytes} 字节。逐章记录只需保留会影响后续连续性的变化。`,
+    );
+  }
+  await saveRecapEntry(project, { index, title, summary, weight: recap.weight });
+}
+
+function runRecapFallback(booking: Booking): Promise<void> {
+  const { ctx, chapter, prose } = booking;
+  return askForSection(booking, "前情提要生成失败", async () => {
+    const prompt = buildRecapPrompt({ ...chapter, text: prose });
+    const reply = await runCheapTask(ctx, prompt, SECTION_MAX_TOKENS, { category: LEDGER_CATEGORY });
+    if (reply) await saveRecapReply(booking, reply.text);
+  });
+}
+
+// The people
+
+const STATE_FORMAT_FAULTS: Record<LedgerFormatFault, string> = {
+  "heading-level": "小节标题用了三级标题，应写成「## 更新：姓名」，本次未更新。",
+  "collapsed-bullets": "条目被折叠成单行，应写成「## 更新：姓名」小节并在下面逐行写「- 标签：值」，本次未更新。",
+  "no-entry-lines": "小节里没有可解析的「- 标签：值」行，本次未更新。",
+};
+
+async function applyStatePatchReply({ ctx, project, chapter }: Booking, reply: string): Promise<void> {
+  const changes = parseStateChanges(reply.trim());
+  if (changes.length > 0) {
+    await updateCharacterStates(project, (states) => applyStateChanges(states, changes));
+    return;
+  }
+  const fault = diagnoseLedgerFormat(reply);
+  if (fault) ctx.adapter.notify.warn(`第${chapter.index}章人物状态更新：${STATE_FORMAT_FAULTS[fault]}`);
+}
+
+function runStatePatchFallback(booking: Booking): Promise<void> {
+  const { ctx, chapter, prose, material } = booking;
+  return askForSection(booking, "人物状态更新失败", async () => {
+    const prompt = buildStatePatchPrompt({ ...chapter, text: prose }, material.previousState ?? "");
+    const options = { retryOnTruncate: true, category: LEDGER_CATEGORY };
+    const reply = await runCheapTask(ctx, prompt, SECTION_MAX_TOKENS, options);
+    if (!reply) return;
+    if (!isCutOff(reply)) return applyStatePatchReply(booking, reply.text);
+    const size = reply.usage ? `，本次输出 ${reply.usage.completionTokens} token` : "";
+    ctx.adapter.notify.warn(
+      `第${chapter.index}章人物状态更新被输出上限截断${size}，已保留原状态未覆盖。补丁只含本章变化的人物，正常远小于输出上限：若反复出现，请检查单次输出上限配置是否与所用模型的输出上限一致。`,
+    );
+  });
+}
+
+// The clues
+
+async function applyForeshadowReply({ ctx, project, chapter }: Booking, reply: string): Promise<void> {
+  const { notify } = ctx.adapter;
+  const { index } = chapter;
+  const updates = parseForeshadowUpdates(reply.trim());
+  if (updates.length === 0) {
+    if (diagnoseLedgerFormat(reply)) {
+      notify.warn(`第${index}章伏笔台账核对：没有按「- 提及/铺垫/回收/废弃：标题」一行一条解析出条目，本次未更新。`);
+    }
+    return;
+  }
+  let before = "";
+  let after = "";
+  await updateProjectDoc(project, "foreshadowing", (text) => {
+    before = text;
+    after = applyForeshadowUpdates(text, updates, index);
+    return after;
+  });
+  const isHandEdited = await ledgerEditedSinceSnapshot(project, before);
+  if (after !== before) {
+    await writeLedgerSnapshot(project, { ledgerText: after, chapter: index });
+    if (isHandEdited) {
+      notify.info("伏笔台账被你手改过：本次只更新了埋/收状态，你写的标题与内容原样保留（快照已对齐）。");
+    }
+  } else if (isHandEdited) {
+    notify.warn(
+      `第${index}章的伏笔补丁没对上台账里的条目（你可能改过标题），本次没有更新。在检查中心「台账同步」里按当前台账重建快照后，后续章节会按新标题继续对账。`,
+    );
+  }
+}
+
+function runForeshadowFallback(booking: Booking): Promise<void> {
+  const { ctx, chapter, prose, material } = booking;
+  return askForSection(booking, "伏笔台账更新失败", async () => {
+    const prompt = buildForeshadowScanPrompt({ ...chapter, text: prose }, material.scanIndex);
+    const reply = await runCheapTask(ctx, prompt, SECTION_MAX_TOKENS, { category: "台账提取" });
+    if (reply) await applyForeshadowReply(booking, reply.text);
+  });
+}

@@ -1,0 +1,74 @@
+/** Condenses the recaps of a finished volume, so that later chapters need not carry them all. */
+import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import { saveVolumeSummary } from "../../../src/platform/book/project-docs.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { runCheapTask } from "../../ai/generation/cheap-task.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { pickRecapEntries } from "../../project/ledgers/recap.ts";
+import {
+  isVolumeFullyRecapped,
+  isVolumeSummaryStale,
+  stripVolumePrefix,
+} from "../../project/ledgers/volume-summaries.ts";
+import { type OutlineVolume, volumeOfChapter } from "../../project/outline/outline-model.ts";
+import { failureText } from "../../text/failure-text.ts";
+import { splitLines } from "../../text/lines.ts";
+import { buildVolumeSummaryPrompt } from "./ledger-prompts.ts";
+
+const VOLUME_SUMMARY_REPLY_TOKENS = 1024;
+
+/** After a chapter: once all of its volume is written, and nothing speaks for the volume as it is. */
+export async function maybeGenerateVolumeSummary(
+  ctx: ProjectContext,
+  project: Project,
+  { index }: { index: number },
+): Promise<void> {
+  const volume = volumeOfChapter(project.outline, index);
+  if (!volume || !isVolumeFullyRecapped(volume, await writtenChapterIndexes(project))) return;
+  const number = project.outline.volumes.indexOf(volume) + 1;
+  const summary = project.volumeSummaries.find(({ volumeIndex }) => volumeIndex === number);
+  if (!summary || isVolumeSummaryStale(summary, volume)) await summarizeVolume(ctx, project, number, volume);
+}
+
+/** On the author's wish, whatever summary there is; `number` counts from 1. */
+export async function generateVolumeSummary(ctx: ProjectContext, project: Project, number: number): Promise<void> {
+  const volume = project.outline.volumes[number - 1];
+  if (volume?.chapters.length) await summarizeVolume(ctx, project, number, volume);
+  else ctx.adapter.notify.warn(`大纲里找不到第 ${number} 卷，无法生成卷摘要。`);
+}
+
+async function summarizeVolume(
+  ctx: ProjectContext,
+  project: Project,
+  number: number,
+  volume: OutlineVolume,
+): Promise<void> {
+  const { notify } = ctx.adapter;
+  const { title } = volume;
+  const chapters = new Set(volume.chapters.map(({ index }) => index));
+  const [fromChapter, toChapter] = [volume.chapters[0]?.index ?? 0, volume.chapters.at(-1)?.index ?? 0];
+  const recaps = project.recap.filter(({ index }) => chapters.has(index));
+  if (recaps.length === 0) {
+    notify.warn(`「${title}」还没有任何前情提要，先写完或回填章节提要再生成卷摘要。`);
+    return;
+  }
+  // An imported book is one volume, with more recaps than any request can hold.
+  const recapEntries = pickRecapEntries(recaps, toChapter + 1, getSettings(ctx).contextTokenBudget);
+  try {
+    const prompt = buildVolumeSummaryPrompt({ volumeIndex: number, title, fromChapter, toChapter, recapEntries });
+    const reply = await runCheapTask(ctx, prompt, VOLUME_SUMMARY_REPLY_TOKENS, { category: "卷摘要" });
+    if (!reply) return;
+    const summary = splitLines(reply.text)
+      .filter((line) => !line.trimStart().startsWith("#"))
+      .join("\n")
+      .trim();
+    if (!summary) notify.warn(`「${title}」卷摘要生成失败：模型没有返回内容。`);
+    else {
+      const entry = { volumeIndex: number, title: stripVolumePrefix(title), fromChapter, toChapter, summary };
+      await saveVolumeSummary(project, entry);
+    }
+  } catch (error) {
+    notify.warn(`卷摘要生成失败：${failureText(error, "未知错误")}`);
+  }
+}
