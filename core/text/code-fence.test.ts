@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { stripCodeFence } from "./code-fence.ts";
+import { stripCodeFence, withoutFenceLines } from "./code-fence.ts";
 
 test.each([
   ["a fenced reply", " ```markdown\n\n# 大纲\n```\n", "# 大纲"],
@@ -10,3 +10,8 @@ test.each([
   ["an open fence", "```\n一", "```\n一"],
   ["no fence", " 一 ", "一"],
 ])("%s", (_, reply, text) => expect(stripCodeFence(reply)).toBe(text));
+
+test("a document that never holds code loses every fence line", () => {
+  expect(withoutFenceLines("```md\n# 书\n```\n好的\n  ```\n## 节\n```")).toBe("# 书\n好的\n## 节");
+  expect(withoutFenceLines("```\r\n## 节\r\n```")).toBe("## 节");
+});

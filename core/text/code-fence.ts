@@ -1,4 +1,5 @@
 /** Models like to wrap a whole document in a code fence, which is no part of it. */
+import { splitLines } from "./lines.ts";
 
 const FENCE = "```";
 
@@ -11,4 +12,10 @@ export function stripCodeFence(reply: string): string {
   // A bare fence line closes the block that is open: what follows it would be a second block.
   const nextFence = /^```(.*)$/m.exec(content);
   return nextFence?.[1]?.trim() === "" ? trimmed : content.trim();
+}
+
+/** The same, without any fence line that is left: for documents that never hold code. */
+export function withoutFenceLines(reply: string): string {
+  const lines = splitLines(stripCodeFence(reply)).filter((line) => !line.trimStart().startsWith(FENCE));
+  return lines.join("\n").trim();
 }

@@ -6,6 +6,12 @@ export function localDayKey(time: Date | number): string {
   return `${pad(date.getFullYear(), 4)}-${pad(date.getMonth() + 1, 2)}-${pad(date.getDate(), 2)}`;
 }
 
+/** YYYY-MM-DD HH:MM. */
+export function localMinute(time: Date | number = Date.now()): string {
+  const date = new Date(time);
+  return `${localDayKey(date)} ${pad(date.getHours(), 2)}:${pad(date.getMinutes(), 2)}`;
+}
+
 /** YYYYMMDD-HHMMSS-mmm: names of files that sort by time. */
 export function compactTimestamp(time: Date | number = Date.now()): string {
   const date = new Date(time);

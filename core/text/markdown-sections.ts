@@ -64,7 +64,8 @@ export function sectionSpans(text: string): SectionSpan[] {
   return spansOf(text, (line) => withoutClosingMarks(sectionTitle(line) ?? "") || null);
 }
 
-function spansOf(text: string, titleOf: (line: string) => string | null): SectionSpan[] {
+/** The sections below the lines for which `titleOf` gives a title; all of these begin with "##". */
+export function spansOf(text: string, titleOf: (line: string) => string | null): SectionSpan[] {
   const spans: SectionSpan[] = [];
   const firstLine = text.startsWith("\uFEFF") ? 1 : 0;
   for (const { start: lineStart, end } of lineSpans(text)) {

@@ -15,33 +15,23 @@ export function isInlineBlank(character: string): boolean {
   return character === " " || character === "\t" || character === "\u3000";
 }
 
+/** Where a sentence ends: at a line break, or behind its marks and what closes after them. */
+const SENTENCE_END_RE = new RegExp(`[\\r\\n]|[${SENTENCE_END_MARKS}]+[${SENTENCE_CLOSERS}]*`, "g");
+
 export function splitSentences(text: string): SentenceSpan[] {
   const spans: SentenceSpan[] = [];
-  let start = -1;
-  const close = (end: number) => {
-    let trimmedEnd = end;
-    while (trimmedEnd > start && isInlineBlank(text.charAt(trimmedEnd - 1))) trimmedEnd--;
-    if (trimmedEnd > start) spans.push({ start, end: trimmedEnd });
-    start = -1;
+  const add = (from: number, to: number) => {
+    let [start, end] = [from, to];
+    while (start < end && isInlineBlank(text.charAt(start))) start++;
+    while (end > start && isInlineBlank(text.charAt(end - 1))) end--;
+    if (end > start) spans.push({ start, end });
   };
-  let i = 0;
-  while (i < text.length) {
-    const character = text.charAt(i);
-    if (character === "\n" || character === "\r") {
-      if (start >= 0) close(i);
-      i++;
-    } else if (start < 0 && isInlineBlank(character)) {
-      i++;
-    } else {
-      if (start < 0) start = i;
-      i++;
-      if (SENTENCE_END_MARKS.includes(character)) {
-        while (i < text.length && SENTENCE_END_MARKS.includes(text.charAt(i))) i++;
-        while (i < text.length && SENTENCE_CLOSERS.includes(text.charAt(i))) i++;
-        close(i);
-      }
-    }
+  let start = 0;
+  for (const { 0: mark, index } of text.matchAll(SENTENCE_END_RE)) {
+    const next = index + mark.length;
+    add(start, mark === "\n" || mark === "\r" ? index : next);
+    start = next;
   }
-  if (start >= 0) close(text.length);
+  add(start, text.length);
   return spans;
 }

@@ -4,8 +4,7 @@ import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
-import { trimEndOf } from "../../text/trim-end.ts";
-import { nameKey } from "./name-keys.ts";
+import { nameKey, stripNameQuotes } from "./name-keys.ts";
 
 export interface CharacterState {
   name: string;
@@ -99,10 +98,6 @@ function openChange(title: string): StateChange | undefined {
   const op = colon < 0 ? "add" : STATE_CHANGE_VERBS.get(title.slice(0, colon).trim());
   const name = stripNameQuotes(title.slice(colon + 1));
   return op && name ? { op, name, fields: [] } : undefined;
-}
-
-function stripNameQuotes(name: string): string {
-  return trimEndOf(name.trim().replace(/^[「『“‘"'`]+/, ""), "」』”’\"'`").trim();
 }
 
 /** The states after a chapter. Names match exactly, or loosely when only one person can be meant. */
