@@ -4,6 +4,8 @@ import { parseGenreTemplate } from "../../project/bible/genre-template.ts";
 import { detectDarkTone, detectNoCp, emotionGenreOf, isRealisticSetting } from "../genre/genre-matching.ts";
 import { resolveChapterProfile } from "../rules/chapter-profiles.ts";
 import { povDisciplineRule } from "../rules/tone-and-viewpoint.ts";
+import { styleSampleFor } from "../style/style-samples.ts";
+import { loadCraftTips } from "../tips/tip-library.ts";
 import { GENRE_TEMPLATES } from "./genre-templates.ts";
 import { WORD_LISTS } from "./word-lists.ts";
 
@@ -28,6 +30,12 @@ const templates = [
     ["朝代背景", "礼制与门第", "家族与派系", "地理"],
   ],
 ] as const;
+
+test("speech stands in the marks that our readers' platforms print; the word lists have their own", () => {
+  const samples = ["玄幻", "甜宠", "悬疑", "严肃文学"].map((genre) => styleSampleFor(genre).text);
+  const texts = [...GENRE_TEMPLATES.map(({ text }) => text), ...loadCraftTips().map(({ body }) => body), ...samples];
+  expect(texts.filter((text) => /[「」]/.test(text))).toEqual([]);
+});
 
 test("the templates come in the order in which they are offered", () => {
   expect(GENRE_TEMPLATES.map(({ path }) => path)).toEqual(templates.map(([file]) => `templates/${file}.md`));
