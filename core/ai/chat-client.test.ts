@@ -107,6 +107,33 @@ test.each<[string, ScriptedReply, object, number]>([
   expect(provider.requests).toHaveLength(attempts);
 });
 
+const inStream = (error: object) => ({ text: "", raw: `data: ${JSON.stringify({ error })}\n\n` });
+
+test.each([
+  ["auth", { message: "Incorrect key", type: "invalid_request_error", code: "invalid_api_key" }, 1],
+  ["auth", { message: "没钱了", code: 402 }, 1],
+  ["bad_request", { message: "no such model", type: "invalid_request_error", code: "model_not_found" }, 1],
+  ["rate_limit", { message: "slow down", type: "rate_limit_error" }, 6],
+  ["server", { message: "oops", code: "1234" }, 4],
+])("a refusal that arrives inside the stream is told by its code: %s", async (kind, error, attempts) => {
+  provider.answer(() => inStream(error));
+  const failure = await ask().catch((reason: unknown) => reason);
+  expect(failure).toMatchObject({ kind });
+  expect(provider.requests).toHaveLength(attempts);
+  if (attempts === 1)
+    expect(formatLlmError(failure)).toMatch(
+      /^请求被拒绝。 服务端信息：.*，请(到设置页检查 API Key|检查设置页的 baseUrl 与模型名)$/,
+    );
+});
+
+test("an answer that comes whole instead of streaming is taken, not paid for again", async () => {
+  const whole = { choices: [{ message: { role: "assistant", content: "雨夜来客。" }, finish_reason: "stop" }] };
+  provider.answer([{ text: "", raw: JSON.stringify(whole, null, 2), cuts: [5, 40] }]);
+  const pieces: string[] = [];
+  expect((await ask({ onDelta: (piece) => pieces.push(piece) })).text).toBe("雨夜来客。");
+  expect([pieces, provider.requests.length]).toEqual([["雨夜来客。"], 1]);
+});
+
 test("of a refusal without end only the beginning is read", async () => {
   const bytes = new TextEncoder().encode("不行。");
   const fetchImpl = async () =>

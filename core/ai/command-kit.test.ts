@@ -111,6 +111,17 @@ test("a missing document can be generated from inside the command that misses it
   expect(author.unused).toBe(0);
 });
 
+test("an author who closes the question pays for nothing", async () => {
+  const { context, author } = await book({}, { answers: [undefined, undefined] });
+  const generate = vi.fn();
+  registerPrerequisiteGenerators({ world: generate, outline: generate, characters: generate, synopsis: generate });
+  await withProject(context, async (project) => {
+    expect(await requireWorld(context, project, "生成人物")).toBe(false);
+    expect(await requireRealOutline(context, project)).toBe(false);
+  });
+  expect([author.unused, generate.mock.calls]).toEqual([0, []]);
+});
+
 test("a story line written since the book was loaded counts, everywhere in the book", async () => {
   const { context, store } = await book({ "world.md": WORLD, "characters.md": CARD });
   await withProject(context, async (project) => {

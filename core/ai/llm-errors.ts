@@ -59,6 +59,25 @@ export function errorKindForStatus(status: number): LlmErrorKind {
   return status >= 500 ? "server" : "bad_request";
 }
 
+/** What the codes of providers say, the first that fits; where there is no HTTP status, they are all there is. */
+const KINDS_OF_CODES: readonly (readonly [LlmErrorKind, RegExp])[] = [
+  ["rate_limit", /rate.?limit|too.?many|throttl|quota|overload/i],
+  ["auth", /api.?key|auth|permission|forbidden|denied|balance|arrear|overdue|billing/i],
+  ["bad_request", /invalid|not.?found|unsupported|context.?length|too.?long|parameter|bad.?request/i],
+];
+
+/** Of an error that came inside an answer: its code or its type decides. One that says nothing is the server's. */
+export function errorKindForBody(body: string): LlmErrorKind {
+  const { error } = parseJsonRecord(body) ?? {};
+  const { code, status, type } = isRecord(error) ? error : { code: undefined, status: undefined, type: undefined };
+  for (const value of [code, status, type]) {
+    if (/^[45]\d\d$/.test(String(value))) return errorKindForStatus(Number(value));
+    const known = KINDS_OF_CODES.find(([, pattern]) => typeof value === "string" && pattern.test(value));
+    if (known) return known[0];
+  }
+  return "server";
+}
+
 /** The server's own words from the body of an error response: a known field of its JSON, or else the whole text. */
 export function extractServerMessage(body: string): string {
   const trimmed = body.trim();

@@ -27,6 +27,12 @@ test.each([
     "stop",
   ],
   ["has no blank after the colon", [delta("夜").replace("data: ", "data:"), END], "夜", "stop"],
+  [
+    "is no stream, but the whole answer at once",
+    ['{ "choices": [', '{"message": {"content": "夜雨"}, "finish_reason": "stop"}], "usage": {"total_tokens": 3} }'],
+    "夜雨",
+    "stop",
+  ],
   ["thinks aloud first", ['data: {"choices":[{"delta":{"reasoning_content":"想"}}]}', delta("夜"), END], "夜", "stop"],
 ])("a stream that %s", async (_, lines, text, finishReason) => {
   const pieces: string[] = [];

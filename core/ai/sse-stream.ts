@@ -2,7 +2,7 @@
 import { failureText } from "../text/failure-text.ts";
 import { isRecord, parseJsonRecord } from "../text/json-record.ts";
 import type { LlmUsage, StreamResult } from "./chat-types.ts";
-import { extractServerMessage, LlmError } from "./llm-errors.ts";
+import { errorKindForBody, extractServerMessage, LlmError, type LlmErrorKind } from "./llm-errors.ts";
 import { IDLE_TIMEOUT_MS, withTimeout } from "./llm-retry.ts";
 
 /** Finish reasons of a reply that the provider gave up: its rules forbid the text, or its machines had no more room. */
@@ -21,8 +21,8 @@ interface SseChunk {
   content?: string;
   finishReason?: string;
   usage?: LlmUsage;
-  /** The server's words when it gave up in the middle, as with text that its own rules forbid. */
-  failure?: string;
+  /** The server's refusal, or its words when it gave up in the middle, as with text that its own rules forbid. */
+  failure?: { message: string; kind: LlmErrorKind };
 }
 
 function fields(value: unknown): Record<string, unknown> {
@@ -48,11 +48,13 @@ function parseUsage(value: unknown): LlmUsage | undefined {
 export function parseSseChunk(payload: string): SseChunk | undefined {
   const data = parseJsonRecord(payload);
   if (!data) return undefined;
-  if (data.error) return { failure: extractServerMessage(payload) };
+  if (data.error) return { failure: { message: extractServerMessage(payload), kind: errorKindForBody(payload) } };
   const choice: unknown = Array.isArray(data.choices) ? data.choices[0] : undefined;
   const usage = parseUsage(data.usage);
   if (choice === undefined && !usage) return undefined;
-  const content = fields(fields(choice).delta).content;
+  // A server that answers in one piece has a message where others have its parts.
+  const { delta, message } = fields(choice);
+  const { content } = fields(delta ?? message);
   const finishReason = fields(choice).finish_reason;
   return {
     ...(typeof content === "string" && content && { content }),
@@ -71,6 +73,8 @@ class StreamReader {
   #partialLine = "";
   #received = 0;
   #done = false;
+  /** The server ignored that we wanted a stream: its whole answer is one JSON text. */
+  #isWhole: boolean | undefined;
 
   constructor(onDelta?: (piece: string) => void) {
     this.#onDelta = onDelta;
@@ -78,8 +82,9 @@ class StreamReader {
 
   /** Takes every line that the chunk completes; true once the stream has said that it is over. */
   take(chunk: string): boolean {
+    if (chunk.trim()) this.#isWhole ??= chunk.trimStart().startsWith("{");
     let start = 0;
-    for (let end = chunk.indexOf("\n"); end >= 0 && !this.#done; end = chunk.indexOf("\n", start)) {
+    for (let end = chunk.indexOf("\n"); end >= 0 && !this.#done && !this.#isWhole; end = chunk.indexOf("\n", start)) {
       this.#takeLine(this.#partialLine + chunk.slice(start, end));
       this.#partialLine = "";
       start = end + 1;
@@ -93,7 +98,8 @@ class StreamReader {
 
   /** The result once the connection has closed; fails when the reply had not come to its end. */
   finish(): StreamResult {
-    if (!this.#done) this.#takeLine(this.#partialLine);
+    if (this.#isWhole) this.#takeWhole();
+    else if (!this.#done) this.#takeLine(this.#partialLine);
     const text = this.#pieces.join("");
     const finishReason = this.#finishReason;
     if (!this.#done && finishReason === undefined) {
@@ -101,13 +107,21 @@ class StreamReader {
       throw new LlmError(message, "network");
     }
     // Half a chapter must not pass for a whole one.
-    if (text && finishReason && GIVEN_UP_REASONS.includes(finishReason)) throw this.#givenUp(finishReason);
+    if (text && finishReason && GIVEN_UP_REASONS.includes(finishReason))
+      throw this.#givenUp({ message: finishReason, kind: "server" });
     return { text, finishReason, usage: this.#usage };
   }
 
-  #givenUp(serverMessage: string): LlmError {
-    const message = `响应中断：服务端中止了生成，已接收 ${this.#received} 字。 服务端信息：${serverMessage}`;
-    return new LlmError(message, "server");
+  #givenUp({ message, kind }: Required<SseChunk>["failure"]): LlmError {
+    const isRefused = kind !== "server" && this.#received === 0;
+    const what = isRefused ? "请求被拒绝。" : `响应中断：服务端中止了生成，已接收 ${this.#received} 字。`;
+    return new LlmError(`${what} 服务端信息：${message}`, kind);
+  }
+
+  /** Cut short, it can't be read; then the answer counts as broken off, like that of a stream. */
+  #takeWhole(): void {
+    this.#takePayload(this.#partialLine);
+    this.#done = this.#received > 0;
   }
 
   #takeLine(raw: string): void {
@@ -118,6 +132,10 @@ class StreamReader {
       this.#done = true;
       return;
     }
+    this.#takePayload(payload);
+  }
+
+  #takePayload(payload: string): void {
     const chunk = parseSseChunk(payload);
     if (chunk?.failure) throw this.#givenUp(chunk.failure);
     this.#finishReason = chunk?.finishReason ?? this.#finishReason;

@@ -61,6 +61,19 @@ test("bookkeeping that fails disturbs nobody", async () => {
   log.mockRestore();
 });
 
+test("a ledger that can't be read for once costs the author no earlier call", async () => {
+  const log = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { context, store } = await createTestContext({ projectRoot: "书" });
+  await recordUsage(context, "deepseek-flash", call(10));
+  const before = store.snapshot();
+  store.beforeCall = ({ operation }) => {
+    if (operation === "readFile") throw new Error("存储故障");
+  };
+  await recordUsage(context, "deepseek-flash", call(10));
+  expect(store.snapshot()).toEqual(before);
+  log.mockRestore();
+});
+
 test.each([
   [19_999, 10_000, undefined],
   [30_000, 21_000, 0.7],

@@ -1,4 +1,5 @@
 /** The usage file of a book. Bookkeeping follows the author's work and never disturbs it: its own failures end here. */
+import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import { enqueueByKey } from "../../../src/platform/keyed-queue.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { META_DIR } from "../../../src/platform/project-layout.ts";
@@ -54,7 +55,10 @@ export async function resetUsageLedger(ctx: ProjectContext): Promise<void> {
   await updateLedgerFile(ctx, (path) => ctx.adapter.fs.writeFile(path, serializeUsageLedger(emptyUsageLedger())));
 }
 
-/** Adds one call to the open book's ledger, and tells the author when it crossed his budget or the cache went cold. */
+/**
+ * Adds one call to the open book's ledger, and tells the author when it crossed his budget or the cache went cold. While
+ * the ledger can't be read the call is left out: written to an empty one, it would wipe what was spent before.
+ */
 export async function recordUsage(
   ctx: ProjectContext,
   modelId: string,
@@ -63,7 +67,7 @@ export async function recordUsage(
 ): Promise<void> {
   await updateLedgerFile(ctx, async (path) => {
     const time = new Date();
-    const before = await readUsageLedgerFile(ctx, path);
+    const before = parseUsageLedger(await readTextForUpdate(ctx.adapter.fs, path));
     const after = accumulateUsage(before, modelId, usage, time, { promptVersion: PROMPT_VERSION, ...options });
     await ctx.adapter.fs.writeFile(path, serializeUsageLedger(after));
     warnOverBudget(ctx, before, after, usageMonthKey(time));
