@@ -28,6 +28,7 @@ test("the page gets all it needs to draw, and never the key itself", async () =>
     source: "secret",
     masked: "sk-•••abcd",
     providerLabel: "DeepSeek",
+    storage: "密钥加密保存在本浏览器里，这里只显示末四位。",
   });
   expect(item(init.payload, "targetWordsPerChapter")).toEqual({
     key: "targetWordsPerChapter",

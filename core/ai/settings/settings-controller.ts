@@ -1,4 +1,5 @@
 /** The host's side of the settings screen: answers its questions and writes what the author changes, key by key. */
+import { isNativeBuild } from "../../../src/platform/native-build.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { offerProviderDefaults, promptForApiKey } from "../api-key-dialog.ts";
@@ -33,6 +34,10 @@ export function coerceSettingValue(
 /** Also shown for a key that can't be read: the author can enter it again, and every setting stays within reach. */
 const NO_KEY: ApiKeyStatus = { configured: false, source: "none", masked: "" };
 
+/** Where a key lies, in the author's words. */
+const PHONE_KEYS = "密钥保存在系统凭据库中，不会写入配置文件，也不会显示在此页面。";
+const BROWSER_KEYS = "密钥加密保存在本浏览器里，这里只显示末四位。";
+
 export async function buildSettingsPayload(ctx: ProjectContext): Promise<SettingsPayload> {
   // The key first, since it has to be waited for: the settings are then as they stand when the message leaves.
   let provider = currentProvider(ctx);
@@ -61,7 +66,7 @@ export async function buildSettingsPayload(ctx: ProjectContext): Promise<Setting
       ...profile,
       entries: entries.map(({ key, value, note }) => ({ key, label: settingLabel(key), targetValue: value, note })),
     })),
-    apiKey: { ...apiKey, providerLabel: provider.label },
+    apiKey: { ...apiKey, providerLabel: provider.label, storage: isNativeBuild() ? PHONE_KEYS : BROWSER_KEYS },
   };
 }
 

@@ -13,8 +13,8 @@ export const SETTINGS_HELP: Readonly<Partial<Record<SettingKey, string>>> = {
   modelCheap: "润色、AI 改稿、写提要等轻量任务用的模型；留空用全局模型",
 
   targetWordsPerChapter: "每章目标字数",
-  bookTargetWords: "全书写到多少字完本。填了以后，总览会显示全书进度和预计完稿天数；0 表示不设目标",
-  dailyTargetWords: "每天打算写多少字。填了以后，总览会显示今天写了多少、连续达标几天；0 表示不设目标",
+  bookTargetWords: "全书写到多少字完本。填了以后，概览会显示全书进度和预计完稿天数；0 表示不设目标",
+  dailyTargetWords: "每天打算写多少字。填了以后，概览会显示今天写了多少、连续达标几天；0 表示不设目标",
   wordCountTolerance:
     "章节字数容差（百分比）：生成结果超出「目标字数×(1+容差)」红线时按「交互超长处置」处理——默认先自动精简一轮，仍超或失败再给 AI 精简/重新生成/保留原样三出口；提示词同时改用区间字数硬约束。0 表示关闭（提示词回到「约 X 字」，无拦截）。仅作用于交互式成章/续写；批量模式的超长处置见「批量超长处置」",
   interactiveOverLength:

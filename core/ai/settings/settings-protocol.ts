@@ -40,7 +40,7 @@ export interface SettingsPayload {
   groups: SettingsGroupView[];
   profiles: SettingsProfileView[];
   /** Never the key itself, only its masked form. */
-  apiKey: ApiKeyStatus & { providerLabel: string };
+  apiKey: ApiKeyStatus & { providerLabel: string; storage: string };
 }
 
 /** From the page. The host checks each field, whatever the type says. */

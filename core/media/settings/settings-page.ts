@@ -37,7 +37,7 @@ function valueText(item: SettingsItem | undefined, value: SettingValue): string 
 // What the screen is made of
 
 function drawPage({ groups, profiles }: SettingsPayload): Markup {
-  return html`
+  return html`<main>
     <header class="set-header">
       <h1>墨灯设置</h1>
       <p>改动即时生效，写入全局用户设置；每项可单独重置为默认。</p>
@@ -52,10 +52,10 @@ function drawPage({ groups, profiles }: SettingsPayload): Markup {
         <div class="profile-detail"></div>
       </section>`
     }
-    ${groups.map(drawGroup)}`;
+    ${groups.map(drawGroup)}</main>`;
 }
 
-function drawKeyCard({ providerLabel, configured, masked }: SettingsPayload["apiKey"]): Markup {
+function drawKeyCard({ providerLabel, configured, masked, storage }: SettingsPayload["apiKey"]): Markup {
   return html`
     <h2>${providerLabel} API Key</h2>
     <div class="set-row">
@@ -66,7 +66,7 @@ function drawKeyCard({ providerLabel, configured, masked }: SettingsPayload["api
       }
       <button type="button" class="set-apikey" id="set-apikey" data-action="apiKey">${configured ? "重新设置" : "现在设置"}</button>
     </div>
-    <p class="set-desc">密钥保存在系统凭据库中，不会写入配置文件，也不会显示在此页面。</p>`;
+    <p class="set-desc">${storage}</p>`;
 }
 
 function drawGroup({ title, hint, items: groupItems }: SettingsGroupView): Markup {
@@ -124,7 +124,7 @@ function drawProfileTab({ id, name }: SettingsProfileView): Markup {
   return html`<button type="button" class="profile-tab" aria-expanded="false" data-action="profile" data-profile="${id}">${name}</button>`;
 }
 
-function drawProfile({ name, description, entries }: SettingsProfileView): Markup {
+function drawProfile({ name, description, entries, reset }: SettingsProfileView): Markup {
   const different = entries.filter(({ key, targetValue }) => {
     const item = items.get(key);
     return item && !sameText(item.value, targetValue);
@@ -132,20 +132,25 @@ function drawProfile({ name, description, entries }: SettingsProfileView): Marku
   return html`
     <p class="set-hint">${description}</p>
     <p class="set-hint profile-summary">覆盖 ${entries.length} 项 · ${different.length} 项与当前不同</p>
-    <div class="profile-list">${entries.map(drawProfileRow)}</div>
+    <div class="profile-list">${entries.map((entry) => drawProfileRow(entry, reset))}</div>
     <div class="profile-actions">
       <button type="button" class="profile-apply" id="profile-apply" data-action="apply">应用「${name}」勾选项</button>
       <span class="profile-result ${profileResult.failed && "fail"}" role="status">${profileResult.text}</span>
     </div>`;
 }
 
-function drawProfileRow({ key, label, targetValue, note }: SettingsProfileView["entries"][number]): Markup {
+/** Ticked is what the author has not set himself; on the way back to the defaults, whatever differs from them. */
+function drawProfileRow(
+  { key, label, targetValue, note }: SettingsProfileView["entries"][number],
+  reset: boolean,
+): Markup {
   const item = items.get(key);
+  const isTicked = reset ? item && !sameText(item.value, item.default) : !item?.modified;
   const current = item ? valueText(item, item.value) : "—";
   const isDefault = item && sameText(item.default, targetValue);
   return html`
     <label class="profile-row">
-      <input type="checkbox" class="profile-check" id="profile-check-${key}" value="${key}" ${item?.modified ? null : CHECKED}>
+      <input type="checkbox" class="profile-check" id="profile-check-${key}" value="${key}" ${isTicked && CHECKED}>
       <span class="profile-label">${label}</span>
       <span class="profile-change">${current} → ${valueText(item, targetValue)}${isDefault && "（默认）"}</span>
       ${

@@ -33,6 +33,9 @@ function scrollToGroup(index: number): void {
   if (!group) return;
   const top = Math.max(0, group.getBoundingClientRect().top + window.scrollY - OFFSET);
   window.scrollTo({ top, behavior: scrollBehavior });
+  // Whoever goes on with the keyboard goes on from there.
+  group.tabIndex = -1;
+  group.focus({ preventScroll: true });
 }
 
 function synchronise(bar: HTMLElement): void {
