@@ -11,6 +11,7 @@ import {
   recapEntryTokens,
   serializeRecap,
   upsertRecapEntry,
+  withRecapEntry,
 } from "./recap.ts";
 
 function recap(index: number, weight = 2, summary = "出城。"): RecapEntry {
@@ -67,6 +68,17 @@ test("a new recap takes the place of the chapter's old one", () => {
     [1, 2],
     [5, 3],
   ]);
+});
+
+test("a recap takes the place of its chapter's own, never that of one whose chapter is gone", () => {
+  const text =
+    "\uFEFF# 前情提要\r\n我的话\r\n\r\n## 第2章 落水\r\n旧书的事\r\n\r\n##第2章 夜探 ★\r\n进祠堂。\r\n\r\n## 第9章 旧城\r\n九";
+  const again = withRecapEntry(text, recap(2, 3, "又进祠堂。"));
+  expect(again).toBe(text.replace("##第2章 夜探 ★\r\n进祠堂。", "## 第2章 夜探 ★★★\r\n\r\n又进祠堂。"));
+  const later = withRecapEntry(withRecapEntry(again, recap(9)), recap(1));
+  expect(later).toContain("旧书的事");
+  expect(later).toContain("## 第9章 旧城\r\n九\r\n\r\n## 第9章 夜探 ★★\r\n\r\n出城。");
+  expect(parseRecap(later)).toEqual([recap(1), recap(2, 3, "又进祠堂。"), recap(9)]);
 });
 
 test.each([

@@ -3,7 +3,9 @@
  * so the newest and the weightiest that fit its budget are picked here.
  */
 import { splitLines } from "../../text/lines.ts";
+import { spansOf } from "../../text/markdown-sections.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
+import { insertSection, replaceSection } from "../../text/section-edits.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { cutToBytes, utf8Length } from "../../text/word-count.ts";
 import { ledgerHead, readHeadLines } from "./head-lines.ts";
@@ -56,11 +58,29 @@ export function recapHeadLines(text: string): string[] {
 
 export function serializeRecap(entries: readonly RecapEntry[], headLines: readonly string[] = []): string {
   const lines = ledgerHead("# 前情提要", headLines);
-  for (const { index, title, summary, weight } of [...entries].sort(byIndex)) {
-    const stars = STAR.repeat(Math.min(3, Math.max(1, Math.round(weight))));
-    lines.push(`## 第${index}章 ${title} ${stars}`, "", summary, "");
-  }
+  for (const entry of [...entries].sort(byIndex)) lines.push(recapHeading(entry), "", entry.summary, "");
   return lines.join("\n");
+}
+
+function recapHeading({ index, title, weight }: Omit<RecapEntry, "summary">): string {
+  return `## 第${index}章 ${title} ${STAR.repeat(Math.min(3, Math.max(1, Math.round(weight))))}`;
+}
+
+/**
+ * The ledger with a chapter's recap in the place of its old one. Every other section stays to the byte, also that of a
+ * chapter that is gone: it has another title, and the new recap goes behind it, where it is the one that counts.
+ */
+export function withRecapEntry(text: string, entry: RecapEntry): string {
+  const sections = spansOf(text, (line) => (RECAP_HEADING_RE.test(line) ? line : null)).map((section) => {
+    const [, index, rest = ""] = RECAP_HEADING_RE.exec(section.heading) ?? [];
+    return { ...section, index: Number(index), title: parseRecapTitle(rest).title };
+  });
+  if (sections.length === 0) return serializeRecap([entry], recapHeadLines(text));
+  const block = `${recapHeading(entry)}\n\n${entry.summary}`;
+  const latest = sections.findLast(({ index }) => index === entry.index);
+  if (latest?.title === entry.title.trim()) return replaceSection(text, latest, block);
+  const before = sections.findLast(({ index }) => index <= entry.index);
+  return insertSection(text, before?.end ?? sections[0]?.start ?? text.length, block);
 }
 
 function byIndex(a: RecapEntry, b: RecapEntry): number {

@@ -46,7 +46,9 @@ const CONTEXT_EVENTS = 3;
  */
 export const NUMERAL_PATTERN = "(?:[0-9]{1,15}|[两〇零一二三四五六七八九十百千]{1,15})";
 
-const CHAPTER_REF_RE = new RegExp(`^(?:第\\s*)?(${NUMERAL_PATTERN})\\s*章(?:$|[\\s：:])`);
+/** "第12章", "第十二章"; the group is the number. What goes on as another word names no chapter. */
+export const CHAPTER_REF_PATTERN = `(?:第\\s*)?(${NUMERAL_PATTERN})\\s*章(?=$|[\\s：:])`;
+const CHAPTER_REF_RE = new RegExp(`^${CHAPTER_REF_PATTERN}`);
 const STORY_DAY_RES = [
   /故事日\s*(?:[+＋]\s*)?([0-9]+)/,
   /(?:^|[^A-Za-z])D\s*(?:[+＋]\s*)?([0-9]+)/,

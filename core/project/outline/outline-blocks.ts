@@ -4,7 +4,7 @@
  */
 import { detectLineEnding, splitLines } from "../../text/lines.ts";
 import { readHeadingChapterId, withHeadingChapterId } from "./chapter-id.ts";
-import { chapterTitleOf, freeTextLines, readHeading } from "./outline-headings.ts";
+import { chapterTitleOf, freeTextLines, numberedTitle, readHeading } from "./outline-headings.ts";
 import { outlineChapters } from "./outline-model.ts";
 
 /** One chapter: its heading line and the lines up to the next heading. */
@@ -136,7 +136,7 @@ function chapterHeadingFor(chapter: ChapterBlock, index: number): string {
   ) {
     return chapter.heading;
   }
-  const heading = `${"#".repeat(chapter.level)} ${number} ${chapter.title}`.trimEnd();
+  const heading = `${"#".repeat(chapter.level)} ${numberedTitle(index, chapter.title)}`;
   return chapter.id ? withHeadingChapterId(heading, chapter.id) : heading;
 }
 

@@ -3,7 +3,7 @@ import { splitLines } from "../../text/lines.ts";
 import { joinLines } from "../../text/one-line.ts";
 import { formatFidelityLines, splitChapterFidelity } from "./chapter-header.ts";
 import { readHeadingChapterId, withHeadingChapterId } from "./chapter-id.ts";
-import { chapterTitleOf, freeTextLines, readHeading } from "./outline-headings.ts";
+import { chapterTitleOf, freeTextLines, numberedTitle, readHeading } from "./outline-headings.ts";
 import type { Outline, OutlineChapter, OutlineVolume } from "./outline-model.ts";
 import { formatVolumeNote, isEmptyVolumeNote, parseVolumeNote } from "./volume-note.ts";
 
@@ -68,7 +68,7 @@ export function serializeOutline(outline: Outline): string {
     lines.push(`## ${joinLines(volume.title)}`, "");
     if (volume.note && !isEmptyVolumeNote(volume.note)) lines.push(...formatVolumeNote(volume.note), "");
     for (const chapter of volume.chapters) {
-      const heading = `### 第${chapter.index}章 ${joinLines(chapter.title)}`;
+      const heading = `### ${numberedTitle(chapter.index, joinLines(chapter.title))}`;
       lines.push(chapter.id ? withHeadingChapterId(heading, chapter.id) : heading, "");
       const header = formatFidelityLines(chapter);
       if (header.length) lines.push(...header, "");

@@ -40,6 +40,11 @@ export function stripChapterPrefix(text: string): string {
   return text.replace(/^第[0-9０-９一二三四五六七八九十百千]+章\s*/, "").trim();
 }
 
+/** What a chapter's heading says. A title that is nothing but a number was that of another place: it isn't written. */
+export function numberedTitle(index: number, title: string): string {
+  return `第${index}章 ${stripChapterPrefix(title) && title}`.trimEnd();
+}
+
 /** A chapter's title, as both readers take it from the heading text before the id marker. */
 export function chapterTitleOf(text: string): string {
   return stripChapterPrefix(text) || text;

@@ -8,7 +8,7 @@
  */
 import type { BookFolder } from "../../../src/platform/book/project.ts";
 import { type ProjectMeta, parseProjectMeta, serializeProjectMeta } from "../../../src/platform/book/project-meta.ts";
-import { bookPath, updateTextFile } from "../../../src/platform/book/text-files.ts";
+import { bookPath, isFileMissing, updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { type FileStore, readTextForUpdate } from "../../../src/platform/file-store.ts";
 import { CHAPTERS_DIR, META_DIR, PROJECT_META_FILE, TRASH_DIR } from "../../../src/platform/project-layout.ts";
 import { childPath, joinPath, pathKey } from "../../../src/platform/store-paths.ts";
@@ -31,7 +31,7 @@ export interface ReplacedText {
 }
 
 /** The members of "novel.json" that count written chapters. */
-export type Cursors = Pick<ProjectMeta, "canonSyncedThrough" | "driftCheckedThrough">;
+export type Cursors = Pick<ProjectMeta, "canonSyncedThrough" | "driftCheckedThrough" | "canonPatchThrough">;
 
 export interface UnfinishedRestructure {
   /** In order: into the trash, to temporary names, to names that are free. */
@@ -71,13 +71,17 @@ export async function forgetRestructure(book: BookFolder): Promise<void> {
   markHalfWay(book, false);
 }
 
+/** A change of structure moves a file twice and writes it once. */
+const STEPS_PER_FILE = 3;
+
 /**
  * For a book that comes from elsewhere, and may have been packed half-way: one try, and the record goes. What fails would
- * be tried again at every later opening, and a stranger's record would then move what the author has written since.
+ * be tried again at every later opening, and a stranger's record would then move what the author has written since. One
+ * with more steps than the book's files allow is no record of ours, and would take minutes.
  */
 export async function settleImportedRestructure(book: BookFolder, paths: readonly string[]): Promise<void> {
   if (!paths.some((path) => pathKey(path) === pathKey(RECORD_FILE))) return;
-  await undoInterruptedRestructure(book);
+  await undoInterruptedRestructure(book, paths.length * STEPS_PER_FILE);
   await forgetRestructure(book);
 }
 
@@ -167,7 +171,8 @@ async function restoreCursors(book: BookFolder, { old, now }: UnfinishedRestruct
 }
 
 export function sameCursors(a: Cursors, b: Cursors): boolean {
-  return a.canonSyncedThrough === b.canonSyncedThrough && a.driftCheckedThrough === b.driftCheckedThrough;
+  // An older version's record has fewer of them.
+  return (Object.keys(b) as (keyof Cursors)[]).every((name) => a[name] === b[name]);
 }
 
 async function undoMove(book: BookFolder, move: FileMove): Promise<void> {
@@ -183,6 +188,21 @@ async function undoMove(book: BookFolder, move: FileMove): Promise<void> {
   else throw new Error(`「${move.from}」已存在`);
 }
 
+/** Whether there is anything to undo. Looks without a turn of its own; true also when it can't tell. */
+export async function isRestructureInterrupted(book: BookFolder): Promise<boolean> {
+  try {
+    if (!(await isFileMissing(book.fs, bookPath(book, RECORD_FILE)))) return true;
+    return (await namesIn(book, CHAPTERS_DIR)).some(isTemporaryChapterName);
+  } catch {
+    return true;
+  }
+}
+
+/** None for a folder that can't be listed. */
+async function namesIn(book: BookFolder, folder: string): Promise<string[]> {
+  return (await book.fs.readDir(bookPath(book, folder)).catch(() => [])).map(({ name }) => name);
+}
+
 /**
  * Undoes a change of structure that was cut off. To be called when a book is opened, before anything of it is read.
  * True when it found something to put back. Never fails: what can't be put back now is tried again the next time.
@@ -195,9 +215,13 @@ export function settleInterruptedRestructure(book: BookFolder): Promise<boolean>
  * The same for whoever is about to write down another change. Fails when the record can't be read: without it, files
  * half-way can't be told from files in their place, and none may be touched.
  */
-export async function undoInterruptedRestructure(book: BookFolder): Promise<boolean> {
+export async function undoInterruptedRestructure(
+  book: BookFolder,
+  maxSteps = Number.POSITIVE_INFINITY,
+): Promise<boolean> {
   const record = parseRecord(await readTextForUpdate(book.fs, bookPath(book, RECORD_FILE)));
-  if (record) await undoRestructure(book, record);
+  const steps = record && [record.clearing, record.placing, record.chapters, record.documents].flat().length;
+  if (record && Number(steps) <= maxSteps) await undoRestructure(book, record);
   const isStranded = await putStrandedChaptersBack(book);
   return record !== undefined || isStranded;
 }
@@ -215,14 +239,12 @@ function parseRecord(text: string): UnfinishedRestructure | undefined {
 /** No listing shows a chapter under a temporary name, so none may stay there. */
 async function putStrandedChaptersBack(book: BookFolder): Promise<boolean> {
   const trash = joinPath(CHAPTERS_DIR, TRASH_DIR);
-  const namesIn = async (folder: string) =>
-    (await book.fs.readDir(bookPath(book, folder)).catch(() => [])).map(({ name }) => name);
-  const names = await namesIn(CHAPTERS_DIR);
+  const names = await namesIn(book, CHAPTERS_DIR);
   const stranded = names.filter(isTemporaryChapterName);
   if (!stranded.length) return false;
   const oldNames = await findTemporaryNames(book);
   const taken = new Set(names.map(pathKey));
-  const trashed = new Set((await namesIn(trash)).map(pathKey));
+  const trashed = new Set((await namesIn(book, trash)).map(pathKey));
   for (const name of stranded) {
     const oldName = oldNames.get(name);
     const isFree = oldName !== undefined && !taken.has(pathKey(oldName));

@@ -1,18 +1,25 @@
 /** The ledgers name chapters by number. When chapters move, their numbers in these texts move along. */
+import { parseChineseNumber } from "../../text/chinese-number.ts";
+import { fieldLine } from "../../text/field-lines.ts";
 import { detectLineEnding, lineSpans, splitLines } from "../../text/lines.ts";
-import { escapeRegExp, sectionTitle } from "../../text/markdown-sections.ts";
+import { sectionTitle } from "../../text/markdown-sections.ts";
 import { ENTITY_FIELD_LABELS } from "../bible/entities.ts";
 import { FORESHADOW_FIELD_LABELS, parseForeshadowHeading } from "../ledgers/foreshadow-ledger.ts";
 import { parseRecapTitle, RECAP_HEADING_RE } from "../ledgers/recap.ts";
-import { TIMELINE_FIELD_LABELS } from "../ledgers/timeline.ts";
+import { CHAPTER_REF_PATTERN, TIMELINE_FIELD_LABELS } from "../ledgers/timeline.ts";
 import { trimBlankLines } from "../outline/outline-headings.ts";
 
-/** What became of the old chapter numbers. A number in none of the three keeps its meaning. */
-export interface ChapterMoves<Chapter> {
-  kept: ReadonlyMap<number, Chapter>;
-  /** Merged chapters, by the one that took them in. */
-  redirected: ReadonlyMap<number, Chapter>;
-  removed: ReadonlySet<number>;
+type NewChapter = { index: number; title: string };
+
+/** "merged": `chapter` took its text in. "left": it is gone from the outline, but its file stays where it is. */
+export type ChapterMove = { kind: "kept" | "merged"; chapter: NewChapter } | { kind: "removed" | "left" };
+
+/** What became of each old chapter number. One that is not there keeps its meaning. */
+export type ChapterMoves = ReadonlyMap<number, ChapterMove>;
+
+/** The number that the chapter has now, or that of the one that took it in; null when there is none. */
+export function newNumber(move: ChapterMove): number | null {
+  return "chapter" in move ? move.chapter.index : null;
 }
 
 export interface RecapSection {
@@ -39,11 +46,10 @@ export interface FieldRemap {
   blankedTitles: string[];
 }
 
-type NewChapter = { index: number; title: string };
 type Section = { heading: string; number: number; title: string; body: string[] };
 type LiveSection = { chapter: NewChapter; marker: string; body: string[] };
 
-export function remapRecap(raw: string, moves: ChapterMoves<NewChapter>): RecapRemap {
+export function remapRecap(raw: string, moves: ChapterMoves): RecapRemap {
   const counts = { renumbered: 0, removed: 0, merged: 0 };
   if (!raw) return { ...counts, straySections: [] };
   const { preamble, sections } = readSections(raw);
@@ -54,18 +60,19 @@ export function remapRecap(raw: string, moves: ChapterMoves<NewChapter>): RecapR
   const joined = new Map<NewChapter, string[]>();
   for (const section of sections) {
     const { number, title: rest, body } = section;
-    const kept = moves.kept.get(number);
-    const survivor = moves.redirected.get(number);
+    const move = moves.get(number);
     if (section !== latest.get(number)) {
       superseded.push(section);
-    } else if (kept) {
+    } else if (move?.kind === "kept") {
+      const { chapter } = move;
       const { title, marker } = parseRecapTitle(rest);
-      if (kept.index !== number || kept.title !== title) counts.renumbered += 1;
-      live.push({ chapter: kept, marker, body });
-    } else if (survivor) {
+      if (chapter.index !== number || chapter.title !== title) counts.renumbered += 1;
+      live.push({ chapter, marker, body });
+    } else if (move?.kind === "merged") {
+      const { chapter } = move;
       counts.merged += 1;
-      if (body.length) joined.set(survivor, [...(joined.get(survivor) ?? []), "", ...body]);
-    } else if (moves.removed.has(number)) {
+      if (body.length) joined.set(chapter, [...(joined.get(chapter) ?? []), "", ...body]);
+    } else if (move?.kind === "removed") {
       counts.removed += 1;
     } else {
       stray.push(section);
@@ -125,29 +132,37 @@ function latestByNumber(sections: readonly Section[]): Map<number, Section> {
   return latest;
 }
 
-const BLANKS = "[ \\t\\u3000]*";
-
-/** The groups are what stands before the number, the number, and the rest of the line. */
-function numberFieldPattern(labels: readonly string[], number = "[0-9]+"): RegExp {
-  const label = labels.map(escapeRegExp).join("|");
-  return new RegExp(`^([-*]${BLANKS}(?:${label})${BLANKS}[:：]${BLANKS})(${number})(.*)$`, "s");
+/** The fields that name a chapter, and the number as it may begin their value. */
+interface NumberFields {
+  labels: readonly string[];
+  number: RegExp;
 }
 
-const FORESHADOW_FIELD_RE = numberFieldPattern([
-  FORESHADOW_FIELD_LABELS.plantedAt,
-  FORESHADOW_FIELD_LABELS.lastMentionAt,
-  FORESHADOW_FIELD_LABELS.resolvedAt,
-]);
-const ENTITY_FIELD_RE = numberFieldPattern([ENTITY_FIELD_LABELS.firstChapter, ENTITY_FIELD_LABELS.deathChapter]);
-/** The timeline also reads "第12章". */
-const TIMELINE_FIELD_RE = numberFieldPattern([TIMELINE_FIELD_LABELS.chapter], "第\\s*[0-9]+\\s*章|[0-9]+");
+const FORESHADOW_FIELDS: NumberFields = {
+  labels: [
+    FORESHADOW_FIELD_LABELS.plantedAt,
+    FORESHADOW_FIELD_LABELS.lastMentionAt,
+    FORESHADOW_FIELD_LABELS.resolvedAt,
+  ],
+  number: /^[0-9]+/,
+};
+const ENTITY_FIELDS: NumberFields = {
+  labels: [ENTITY_FIELD_LABELS.firstChapter, ENTITY_FIELD_LABELS.deathChapter],
+  number: /^[0-9]+/,
+};
+/** The timeline also reads "第十二章". */
+const TIMELINE_FIELDS: NumberFields = {
+  labels: [TIMELINE_FIELD_LABELS.chapter],
+  number: new RegExp(`^(?:${CHAPTER_REF_PATTERN}|[0-9]+)`),
+};
+const NUMERAL_RE = /[^第\s章]+/;
 
 /** Changes the numbers in one kind of field line and nothing else of the text. */
-export function remapChapterNumbers(
+function remapChapterNumbers(
   raw: string,
-  field: RegExp,
+  { labels, number }: NumberFields,
   entryTitle: (heading: string) => string,
-  moves: ChapterMoves<number>,
+  moves: ChapterMoves,
 ): FieldRemap {
   const result: FieldRemap = { redirected: 0, blanked: 0, blankedTitles: [] };
   if (!raw) return result;
@@ -158,10 +173,12 @@ export function remapChapterNumbers(
     const line = raw.slice(start, end);
     const heading = sectionTitle(line);
     if (heading !== null) title = entryTitle(heading);
-    const [, label = "", number = "", rest = ""] = field.exec(line) ?? [];
-    const old = Number(/[0-9]+/.exec(number)?.[0]);
-    const now = moves.redirected.get(old) ?? (moves.removed.has(old) ? null : (moves.kept.get(old) ?? old));
-    if (!number || now === old) {
+    const field = fieldLine(line);
+    const [written = ""] = (field && labels.includes(field.label) && number.exec(field.value)) || [];
+    const old = parseChineseNumber(NUMERAL_RE.exec(written)?.[0] ?? "");
+    const move = moves.get(old ?? 0);
+    const now = move && move.kind !== "left" ? newNumber(move) : old;
+    if (now === old) {
       text += raw.slice(start, next);
       continue;
     }
@@ -171,20 +188,21 @@ export function remapChapterNumbers(
     } else {
       result.redirected += 1;
     }
-    const written = now === null ? "" : number.replace(/[0-9]+/, String(now));
-    text += label + written + rest + raw.slice(end, next);
+    const at = line.indexOf(written, line.search(/[：:]/));
+    const changed = now === null ? "" : written.replace(NUMERAL_RE, String(now));
+    text += line.slice(0, at) + changed + line.slice(at + written.length) + raw.slice(end, next);
   }
   return { ...result, text, blankedTitles: [...blankedTitles] };
 }
 
-export function remapForeshadowChapters(raw: string, moves: ChapterMoves<number>): FieldRemap {
-  return remapChapterNumbers(raw, FORESHADOW_FIELD_RE, (heading) => parseForeshadowHeading(heading).title, moves);
+export function remapForeshadowChapters(raw: string, moves: ChapterMoves): FieldRemap {
+  return remapChapterNumbers(raw, FORESHADOW_FIELDS, (heading) => parseForeshadowHeading(heading).title, moves);
 }
 
-export function remapEntityChapters(raw: string, moves: ChapterMoves<number>): FieldRemap {
-  return remapChapterNumbers(raw, ENTITY_FIELD_RE, (heading) => heading, moves);
+export function remapEntityChapters(raw: string, moves: ChapterMoves): FieldRemap {
+  return remapChapterNumbers(raw, ENTITY_FIELDS, (heading) => heading, moves);
 }
 
-export function remapTimelineChapters(raw: string, moves: ChapterMoves<number>): FieldRemap {
-  return remapChapterNumbers(raw, TIMELINE_FIELD_RE, (heading) => heading, moves);
+export function remapTimelineChapters(raw: string, moves: ChapterMoves): FieldRemap {
+  return remapChapterNumbers(raw, TIMELINE_FIELDS, (heading) => heading, moves);
 }

@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from "vitest";
+import { saveRecapEntry } from "../../../src/platform/book/project-docs.ts";
 import { longBookFiles } from "../../../testing/long-book.ts";
 import {
   BOOK,
@@ -33,6 +34,20 @@ test("a revision that adds to an earlier volume leaves the later ones their text
   expect(book.project.outline.volumes[1]?.note?.inspiration).toBe("夜奔");
 });
 
+test("the recap of a chapter that a new outline drops outlives the next recap, as the author was promised", async () => {
+  const book = await openTestBook(bookFiles(), "继续");
+  const prepared = await applyOutline(
+    book,
+    "# 雨夜\n## 卷\n### 翻墙 <!-- cid:cccccccc -->\n### 城外 <!-- cid:dddddddd -->\n",
+  );
+  await prepared.commit();
+  expect(book.author.questions[0]?.text).toContain("（第1章 开端 ★★），已原样保留在文件末尾");
+  await saveRecapEntry(book.project, { index: 1, title: "翻墙", summary: "重写：出城。", weight: 3 });
+  expect(book.read("chapters/001-开端.md")).toBe(BOOK["chapters/001-开端.md"]);
+  expect(book.read("recap.md")).toContain("进城。");
+  expect(book.project.recap).toMatchObject([{ index: 1, summary: "重写：出城。" }]);
+});
+
 test("an old book's texts stay with their chapters between the comparison and the commit", async () => {
   const unmarked = Object.entries(BOOK).map(([path, text]) => [path, text.replace(/ ?<!--.*-->\n?/g, "")]);
   const book = await openTestBook(bookFiles(Object.fromEntries(unmarked)), "继续");
@@ -62,9 +77,12 @@ test("declined, changed meanwhile or during a batch: nothing is written", async 
 test("blocks are saved only over the chapters that they were made from", async () => {
   const book = await openTestBook(bookFiles());
   const blocks = parseOutlineBlocks(BOOK["outline.md"]);
-  const expected = chapterIndexList(blocks).slice(1);
-  const save = prepareSaveOutline(book.context, book.project, blocks, expected);
-  await expect(save).rejects.toThrow("大纲在本次操作期间被外部修改，请重新执行。");
+  const chapters = chapterIndexList(blocks);
+  const renamed = chapters.map((chapter) => ({ ...chapter, title: `${chapter.title}（旧）` }));
+  for (const expected of [chapters.slice(1), renamed]) {
+    const save = prepareSaveOutline(book.context, book.project, blocks, expected);
+    await expect(save).rejects.toThrow("大纲在本次操作期间被外部修改，请重新执行。");
+  }
 });
 
 test("a new summary in a long book asks nothing, touches no chapter file and is quick", async () => {

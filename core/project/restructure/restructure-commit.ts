@@ -10,6 +10,7 @@ import { notifyProjectChanged } from "../../../src/platform/change-notification.
 import { readTextOrEmpty } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import {
+  CANON_PATCH_FILE,
   CHAPTERS_DIR,
   ENTITIES_FILE,
   FORESHADOWING_FILE,
@@ -24,6 +25,7 @@ import {
 import { chapterIndexFromFileName, joinPath } from "../../../src/platform/store-paths.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
+import { renumberStagedBlocks } from "../canon/staged-patches.ts";
 import { parseKnowledgeLedger, renumberKnowledge } from "../knowledge/ledger.ts";
 import { knowledgeLedgerPath, updateKnowledgeLedger } from "../knowledge/ledger-file.ts";
 import { ledgerEditedSinceSnapshot, writeLedgerSnapshot } from "../ledgers/ledger-tracking-file.ts";
@@ -42,7 +44,7 @@ import {
   type UnfinishedRestructure,
   undoRestructure,
 } from "./interrupted-restructure.ts";
-import type { PlannedWrite, RestructurePlan } from "./restructure-plan.ts";
+import type { CursorMove, PlannedWrite, RestructurePlan } from "./restructure-plan.ts";
 import { confirmRestructure, describeOrphanFiles } from "./restructure-question.ts";
 import { backupName, createStructureBackup, deleteBackup, pruneStructureBackups } from "./structure-backup.ts";
 import { isSameStructure, readSettledStructure, type StructureSnapshot } from "./structure-snapshot.ts";
@@ -109,11 +111,13 @@ function isLedger({ path }: DocumentChange): boolean {
   return [RECAP_FILE, FORESHADOWING_FILE, ENTITIES_FILE, TIMELINE_FILE].includes(path);
 }
 
-function planCursors({ cursor, driftCursor }: RestructurePlan): UnfinishedRestructure["cursors"] {
-  return {
-    old: { canonSyncedThrough: cursor.from, driftCheckedThrough: driftCursor.from },
-    now: { canonSyncedThrough: cursor.to, driftCheckedThrough: driftCursor.to },
-  };
+function planCursors(plan: RestructurePlan): UnfinishedRestructure["cursors"] {
+  const at = (end: keyof CursorMove) => ({
+    canonSyncedThrough: plan.cursor[end],
+    driftCheckedThrough: plan.driftCursor[end],
+    canonPatchThrough: plan.patchCursor[end],
+  });
+  return { old: at("from"), now: at("to") };
 }
 
 /** In the order in which they are written. */
@@ -136,7 +140,17 @@ function changedDocuments(snapshot: StructureSnapshot, plan: RestructurePlan): D
     const text = JSON.stringify(renumberKnowledge(knowledge, renumbering));
     documents.push([KNOWLEDGE_FILE, snapshot.knowledgeRaw, text]);
   }
+  if (isRenumbered) {
+    documents.push([CANON_PATCH_FILE, snapshot.stagedPatchesRaw, renumberPatches(snapshot.stagedPatchesRaw, plan)]);
+  }
   return documents.flatMap(([path, old, text]) => (text === undefined || text === old ? [] : [{ path, old, text }]));
+}
+
+function renumberPatches(stage: string, { renumbering }: RestructurePlan): string {
+  return renumberStagedBlocks(stage, (chapter) => {
+    const now = renumbering.get(chapter);
+    return now === undefined ? chapter : (now ?? undefined);
+  });
 }
 
 async function carryOut(
@@ -254,12 +268,16 @@ async function writeChapter(book: BookFolder, { fileName, content }: PlannedWrit
 
 async function writeDocument(
   book: BookFolder,
-  { renumbering }: RestructurePlan,
+  plan: RestructurePlan,
   { path, old, text }: DocumentChange,
 ): Promise<void> {
-  // Other tasks add to this file: it is changed in its turn.
+  // Others add to these two: they are changed in their turn.
   if (path === KNOWLEDGE_FILE) {
-    return updateKnowledgeLedger(book.fs, book.root, (ledger) => renumberKnowledge(ledger, renumbering));
+    return updateKnowledgeLedger(book.fs, book.root, (ledger) => renumberKnowledge(ledger, plan.renumbering));
+  }
+  if (path === CANON_PATCH_FILE) {
+    await updateTextFile(book.fs, bookPath(book, path), (stage) => renumberPatches(stage, plan));
+    return;
   }
   await updateTextFile(book.fs, bookPath(book, path), (now) => {
     // The author may save a document while the chapters move, which takes a while in a long book.

@@ -66,7 +66,7 @@ test("a new outline leaves the files of chapters that it drops, and their ledger
   expect(result.impact).toContain("新大纲未纳管的既有章节文件保留原位（不改名、不删除）：002-乙.md。");
   expect(result.foreshadowRaw).toBe("## 伏笔：玉佩\n- 埋设章：2\n- 最近提及：2");
   // Kept chapter by chapter, the dropped one's notes would pass for those of the chapter that took its number.
-  expect([...result.renumbering].sort()).toEqual([
+  expect([...result.renumbering]).toEqual([
     [1, 1],
     [2, null],
     [3, 2],
@@ -113,6 +113,16 @@ test("only plain numbers of the ledger's own fields follow", () => {
   );
   expect(result.impact.at(-1)).toBe("实体词表：2 处章号重定向，1 处因章节删除置空。");
   expect(result.warnings).toEqual(["实体 「旧城」 的章号引用已置空，请人工确认词表。"]);
+});
+
+test("a number that the timeline reads moves along in whatever form it is written", () => {
+  const timelineRaw = "## 进城\n- 章：第十二章\n-\u00a0章：\u00a02\n* 章: 第 2 章：夜宴\n- 章：二章法\n";
+  const titles = "甲 乙 丙 戊 己 庚 辛 壬 癸 子 丑 寅";
+  const ids = Object.fromEntries(split(titles).map((title, at) => [title, `chapter${at.toString(36)}`]));
+  Object.assign(IDS, ids);
+  expect(plan(titles, `丁 ${titles}`, "", { timelineRaw }).timelineRaw).toBe(
+    "## 进城\n- 章：第13章\n-\u00a0章：\u00a03\n* 章: 第 3 章：夜宴\n- 章：二章法\n",
+  );
 });
 
 test.each([

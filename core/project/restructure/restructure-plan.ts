@@ -13,8 +13,10 @@ import { type OutlineChapter, outlineChapters } from "../outline/outline-model.t
 import { type ChapterFileInfo, type MatchedFile, mapChapterFilesToIds } from "./chapter-file-match.ts";
 import { freeTrashName, temporaryChapterName } from "./chapter-file-names.ts";
 import {
+  type ChapterMove,
   type ChapterMoves,
   type FieldRemap,
+  newNumber,
   type RecapRemap,
   type RecapSection,
   remapEntityChapters,
@@ -39,7 +41,7 @@ export interface RestructureInput {
   foreshadowRaw: string;
   entitiesRaw: string;
   timelineRaw?: string;
-  meta: Pick<ProjectMeta, "canonSyncedThrough" | "driftCheckedThrough">;
+  meta: Pick<ProjectMeta, "canonSyncedThrough" | "driftCheckedThrough" | "canonPatchThrough">;
   merges?: readonly ChapterMerge[];
   /** For a whole new outline: files of chapters that it no longer has stay where they are. */
   keepDroppedFiles?: boolean;
@@ -95,8 +97,9 @@ export interface RestructurePlan {
   droppedIds: string[];
   cursor: CursorMove;
   driftCursor: CursorMove;
+  patchCursor: CursorMove;
   /** New numbers of old chapters, null for those that are gone: for ledgers kept chapter by chapter. */
-  renumbering: Map<number, number | null>;
+  renumbering: ReadonlyMap<number, number | null>;
 }
 
 /** Fails, before anything is touched, when the chapter files can't be told apart safely. */
@@ -121,16 +124,11 @@ export function planRestructure(input: RestructureInput): RestructurePlan {
     ...kept,
   ]);
 
-  const moves = chapterMoves(after, oldById, newById, droppedIds, mergedInto, keepDroppedFiles);
-  const indexMoves: ChapterMoves<number> = {
-    kept: new Map([...moves.kept].map(([old, chapter]) => [old, chapter.index])),
-    redirected: new Map([...moves.redirected].map(([old, chapter]) => [old, chapter.index])),
-    removed: moves.removed,
-  };
+  const moves = chapterMoves(before, newById, mergedInto, keepDroppedFiles);
   const recap = remapRecap(input.recapRaw, moves);
-  const foreshadow = remapForeshadowChapters(input.foreshadowRaw, indexMoves);
-  const entities = remapEntityChapters(input.entitiesRaw, indexMoves);
-  const timeline = remapTimelineChapters(input.timelineRaw ?? "", indexMoves);
+  const foreshadow = remapForeshadowChapters(input.foreshadowRaw, moves);
+  const entities = remapEntityChapters(input.entitiesRaw, moves);
+  const timeline = remapTimelineChapters(input.timelineRaw ?? "", moves);
 
   const moveCursor = (from: number): CursorMove => ({ from, to: writtenPrefixCursor(after, oldById, written, from) });
   const cursor = moveCursor(meta.canonSyncedThrough);
@@ -166,7 +164,8 @@ export function planRestructure(input: RestructureInput): RestructurePlan {
     droppedIds,
     cursor,
     driftCursor,
-    renumbering: renumberingOf(indexMoves, droppedIds, oldById, after.length),
+    patchCursor: moveCursor(meta.canonPatchThrough),
+    renumbering: new Map([...moves].map(([old, move]) => [old, newNumber(move)])),
   };
 }
 
@@ -235,48 +234,20 @@ function planChapterFiles(
 }
 
 function chapterMoves(
-  after: readonly OutlineChapter[],
-  oldById: ReadonlyMap<string, ChapterListEntry>,
+  before: readonly ChapterListEntry[],
   newById: ReadonlyMap<string, OutlineChapter>,
-  droppedIds: readonly string[],
   mergedInto: ReadonlyMap<string, string>,
   keepDroppedFiles: boolean,
-) {
-  const kept = new Map<number, OutlineChapter>();
-  const redirected = new Map<number, OutlineChapter>();
-  const removed = new Set<number>();
-  for (const chapter of after) {
-    const old = oldById.get(chapter.id ?? "");
-    if (old) kept.set(old.index, chapter);
-  }
-  for (const id of droppedIds) {
-    const old = oldById.get(id);
+): ChapterMoves {
+  const moves = new Map<number, ChapterMove>();
+  for (const { id, index } of before) {
+    if (!id) continue;
     const survivorId = mergedInto.get(id);
-    const survivor = newById.get(survivorId ?? "");
-    if (!old) continue;
-    if (survivor) redirected.set(old.index, survivor);
-    else if (survivorId === undefined && !keepDroppedFiles) removed.add(old.index);
+    const chapter = newById.get(id) ?? newById.get(survivorId ?? "");
+    if (chapter) moves.set(index, { kind: newById.has(id) ? "kept" : "merged", chapter });
+    else if (survivorId === undefined) moves.set(index, { kind: keepDroppedFiles ? "left" : "removed" });
   }
-  return { kept, redirected, removed };
-}
-
-/**
- * A dropped chapter whose file stays keeps its entries, unless another chapter now has its number: that one would
- * inherit them.
- */
-function renumberingOf(
-  moves: ChapterMoves<number>,
-  droppedIds: readonly string[],
-  oldById: ReadonlyMap<string, ChapterListEntry>,
-  chapterCount: number,
-): Map<number, number | null> {
-  const numbers = new Map<number, number | null>();
-  for (const id of droppedIds) {
-    const old = oldById.get(id)?.index ?? 0;
-    if (moves.removed.has(old) || old <= chapterCount) numbers.set(old, null);
-  }
-  for (const [old, now] of [...moves.kept, ...moves.redirected]) numbers.set(old, now);
-  return numbers;
+  return moves;
 }
 
 /** A cursor says "done through chapter N": it goes back to the last chapter before which all are still done. */

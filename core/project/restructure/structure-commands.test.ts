@@ -79,6 +79,17 @@ test("reviews, timeline and knowledge boundaries follow their chapters", async (
   expect(Object.keys(JSON.parse(book.read(".novel/knowledge.json") ?? "").chapters)).toEqual(["4"]);
 });
 
+test("what chapters brought along for the ledgers follows them until it is merged", async () => {
+  const staged = (chapter: string) => `## ${chapter}\n### 人物状态\n- 林舟：位置 渡口\n`;
+  const stage = "materials/设定补丁-暂存.md";
+  const files = bookFiles({ [stage]: `${staged("第1章 开端")}\n${staged("第3章 翻墙")}` });
+  const book = await openTestBook(files, "移入回收目录并删除卡片", "继续");
+  book.project.meta.canonPatchThrough = 2;
+  await apply(book, { kind: "remove", id: "aaaaaaaa" });
+  expect(book.read(stage)).toBe(`${staged("未识别章块")}\n${staged("第2章 翻墙")}`);
+  expect(book.project.meta.canonPatchThrough).toBe(1);
+});
+
 test("a merge joins texts, recaps and references, whatever the file was called", async () => {
   const files = bookFiles({
     "chapters/002-追兵.md": undefined,
@@ -181,6 +192,23 @@ test("a removed chapter's text goes to the trash after two questions", async () 
     "chapters/trash/003-翻墙.md": "更早的正文",
     "chapters/trash/003-翻墙-cccccccc.md": BOOK["chapters/003-翻墙.md"],
   });
+});
+
+test("what the author wrote below a dropped chapter's review stays, and no other chapter inherits it", async () => {
+  const note = "## 第2章 追兵\n<!-- cid:bbbbbbbb -->\n\n我的话：这段以后用在回忆里\n";
+  const book = await openTestBook(bookFiles({ "review.md": `# 体检报告\n\n${note}` }));
+  book.author.expect("移入回收目录并删除卡片", "继续");
+  await apply(book, { kind: "remove", id: "bbbbbbbb" });
+  expect(book.read("review.md")).toBe(`# 体检报告\n\n${note.replace("第2章 ", "")}`);
+  expect(book.project.review.map(({ index }) => index)).toEqual([0]);
+});
+
+test("chapters without a title of their own are numbered by their place", async () => {
+  const outline = "# 雨夜\n\n## 卷\n\n### 第1章 <!-- cid:aaaaaaaa -->\n\n### 第2章 <!-- cid:bbbbbbbb -->\n";
+  const book = await openTestBook(bookFiles({ "outline.md": outline, "chapters/003-翻墙.md": undefined }), "继续");
+  await apply(book, insertFirst());
+  expect(book.project.outline.volumes[0]?.chapters.map(({ title }) => title)).toEqual(["楔子", "第2章", "第3章"]);
+  expect(Object.values(textsByChapter(book.store))).toEqual(["", "正文一", "正文二"]);
 });
 
 test("chapters with one title keep their texts when both move", async () => {

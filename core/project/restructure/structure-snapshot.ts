@@ -5,6 +5,7 @@ import { inStructureTurn } from "../../../src/platform/book/chapter-turns.ts";
 import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
 import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import {
+  CANON_PATCH_FILE,
   CHAPTERS_DIR,
   ENTITIES_FILE,
   FORESHADOWING_FILE,
@@ -32,6 +33,8 @@ export interface StructureSnapshot {
   timelineRaw: string;
   reviewRaw: string;
   knowledgeRaw: string;
+  /** Setting changes that chapters brought along and nobody has merged yet. */
+  stagedPatchesRaw: string;
 }
 
 export async function readStructureSnapshot(project: Project): Promise<StructureSnapshot> {
@@ -57,10 +60,11 @@ export async function readSettledStructure(project: Project): Promise<StructureS
     timelineRaw: await read(TIMELINE_FILE),
     reviewRaw: await read(REVIEW_FILE),
     knowledgeRaw: await readTextForUpdate(fs, knowledgeLedgerPath(root)),
+    stagedPatchesRaw: await read(CANON_PATCH_FILE),
   };
 }
 
-/** Knowledge boundaries are not among them: other tasks add to these, so they are changed in their turn. */
+/** Knowledge boundaries and staged patches are not among them: others add to these, so they are changed in their turn. */
 const DOCUMENT_TEXTS = ["outlineRaw", "recapRaw", "foreshadowRaw", "entitiesRaw", "timelineRaw", "reviewRaw"] as const;
 
 /** Whether a plan made on the one still fits the other. A chapter text may change meanwhile if it is only moved. */

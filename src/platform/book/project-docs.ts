@@ -5,13 +5,7 @@ import { parsePremise } from "../../../core/project/bible/premise.ts";
 import { parseCharacterState } from "../../../core/project/ledgers/character-state.ts";
 import { parseExpectations } from "../../../core/project/ledgers/expectations.ts";
 import { parseForeshadowLedger } from "../../../core/project/ledgers/foreshadow-ledger.ts";
-import {
-  parseRecap,
-  type RecapEntry,
-  recapHeadLines,
-  serializeRecap,
-  upsertRecapEntry,
-} from "../../../core/project/ledgers/recap.ts";
+import { parseRecap, type RecapEntry, withRecapEntry } from "../../../core/project/ledgers/recap.ts";
 import { parseTimeline } from "../../../core/project/ledgers/timeline.ts";
 import {
   parseVolumeSummaries,
@@ -95,12 +89,8 @@ function takeOver(project: Project, kind: DocKind, text: string): void {
 }
 
 export async function saveRecapEntry(project: Project, entry: RecapEntry): Promise<void> {
-  let recap = project.recap;
-  await updateTextFile(project.fs, joinPath(project.root, RECAP_FILE), (text) => {
-    recap = upsertRecapEntry(parseRecap(text), entry);
-    return serializeRecap(recap, recapHeadLines(text));
-  });
-  project.recap = recap;
+  const path = joinPath(project.root, RECAP_FILE);
+  project.recap = parseRecap(await updateTextFile(project.fs, path, (text) => withRecapEntry(text, entry)));
 }
 
 export async function saveVolumeSummary(project: Project, summary: VolumeSummary): Promise<void> {

@@ -1,0 +1,106 @@
+/** How much of the source-work archive fits into a prompt, and what goes first when it is too long. */
+import { splitLines } from "../../text/lines.ts";
+import { headingSpans } from "../../text/markdown-sections.ts";
+import { estimateTokens } from "../../text/token-budget.ts";
+import { type FandomArchive, parseFandomArchive } from "./fandom-archive.ts";
+import { splitRosterBlocks } from "./fandom-roster.ts";
+import { sameCharacterName } from "./person-names.ts";
+
+export const FANDOM_INJECTION_MAX_TOKENS = 4000;
+const FANDOM_INJECTION_MIN_TOKENS = 1000;
+const FANDOM_INJECTION_SHARE = 0.1;
+
+const FANDOM_TRIM_NOTE =
+  "> 注：原作档案超出注入预算，已按「原作红线 > 本章登场人物条目 > 事件条目 > 设定条目」优先级裁剪，被裁条目以清单与本章命中为准。";
+/** The blank lines around the note, and what rounding takes. */
+const NOTE_MARGIN_TOKENS = 8;
+
+const SECTION_TITLES = {
+  roster: "原作人物名单",
+  settings: "原作关键设定",
+  events: "原作关键事件",
+  redline: "原作红线",
+  deviation: "改编说明",
+} as const;
+
+/** What may go, most dispensable group first, each from its end. */
+const DISPENSABLE = ["roster", "settings", "events"] as const;
+
+export interface FandomTrimInput {
+  markdown: string;
+  budgetTokens: number;
+  /** People whom the prompt is about: their entries stay. */
+  highlightedNames: readonly string[];
+  /** The parsed markdown, from a caller who has it. */
+  parsed?: FandomArchive;
+}
+
+/** The archive's share of a prompt. */
+export function fandomInjectionBudget(contextTokenBudget: number): number {
+  const share = Math.floor(contextTokenBudget * FANDOM_INJECTION_SHARE);
+  return Math.min(FANDOM_INJECTION_MAX_TOKENS, Math.max(FANDOM_INJECTION_MIN_TOKENS, share));
+}
+
+export function trimFandomForBudget(input: FandomTrimInput): { markdown: string; trimmed: boolean } {
+  const { markdown, budgetTokens, highlightedNames } = input;
+  if (!markdown.trim() || estimateTokens(markdown) <= budgetTokens) return { markdown, trimmed: false };
+
+  const archive = input.parsed ?? parseFandomArchive(markdown);
+  const isHighlighted = (name: string) =>
+    name !== "" && highlightedNames.some((other) => sameCharacterName(other, name));
+  const people = splitRosterBlocks(archive.roster).map(({ name, block }) => ({ block, stays: isHighlighted(name) }));
+  const staying = people.filter(({ stays }) => stays).map(({ block }) => block);
+  const entries = {
+    roster: people.filter(({ stays }) => !stays).map(({ block }) => block),
+    settings: entryLines(archive.settings),
+    events: entryLines(archive.events),
+  };
+  const head = headOf(markdown);
+  const render = (dropped: number) => {
+    let left = dropped;
+    const kept = { roster: "", settings: "", events: "" };
+    for (const section of DISPENSABLE) {
+      const items = entries[section];
+      const drop = Math.min(left, items.length);
+      left -= drop;
+      const rest = items.slice(0, items.length - drop);
+      kept[section] = (section === "roster" ? [...staying, ...rest] : rest).join("\n");
+    }
+    const texts = { ...archive, ...kept };
+    const sections = Object.entries(SECTION_TITLES).map(([section, title]) => {
+      const text = texts[section as keyof typeof SECTION_TITLES].trim();
+      return text && `## ${title}\n\n${text}`;
+    });
+    return [head, ...sections].filter((part) => part !== "").join("\n\n");
+  };
+
+  const target = budgetTokens - estimateTokens(FANDOM_TRIM_NOTE) - NOTE_MARGIN_TOKENS;
+  const all = DISPENSABLE.reduce((count, section) => count + entries[section].length, 0);
+  const dropped = fewest(all, (count) => estimateTokens(render(count)) <= target);
+  const text = render(dropped);
+  return dropped > 0
+    ? { markdown: `${text}\n\n${FANDOM_TRIM_NOTE}`, trimmed: true }
+    : { markdown: text, trimmed: false };
+}
+
+/** The least number up to `all` that is enough; `all` when nothing is. Whatever is enough stays so with every further one. */
+function fewest(all: number, isEnough: (count: number) => boolean): number {
+  let [low, high] = [0, all];
+  while (low < high) {
+    const middle = Math.floor((low + high) / 2);
+    if (isEnough(middle)) high = middle;
+    else low = middle + 1;
+  }
+  return low;
+}
+
+function entryLines(section: string): string[] {
+  return splitLines(section).flatMap((line) => line.trim() || []);
+}
+
+/** Title and source name, which always stay. */
+function headOf(markdown: string): string {
+  const titles: readonly string[] = Object.values(SECTION_TITLES);
+  const first = headingSpans(markdown).find(({ heading }) => titles.includes(heading));
+  return markdown.slice(0, first?.start).trim();
+}
