@@ -1,3 +1,7 @@
+export function* inGroups<Item>(items: readonly Item[], size: number): Generator<Item[]> {
+  for (let start = 0; start < items.length; start += size) yield items.slice(start, start + size);
+}
+
 /** Runs the task for every item, at most `limit` at a time. Results stand in the order of the items. */
 export async function mapSideBySide<Item, Result>(
   items: readonly Item[],

@@ -8,33 +8,41 @@ import { storylineTemplate } from "../../../core/project/bible/storyline.ts";
 import { newChapterId } from "../../../core/project/outline/chapter-id.ts";
 import { serializeOutline } from "../../../core/project/outline/outline-document.ts";
 import { type Outline, PLACEHOLDER_CHAPTER_SUMMARY } from "../../../core/project/outline/outline-model.ts";
-import type { FileStore } from "../file-store.ts";
+import type { FileStore, TextFile } from "../file-store.ts";
+import { writeNewFiles } from "../new-files.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
 import { CHAPTERS_DIR, DOC_FILES, MATERIALS_DIR, PROJECT_META_FILE } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
 import { invalidateProjectCache } from "./project-loader.ts";
 import { defaultProjectMeta, serializeProjectMeta } from "./project-meta.ts";
+import { bookPath } from "./text-files.ts";
 
-/** The folder is a book as soon as its record is written. A failed write passes; what was written before it stays. */
+/**
+ * Fills a folder that `makeBook` gave. `files`, by their paths in the book, come along or take the place of what every book
+ * starts with. The record is written last: only then is the folder a book.
+ */
 export async function createProjectFiles(
   fs: FileStore,
   root: string,
   title: string,
   template?: GenreTemplate,
+  files: readonly TextFile[] = [],
 ): Promise<void> {
   invalidateProjectCache(root);
-  await fs.mkdir(joinPath(root, CHAPTERS_DIR));
-  await fs.mkdir(joinPath(root, MATERIALS_DIR));
-  const files = [
-    [PROJECT_META_FILE, serializeProjectMeta(defaultProjectMeta(title))],
+  const texts = new Map([
     [DOC_FILES.outline, serializeOutline(firstOutline(title, template))],
     [DOC_FILES.premise, premiseTemplate(template?.premise, template?.premiseTitles)],
     [DOC_FILES.synopsis, storylineTemplate()],
     [DOC_FILES.characters, charactersTemplate()],
     [DOC_FILES.world, worldTemplate(template?.world)],
     [DOC_FILES.fandom, fandomTemplate()],
-  ] as const;
-  for (const [name, text] of files) await fs.writeFile(joinPath(root, name), text);
+    ...files.map(({ path, text }) => [path, text] as const),
+  ]);
+  await fs.mkdir(joinPath(root, CHAPTERS_DIR));
+  await fs.mkdir(joinPath(root, MATERIALS_DIR));
+  const placed = [...texts].map(([path, text]) => ({ path: bookPath({ fs, root }, path), text }));
+  await writeNewFiles(fs, placed);
+  await fs.writeFile(joinPath(root, PROJECT_META_FILE), serializeProjectMeta(defaultProjectMeta(title)));
 }
 
 function firstOutline(title: string, template?: GenreTemplate): Outline {

@@ -4,15 +4,12 @@ import { whileNothingMoves } from "../book/chapter-turns.ts";
 import { readTextsSettled } from "../book/read-cache.ts";
 import { type FileStore, isMissingFileError } from "../file-store.ts";
 import { META_DIR, PENDING_ARCHIVE_PREFIX } from "../project-layout.ts";
+import { inGroups } from "../side-by-side.ts";
 import { joinPath } from "../store-paths.ts";
 import { type Bytes, createZipWriter } from "./zip-writer.ts";
 
 /** Files or folders handled side by side. */
 const ZIP_IO_BATCH = 8;
-
-export function* inGroups<Item>(items: readonly Item[], size = ZIP_IO_BATCH): Generator<Item[]> {
-  for (let start = 0; start < items.length; start += size) yield items.slice(start, start + size);
-}
 
 /** Every file below the folder, relative to it. */
 async function listTreeFiles(fs: FileStore, folder: string): Promise<string[]> {
@@ -22,7 +19,7 @@ async function listTreeFiles(fs: FileStore, folder: string): Promise<string[]> {
     for (const { name, isDirectory } of await fs.readDir(joinPath(folder, inside))) {
       (isDirectory ? subfolders : files).push(joinPath(inside, name));
     }
-    for (const group of inGroups(subfolders)) await Promise.all(group.map(walk));
+    for (const group of inGroups(subfolders, ZIP_IO_BATCH)) await Promise.all(group.map(walk));
   };
   await walk("");
   return files.sort(compareChinese);
@@ -43,7 +40,7 @@ async function writeBackup(
   sink: (chunks: readonly Bytes[]) => void | Promise<void>,
 ): Promise<void> {
   const writer = createZipWriter();
-  for (const names of inGroups(await listTreeFiles(fs, root))) {
+  for (const names of inGroups(await listTreeFiles(fs, root), ZIP_IO_BATCH)) {
     const texts = await readTextsSettled(
       fs,
       names.map((name) => joinPath(root, name)),

@@ -95,6 +95,18 @@ test("a record of moves that comes with a zip is carried out once, and moves not
   expect(fs.snapshot()).toEqual(below("新", { "novel.json": "{}", ...chapters }));
 });
 
+test("a record with more moves than the book has files is no record", async () => {
+  const moves = Array.from({ length: 7 }, () => ({ from: "chapters/001-开端.md", to: "chapters/002-开端.md" }));
+  const record = { clearing: moves, placing: [], chapters: [], documents: [], cursors: { old: {}, now: {} } };
+  const zip = buildZip([
+    { name: "novel.json", data: "{}" },
+    { name: "chapters/002-开端.md", data: "雨夜来客。" },
+    { name: ".novel/structure-unfinished.json", data: JSON.stringify(record) },
+  ]);
+  const { files } = await importFiles(zip);
+  expect(files).toEqual(below("新", { "novel.json": "{}", "chapters/002-开端.md": "雨夜来客。" }));
+});
+
 test("a backup that can't read a file says so instead of leaving it out", async () => {
   await runWithFaults(
     below("书", BOOK),
@@ -104,6 +116,14 @@ test("a backup that can't read a file says so instead of leaving it out", async 
       else expect(fault).toBeDefined();
     },
   );
+});
+
+test("a backup from which a chapter vanished while it was packed is none", async () => {
+  const store = new MemoryFileStore(below("书", BOOK), { basic: true });
+  store.beforeCall = ({ operation, path }) => {
+    if (operation === "readFile" && path === "书/chapters/001-开端.md") throw new Error(`文件不存在：${path}`);
+  };
+  await expect(backUp(store, "书")).rejects.toThrow("文件不存在：书/chapters/001-开端.md");
 });
 
 /** A folder packed on a computer by an ordinary program, with the extra files that some systems add. */
@@ -143,6 +163,21 @@ test.each([
     "zip 含不安全路径（a\\..\\..\\evil.md），已中止导入。",
   ],
   ["a name from the root", [META, { name: "/etc/evil.md" }], "zip 含不安全路径（/etc/evil.md），已中止导入。"],
+  [
+    "a file below the book's record",
+    [META, { name: "Novel.json/a.md" }],
+    "zip 含不安全路径（Novel.json/a.md），已中止导入。",
+  ],
+  [
+    "folders without end",
+    [META, { name: `${"a/".repeat(30)}a.md` }],
+    `zip 里有的路径太长或层级太深（${"a/".repeat(30)}…），已中止导入。`,
+  ],
+  [
+    "a name without end",
+    [META, { name: `a/${"长".repeat(1000)}.md` }],
+    `zip 里有的路径太长或层级太深（a/${"长".repeat(58)}…），已中止导入。`,
+  ],
   [
     "a record that would hang the shelf",
     [{ ...META, data: " ".repeat(9_000_000), deflate: true }],

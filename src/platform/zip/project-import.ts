@@ -5,21 +5,24 @@
 import { settleImportedRestructure } from "../../../core/project/restructure/interrupted-restructure.ts";
 import { replaceForbiddenCharacters } from "../../../core/text/file-name-characters.ts";
 import { trimEndOf } from "../../../core/text/trim-end.ts";
-import { cutToBytes, utf8Length } from "../../../core/text/word-count.ts";
+import { cutToBytes, cutToLength, utf8Length } from "../../../core/text/word-count.ts";
 import { decodeTextBytes } from "../decode-text.ts";
-import type { FileStore, TextFile } from "../file-store.ts";
+import type { FileStore } from "../file-store.ts";
+import { FILES_PER_PORTION, writeNewFiles } from "../new-files.ts";
 import { PROJECT_META_FILE } from "../project-layout.ts";
 import { baseName, joinPath, MAX_FILE_NAME_BYTES, pathKey } from "../store-paths.ts";
-import { inGroups } from "./project-backup.ts";
 import { readZip, type ZipReadEntry } from "./zip-reader.ts";
 import type { Bytes } from "./zip-writer.ts";
 
 /** Unpacked and written in one go. */
-const FILES_PER_PORTION = 64;
 const BYTES_PER_PORTION = 4 * 2 ** 20;
 
 /** Several times what the longest book needs. The shelf reads some of these at every start, and one must not hang it. */
 const MAX_RECORD_BYTES = 8 * 2 ** 20;
+
+/** Far beyond what any book needs. Each folder of a path costs memory, and a stranger's zip may name thousands in one. */
+const MAX_PATH_LEVELS = 30;
+const MAX_PATH_LENGTH = 1000;
 
 const WINDOWS_RESERVED_NAMES = /^(CON|PRN|AUX|NUL|COM[1-9]|LPT[1-9])$/i;
 
@@ -52,7 +55,7 @@ export async function importProjectZip(fs: FileStore, bytes: Bytes, target: stri
       path: joinPath(target, path),
       text: decodeTextBytes(await entry.read()),
     }));
-    await writeFiles(fs, await Promise.all(texts));
+    await writeNewFiles(fs, await Promise.all(texts));
   };
   try {
     for (const portion of inPortions(others)) await write(portion);
@@ -84,16 +87,6 @@ function* inPortions(files: readonly ImportedFile[]): Generator<ImportedFile[]> 
   if (portion.length > 0) yield portion;
 }
 
-async function writeFiles(fs: FileStore, files: readonly TextFile[]): Promise<void> {
-  if (fs.writeTextMany) return fs.writeTextMany(files);
-  for (const group of inGroups(files)) {
-    // All have to settle: a write still under way would bring back part of a folder that is cleaned up.
-    const writes = await Promise.allSettled(group.map(({ path, text }) => fs.writeFile(path, text)));
-    const failed = writes.find((write) => write.status === "rejected");
-    if (failed) throw failed.reason;
-  }
-}
-
 /** "" when the book lies at the top of the zip, "<folder>/" when it lies in a folder. */
 function findProjectPrefix(names: readonly string[]): string {
   const paths = names.map((name) => name.replaceAll("\\", "/"));
@@ -116,8 +109,14 @@ function selectFiles(entries: readonly ZipReadEntry[], notes: Set<string>): Impo
     const name = entry.name.replaceAll("\\", "/");
     if (name.endsWith("/") || name.startsWith("__MACOSX/") || !name.startsWith(prefix)) continue;
     const inside = name.slice(prefix.length);
-    const segments = inside.split("/");
-    if (inside === "" || inside.startsWith("/") || segments.includes("..")) {
+    const segments = inside.length <= MAX_PATH_LENGTH ? inside.split("/", MAX_PATH_LEVELS + 1) : [];
+    const isTooDeep = inside.length > MAX_PATH_LENGTH || segments.length > MAX_PATH_LEVELS;
+    if (isTooDeep) {
+      throw new Error(`zip 里有的路径太长或层级太深（${cutToLength(entry.name, 60)}…），已中止导入。`);
+    }
+    // In the place of its record the book would have a folder.
+    const isBelowRecord = segments.length > 1 && pathKey(segments[0] ?? "") === PROJECT_META_FILE;
+    if (inside === "" || inside.startsWith("/") || segments.includes("..") || isBelowRecord) {
       throw new Error(`zip 含不安全路径（${entry.name}），已中止导入。`);
     }
     const safe = segments
@@ -134,9 +133,7 @@ function selectFiles(entries: readonly ZipReadEntry[], notes: Set<string>): Impo
 
 /** One segment of a path as every file system takes it; "" when nothing is left of it. */
 function sanitizeZipPathPart(segment: string, notes: Set<string>): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what must go
-  const allowed = replaceForbiddenCharacters(segment, "").replace(/[\u0000-\u001f]/g, "");
-  const cleaned = trimEndOf(allowed, ". ");
+  const cleaned = trimEndOf(replaceForbiddenCharacters(segment, ""), ". ");
   if (cleaned === "") return "";
   if (WINDOWS_RESERVED_NAMES.test(cleaned.split(".", 1)[0] ?? "")) {
     notes.add(`${segment} → _${cleaned}（Windows 保留名）`);

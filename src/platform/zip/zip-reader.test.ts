@@ -20,16 +20,18 @@ test("packed and stored entries come back, folders too, also behind a long comme
   expect(await readTexts(buildZip(entries, "x".repeat(65535)))).toEqual(expected);
 });
 
-test("names without the UTF-8 mark may be in GBK", async () => {
-  const gbkName = Uint8Array.of(0xd3, 0xea, 0x2e, 0x6d, 0x64);
-  const names = await readTexts(
-    buildZip([
-      { name: gbkName, flags: 0 },
-      { name: "雨.md", flags: 0 },
-      { name: gbkName, flags: 0x800 },
-    ]),
-  );
-  expect(names.map(([name]) => name)).toEqual(["雨.md", "雨.md", "\ufffd\ufffd.md"]);
+test("names without the UTF-8 mark are all in GBK as soon as one of them is no UTF-8", async () => {
+  const gbk = { 猫: Uint8Array.of(0xc3, 0xa8), 雨: Uint8Array.of(0xd3, 0xea) };
+  const namesOf = async (...entries: BuiltEntry[]) => (await readTexts(buildZip(entries))).map(([name]) => name);
+  // By chance these two bytes are a letter of another language.
+  expect(await namesOf({ name: gbk.猫, flags: 0 }, { name: gbk.雨, flags: 0 })).toEqual(["猫", "雨"]);
+  expect(await namesOf({ name: "猫", flags: 0 }, { name: gbk.雨 })).toEqual(["猫", "\ufffd\ufffd"]);
+});
+
+test("an archive with more files than its directory can count is refused, not read in part", async () => {
+  const whole = buildZip([{ name: "a.md" }, { name: "b.md" }, { name: "c.md" }]);
+  new DataView(whole.buffer).setUint16(whole.length - 12, 1, true);
+  await expect(readZip(whole)).rejects.toThrow("zip 里的文件超过 65535 个，无法读取。请删去用不到的文件后重新打包。");
 });
 
 const LONG = "雨".repeat(1000);

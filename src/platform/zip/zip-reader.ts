@@ -2,7 +2,7 @@
  * Reads zips that other programs or strangers made. Every entry is checked before the first one is handed out, and
  * unpacked in pieces: what an archive claims never decides how much memory is taken.
  */
-import { decodeTextBytes } from "../decode-text.ts";
+import { decodeUtf8 } from "../decode-text.ts";
 import {
   crc32,
   ZIP_CENTRAL_SIG,
@@ -63,32 +63,47 @@ function readDirectory(bytes: Bytes): StoredEntry[] {
   const count = view.getUint16(end + 10, true);
   let at = view.getUint32(end + 16, true);
   if (at + count * ZIP_CENTRAL_SIZE > bytes.length) throw new Error("不是有效的 zip 文件（中央目录越界）。");
-  const entries: StoredEntry[] = [];
+  const records: DirectoryRecord[] = [];
   for (let index = 0; index < count; index++) {
     if (!hasRecord(view, at, ZIP_CENTRAL_SIZE, ZIP_CENTRAL_SIG)) {
       throw new Error("不是有效的 zip 文件（中央目录损坏）。");
     }
-    const flags = view.getUint16(at + 8, true);
-    const method = view.getUint16(at + 10, true);
     const nameEnd = at + ZIP_CENTRAL_SIZE + view.getUint16(at + 28, true);
-    const name = decodeZipName(bytes.subarray(at + ZIP_CENTRAL_SIZE, nameEnd), (flags & ZIP_FLAG_UTF8) !== 0);
-    if (flags & ZIP_FLAG_ENCRYPTED) throw new Error(`不支持加密 zip（条目 ${name}）。`);
-    const local = view.getUint32(at + 42, true);
-    if (!hasRecord(view, local, ZIP_LOCAL_SIZE, ZIP_LOCAL_SIG)) {
-      throw new Error(`不是有效的 zip 文件（条目 ${name} 的本地头损坏）。`);
-    }
-    // The local header has a name and an extra field of its own, which may differ in length.
-    const start = local + ZIP_LOCAL_SIZE + view.getUint16(local + 26, true) + view.getUint16(local + 28, true);
-    const packedEnd = start + view.getUint32(at + 20, true);
-    if (packedEnd > bytes.length) throw new Error(`不是有效的 zip 文件（条目 ${name} 数据越界）。`);
-    if (method !== ZIP_METHOD_STORED && method !== ZIP_METHOD_DEFLATE) {
-      throw new Error(`不支持的压缩方式 ${method}（条目 ${name}），请用系统或常规工具重新打包。`);
-    }
-    const [crc, size] = [view.getUint32(at + 16, true), view.getUint32(at + 24, true)];
-    entries.push({ name, method, crc, size, packed: bytes.subarray(start, packedEnd) });
+    const flags = view.getUint16(at + 8, true);
+    records.push({ at, flags, name: bytes.subarray(at + ZIP_CENTRAL_SIZE, nameEnd) });
     at = nameEnd + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
   }
-  return entries;
+  // The count has two bytes. A larger archive states a part of it, and the book would lose the other files unseen.
+  if (hasRecord(view, at, ZIP_CENTRAL_SIZE, ZIP_CENTRAL_SIG)) {
+    throw new Error("zip 里的文件超过 65535 个，无法读取。请删去用不到的文件后重新打包。");
+  }
+  const names = decodeZipNames(records);
+  return records.map((record, index) => readEntry(bytes, view, record, names[index] ?? ""));
+}
+
+/** One entry of the directory, as it stands in the file. */
+interface DirectoryRecord {
+  at: number;
+  flags: number;
+  name: Bytes;
+}
+
+function readEntry(bytes: Bytes, view: DataView, { at, flags }: DirectoryRecord, name: string): StoredEntry {
+  const method = view.getUint16(at + 10, true);
+  if (flags & ZIP_FLAG_ENCRYPTED) throw new Error(`不支持加密 zip（条目 ${name}）。`);
+  const local = view.getUint32(at + 42, true);
+  if (!hasRecord(view, local, ZIP_LOCAL_SIZE, ZIP_LOCAL_SIG)) {
+    throw new Error(`不是有效的 zip 文件（条目 ${name} 的本地头损坏）。`);
+  }
+  // The local header has a name and an extra field of its own, which may differ in length.
+  const start = local + ZIP_LOCAL_SIZE + view.getUint16(local + 26, true) + view.getUint16(local + 28, true);
+  const packedEnd = start + view.getUint32(at + 20, true);
+  if (packedEnd > bytes.length) throw new Error(`不是有效的 zip 文件（条目 ${name} 数据越界）。`);
+  if (method !== ZIP_METHOD_STORED && method !== ZIP_METHOD_DEFLATE) {
+    throw new Error(`不支持的压缩方式 ${method}（条目 ${name}），请用系统或常规工具重新打包。`);
+  }
+  const [crc, size] = [view.getUint32(at + 16, true), view.getUint32(at + 24, true)];
+  return { name, method, crc, size, packed: bytes.subarray(start, packedEnd) };
 }
 
 function hasRecord(view: DataView, at: number, size: number, signature: number): boolean {
@@ -104,9 +119,15 @@ function findEndRecord(view: DataView): number | undefined {
   return undefined;
 }
 
-/** Names without the UTF-8 flag come from older programs, which write them in UTF-8 or in GBK. */
-function decodeZipName(bytes: Uint8Array, isUtf8: boolean): string {
-  return isUtf8 ? new TextDecoder().decode(bytes) : decodeTextBytes(bytes);
+/**
+ * Names without the UTF-8 flag come from older programs, which write all of them in UTF-8 or all in GBK. Some GBK names are
+ * sound UTF-8 by chance, so it takes one that isn't to tell.
+ */
+function decodeZipNames(records: readonly DirectoryRecord[]): string[] {
+  const isFlagged = ({ flags }: DirectoryRecord) => (flags & ZIP_FLAG_UTF8) !== 0;
+  const isGbk = records.some((record) => !isFlagged(record) && decodeUtf8(record.name) === undefined);
+  const [utf8, other] = [new TextDecoder(), new TextDecoder(isGbk ? "gbk" : "utf-8")];
+  return records.map((record) => (isFlagged(record) ? utf8 : other).decode(record.name));
 }
 
 async function isIntact(entry: StoredEntry): Promise<boolean> {

@@ -25,7 +25,7 @@ export function renderBackupCard(
   );
   card.append(
     element("h2", "", never ? `《${title}》还没有导出过备份` : `《${title}》已经 ${days} 天没有导出备份`),
-    element("p", "", "稿子只在这台设备上：换机、清缓存、卸载都会带走它。导出一次 zip，放网盘就稳了。"),
+    element("p", "", "稿子只在这台设备上：换机、清缓存都可能丢。导出一次 zip，放网盘就稳了。"),
     buttons,
   );
   return card;

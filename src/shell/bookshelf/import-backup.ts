@@ -1,8 +1,6 @@
 /** Brings a book back from a zip. */
 import { failureText } from "../../../core/text/failure-text.ts";
-import { forgetBook } from "../../platform/book/project-loader.ts";
-import { PROJECT_META_FILE } from "../../platform/project-layout.ts";
-import { joinPath, sanitizeFolderName, uniquePath } from "../../platform/store-paths.ts";
+import { makeBook } from "../../platform/book/new-book-folder.ts";
 import { importProjectZip } from "../../platform/zip/project-import.ts";
 import type { HomeDeps } from "./home-deps.ts";
 
@@ -17,28 +15,25 @@ export async function importZipBackup(deps: HomeDeps, file: File): Promise<strin
   const { fs } = ctx.adapter;
   try {
     await ensureImportSpace(file);
-    const { folder, files, notes } = await interaction.withProgress(
-      { title: `正在导入「${file.name}」…` },
-      async () => {
-        const folder = await uniquePath(fs, sanitizeFolderName(file.name.replace(/\.zip$/i, "")));
-        // A book of this name may have vanished outside the program.
-        await forgetBook(ctx.adapter, folder);
-        return { folder, ...(await importProjectZip(fs, new Uint8Array(await file.arrayBuffer()), folder)) };
-      },
+    const made = await interaction.withProgress({ title: `正在导入「${file.name}」…` }, () =>
+      makeBook(ctx.adapter, file.name.replace(/\.zip$/i, ""), async (folder) =>
+        importProjectZip(fs, new Uint8Array(await file.arrayBuffer()), folder),
+      ),
     );
-    if (!(await fs.exists(joinPath(folder, PROJECT_META_FILE)))) {
-      await fs.delete(folder);
+    if (!made) {
       toasts.error("zip 里没有 novel.json，不是有效的小说项目备份。");
       return undefined;
     }
-    toasts.info(`已导入 ${files} 个文件到「${folder}」。`);
+    const { files, notes } = made.result;
+    toasts.info(`已导入 ${files} 个文件到「${made.root}」。`);
     if (notes.length) {
       const more = notes.length > NOTES_SHOWN ? ` 等 ${notes.length} 处` : "";
       toasts.warn(`部分条目名已改写：${notes.slice(0, NOTES_SHOWN).join("；")}${more}`);
     }
-    return folder;
+    return made.root;
   } catch (error) {
-    toasts.error(failureText(error, "导入失败：文件已损坏。"));
+    // A damaged file says so in its own words. Whatever comes without any is the device's trouble.
+    toasts.error(failureText(error, "导入没有完成：这台设备没能存下全部文件。请腾出空间后重试。"));
     return undefined;
   }
 }

@@ -2,6 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import { releaseTaskLock, tryAcquireTaskLock } from "../../../core/ai/task-lock.ts";
 import { parseOutline } from "../../../core/project/outline/outline-document.ts";
 import { createTestContext, type TestContextOptions } from "../../../testing/test-context.ts";
+import { makeBook } from "../../platform/book/new-book-folder.ts";
 import { sanitizeFolderName, uniquePath } from "../../platform/store-paths.ts";
 import { createNewProject } from "./new-book.ts";
 
@@ -92,6 +93,20 @@ test("a series template that vanished while the author chose leaves a blank book
   });
   expect(await createNewProject(device.context, "续篇", "续篇")).toBe(true);
   expect(device.notices[0]?.text).toMatch(/ 系列模板读不出来，新书先从空白开始。$/);
+});
+
+test.each([
+  ["the author backs out of the question", BLANK, true],
+  ["another view closes it", undefined, false],
+])("a template question without a choice: %s", async (_, answer, created) => {
+  const { context, store, notices } = await createTestContext({
+    files: { ".assets/templates/guyan.md": GUYAN },
+    answers: [answer],
+  });
+  const made = await makeBook(context.adapter, "长门", (root) => createNewProject(context, root, "长门"));
+  expect(made).toEqual(created ? { root: "长门", result: true } : undefined);
+  expect(await store.exists("长门")).toBe(created);
+  if (!created) expect(notices[0]?.text).toBe("选模板时被打断了，《长门》还没有创建，请再新建一次。");
 });
 
 test("an existing book is never created over, even when the device calls its place free", async () => {

@@ -1,4 +1,5 @@
 /** The questions that lead to a new book: a genre template to start from, and the settings of a series to bring along. */
+import type { GenreTemplate } from "../../../core/project/bible/genre-template.ts";
 import { importSeriesTemplate, listSeriesTemplates } from "../../../core/project/notes/series-template-file.ts";
 import { createProjectFiles, refuseWhileTaskRuns } from "../../platform/book/book-creation.ts";
 import { genreTemplatePickItems, listGenreTemplates } from "../../platform/book/genre-templates.ts";
@@ -17,8 +18,14 @@ export async function createNewProject(ctx: ProjectContext, root: string, title:
     return false;
   }
   if (!bookTitle) return false;
-  const template = await pickGenreTemplate(ctx);
-  const series = await pickSeriesTemplate(ctx);
+  const genre = await pickGenreTemplate(ctx);
+  const origin = genre && (await pickSeriesTemplate(ctx));
+  if (!origin) {
+    notify.warn(`选模板时被打断了，《${bookTitle}》还没有创建，请再新建一次。`);
+    return false;
+  }
+  const { template } = genre;
+  const { series } = origin;
   // The questions may have stood open for long, and a task may have begun meanwhile.
   if (refuseWhileTaskRuns(ctx)) return false;
 
@@ -32,24 +39,30 @@ export async function createNewProject(ctx: ProjectContext, root: string, title:
   return true;
 }
 
-async function pickGenreTemplate(ctx: ProjectContext) {
+const BLANK = "从空白开始（设定留空，自己填）";
+const NO_SERIES = "不带入系列设定";
+
+/** An author who backs out wants a blank book. Nothing when something else closed the question; likewise below. */
+async function pickGenreTemplate(ctx: ProjectContext): Promise<{ template?: GenreTemplate | undefined } | undefined> {
   const items = genreTemplatePickItems(await listGenreTemplates(ctx));
-  if (items.length === 0) return undefined;
+  if (items.length === 0) return {};
   const label = await ctx.adapter.interaction.pick(
-    ["从空白开始（设定留空，自己填）", ...items.map((item) => item.label)],
+    [BLANK, ...items.map((item) => item.label)],
     "选择题材模板（可稍后改；模板只负责预填，平台进书后在创作要求里选）",
+    { dismissal: BLANK },
   );
-  return items.find((item) => item.label === label)?.template;
+  return label === undefined ? undefined : { template: items.find((item) => item.label === label)?.template };
 }
 
-async function pickSeriesTemplate(ctx: ProjectContext): Promise<string | undefined> {
+async function pickSeriesTemplate(ctx: ProjectContext): Promise<{ series?: string | undefined } | undefined> {
   const names = (await listSeriesTemplates(ctx.adapter.fs)).map(({ name }) => name);
-  if (names.length === 0) return undefined;
+  if (names.length === 0) return {};
   const choice = await ctx.adapter.interaction.pick(
-    ["不带入系列设定", ...names],
+    [NO_SERIES, ...names],
     "从系列模板带入设定？（世界观/人物/实体/时间线/伏笔；单向拷贝，之后各书各改）",
+    { dismissal: NO_SERIES },
   );
-  return names.find((name) => name === choice);
+  return choice === undefined ? undefined : { series: names.find((name) => name === choice) };
 }
 
 /** What the closing notice says about it: the new book is there, whatever becomes of this. */

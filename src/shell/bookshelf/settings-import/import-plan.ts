@@ -81,7 +81,9 @@ export function planTxtSettingsImport(files: readonly TxtFile[]): TxtImportPlan 
   const plan: TxtImportPlan = { suggestedTitle: "", fileCount: 0, docs: [], stashes: [], totalWords: 0 };
   const sorted = new Map<TxtImportDoc, { sections: TxtSection[]; sources: SectionSource[] }>();
   for (const { name, text } of files) {
-    const sections = splitTxtSections(text).filter(({ heading, body }) => heading || !isHeadingOnlyBody(body));
+    const sections = splitTxtSections(text, (heading) => "doc" in classifySettingsSection(heading)).filter(
+      ({ heading, body }) => heading || !isHeadingOnlyBody(body),
+    );
     if (!sections.length) continue;
     const stem = fileStem(name);
     plan.fileCount++;

@@ -1,7 +1,7 @@
 /** The way from an author's text files to a new book with its settings filled in. */
 import { failureText } from "../../../../core/text/failure-text.ts";
+import { makeBook } from "../../../platform/book/new-book-folder.ts";
 import { decodeTextBytes } from "../../../platform/decode-text.ts";
-import { sanitizeFolderName, uniquePath } from "../../../platform/store-paths.ts";
 import type { HomeDeps } from "../home-deps.ts";
 import { planTxtSettingsImport, renderTxtImportSummary } from "./import-plan.ts";
 import { writeTxtImportProject } from "./write-book.ts";
@@ -30,11 +30,11 @@ export async function importTxtSettings({ ctx, interaction, toasts }: HomeDeps, 
       toasts.warn("书名不能为空。");
       return undefined;
     }
-    const folder = await uniquePath(fs, sanitizeFolderName(title));
-    await writeTxtImportProject(fs, folder, title, plan);
+    const made = await makeBook(ctx.adapter, title, (folder) => writeTxtImportProject(fs, folder, title, plan));
+    if (!made) return undefined;
     const left = plan.stashes.length ? `，${plan.stashes.length} 处未归类内容已存入素材箱` : "";
     toasts.info(`已从 ${plan.fileCount} 个文件建立项目「${title}」${left}。`);
-    return { folder, autoEditDoc: plan.docs[0]?.doc };
+    return { folder: made.root, autoEditDoc: plan.docs[0]?.doc };
   } catch (error) {
     toasts.error(failureText(error, "txt 导入失败。"));
     return undefined;

@@ -45,6 +45,14 @@ test.each<[string, TxtFile, string[]]>([
     ],
   ],
   [
+    "what is said of a list's last entry belongs to the list",
+    { name: "a.txt", text: "【力量体系】\n1、炼气\n2、筑基\n3、金丹\n突破时有雷劫。\n4、主角\n李雷，废柴。" },
+    [
+      "world: # 世界观设定\n\n## 力量体系\n\n1、炼气\n2、筑基\n3、金丹\n突破时有雷劫。\n",
+      "characters: # 人物设定\n\n## 主角\n\n李雷，废柴。\n",
+    ],
+  ],
+  [
     "a list has its title in the numbered line above it",
     { name: "a.txt", text: "一、世界观\n1、天地分九州\n2、灵气枯竭\n\n二、人物\n（1）李雷\n三、势力\n1、朝廷\n昏聩。" },
     [

@@ -62,7 +62,8 @@ interface OpenSection extends SectionHeading {
   body: string[];
 }
 
-export function splitTxtSections(text: string): TxtSection[] {
+/** `isTitle` knows by its words what is a title, wherever it stands. */
+export function splitTxtSections(text: string, isTitle: (heading: string) => boolean = () => false): TxtSection[] {
   const sections: OpenSection[] = [{ text: "", form: "marked", line: "", body: [] }];
   for (const line of splitLines(text)) {
     const heading = detectSectionHeading(line);
@@ -70,7 +71,7 @@ export function splitTxtSections(text: string): TxtSection[] {
     else sections.at(-1)?.body.push(line);
   }
   // First the lists come under their titles; then the titles that have none are known.
-  return joinLists(joinLists(sections, true), false)
+  return joinLists(joinLists(sections, isTitle), undefined)
     .map(
       (section): TxtSection => ({
         heading: section.text.trim(),
@@ -84,15 +85,30 @@ export function splitTxtSections(text: string): TxtSection[] {
     .filter((section) => section.heading || section.body);
 }
 
-/** Puts numbered lines that nothing follows back into the text before them. What a deeper number follows may be a title. */
-function joinLists(sections: readonly OpenSection[], keepTitles: boolean): OpenSection[] {
+/**
+ * Puts numbered lines that nothing follows back into the text before them, and with them the line that goes on with their
+ * list and has something to add. Given `isTitle`, what a deeper number follows may be a title and stays.
+ */
+function joinLists(
+  sections: readonly OpenSection[],
+  isTitle: ((heading: string) => boolean) | undefined,
+): OpenSection[] {
   const joined: OpenSection[] = [];
+  /** Of the list that the last section holds. */
+  let listForm: SectionHeading["form"] | undefined;
   sections.forEach((section, index) => {
-    const { form, line, body } = section;
+    const { form, text, line, body } = section;
     const next = sections[index + 1]?.form;
-    const isTitle = keepTitles && typeof next === "number" && next > Number(form);
-    if (typeof form === "string" || isTitle || body.some((text) => text.trim())) joined.push(section);
-    else joined.at(-1)?.body.push(line, ...body);
+    const mayBeTitle = isTitle && typeof next === "number" && next > Number(form);
+    const goesOn = isTitle && form === listForm && joined.at(-1)?.text && !isTitle(text);
+    const hasText = body.some((textLine) => textLine.trim());
+    if (typeof form === "string" || mayBeTitle || (hasText && !goesOn)) {
+      joined.push(section);
+      listForm = undefined;
+    } else {
+      joined.at(-1)?.body.push(line, ...body);
+      listForm = form;
+    }
   });
   return joined;
 }

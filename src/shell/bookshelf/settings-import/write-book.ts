@@ -17,11 +17,12 @@ export async function writeTxtImportProject(
   title: string,
   plan: TxtImportPlan,
 ): Promise<void> {
-  await createProjectFiles(fs, folder, title);
-  for (const { doc, text } of plan.docs) await fs.writeFile(joinPath(folder, DOC_FILES[doc]), text);
-  for (const [name, text] of renderStashFiles(plan.stashes)) {
-    await fs.writeFile(joinPath(folder, MATERIALS_DIR, name), text);
-  }
+  const docs = plan.docs.map(({ doc, text }) => ({ path: DOC_FILES[doc], text }));
+  const materials = [...renderStashFiles(plan.stashes)].map(([name, text]) => ({
+    path: joinPath(MATERIALS_DIR, name),
+    text,
+  }));
+  await createProjectFiles(fs, folder, title, undefined, [...docs, ...materials]);
 }
 
 /** One material file for each imported file that left something over, by name. */
@@ -40,8 +41,8 @@ export function renderStashFiles(stashes: readonly TxtStash[]): Map<string, stri
 }
 
 function stashStem(file: string): string {
-  const allowed = [...replaceForbiddenCharacters(fileStem(file), "")].filter((character) => character >= " ");
-  return cutToBytes(allowed.join("").trim(), STASH_STEM_MAX_BYTES).trim() || "未命名";
+  const allowed = replaceForbiddenCharacters(fileStem(file), "");
+  return cutToBytes(allowed.trim(), STASH_STEM_MAX_BYTES).trim() || "未命名";
 }
 
 function renderStashFile(file: string, stashes: readonly TxtStash[]): string {

@@ -1,0 +1,42 @@
+import { expect, test, vi } from "vitest";
+import { runWithFaults } from "../../../testing/fault-loop.ts";
+import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
+import { createTestContext } from "../../../testing/test-context.ts";
+import { createProjectFiles } from "./book-creation.ts";
+import { clearUnfinishedBooks, makeBook } from "./new-book-folder.ts";
+
+const OTHERS = { "旧书/novel.json": "{}", "旧书/.novel/unfinished-book": "", "作者的文件夹/笔记.md": "不是书" };
+const chapters = Array.from({ length: 70 }, (_, at) => ({ path: `chapters/${at}.md`, text: "正文" }));
+
+async function makeWith(store: MemoryFileStore, name: string) {
+  const { context } = await createTestContext({ files: store });
+  return makeBook(context.adapter, name, (root) => createProjectFiles(store, root, name, undefined, chapters));
+}
+
+test("wherever the making of a book fails or the program dies, there is a whole book or, after the next start, nothing", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  await runWithFaults(
+    OTHERS,
+    (store) => makeWith(store, "雨夜"),
+    async ({ store, result }) => {
+      const isThere = store.text("雨夜/novel.json") !== undefined;
+      expect(isThere).toBe(result.ok);
+      await clearUnfinishedBooks(store);
+      const files = Object.keys(store.snapshot()).filter((path) => path.startsWith("雨夜/"));
+      expect(files).toHaveLength(isThere ? chapters.length + 7 : 0);
+      expect(store.snapshot()).toMatchObject({ "旧书/novel.json": "{}", "作者的文件夹/笔记.md": "不是书" });
+    },
+  );
+});
+
+test("two books made at once never share a folder, and neither is taken for a leftover", async () => {
+  const store = new MemoryFileStore();
+  let clearing: Promise<void> | undefined;
+  store.beforeCall = ({ operation }) => {
+    if (operation === "mkdir") clearing ??= clearUnfinishedBooks(store);
+  };
+  const made = await Promise.all([makeWith(store, "雨夜"), makeWith(store, "雨夜")]);
+  await clearing;
+  expect(made.map((book) => book?.root)).toEqual(["雨夜", "雨夜-2"]);
+  for (const root of ["雨夜", "雨夜-2"]) expect(store.text(`${root}/chapters/69.md`)).toBe("正文");
+});
