@@ -87,11 +87,37 @@ export function testFileStoreContract(createEmpty: () => Promise<FileStore>): vo
     await store.writeFile("a/b/c.md", "文");
     await store.writeFile("ab.md", "邻居");
     await store.mkdir("a/空");
+    await store.writeFile("新/处/旧.md", "旧");
     await store.move("a", "新/处");
     expect(await names(store, "")).toEqual(expect.arrayContaining(["ab.md", "新/"]));
     expect(await store.exists("a")).toBe(false);
     expect(await names(store, "新/处")).toEqual(["空/", "b/"]);
     expect(await store.readFile("新/处/b/c.md")).toBe("文");
+  });
+
+  test("no move loses what it moves", async () => {
+    const store = await createEmpty();
+    await store.writeFile("a/b/c.md", "文");
+    await store.writeFile("d.md", "文");
+    for (const [from, to] of [
+      ["a", ""],
+      ["d.md", ""],
+      ["a", "a/b/e"],
+      ["a/b", "a"],
+      ["a/b/c.md", "a/b"],
+      ["a", "A/b"],
+    ] as const)
+      await expect(store.move(from, to)).rejects.toThrow(`非法路径：${to}`);
+    await store.mkdir("f/g");
+    await expect(store.move("d.md", "f")).rejects.toThrow("非法路径：f");
+    expect(await names(store, "f")).toEqual(["g/"]);
+    await store.delete("f");
+    // Some storage takes both names for one file.
+    await store.move("d.md", "D.md");
+    await store.move("a", "A");
+    expect(await store.readFile("D.md")).toBe("文");
+    expect(await store.readFile("A/b/c.md")).toBe("文");
+    expect((await names(store, "")).sort()).toEqual(["A/", "D.md"]);
   });
 
   test("writes, deletions and moves of one path take effect in the order of the calls", async () => {

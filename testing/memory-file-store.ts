@@ -1,6 +1,7 @@
 /** A file store in memory that behaves like the browser's and can be told to fail. */
 import { compareChinese } from "../core/text/collation.ts";
 import type { DirEntry, FileStore } from "../src/platform/file-store.ts";
+import { isMoveLossy } from "../src/platform/store-paths.ts";
 
 export type StoreOperation = keyof FileStore;
 
@@ -95,10 +96,7 @@ export class MemoryFileStore implements FileStore {
 
   async delete(path: string): Promise<void> {
     await this.#call("delete", path);
-    for (const entry of this.#within(trim(path))) {
-      this.#files.delete(entry);
-      this.#folders.delete(entry);
-    }
+    this.#remove(trim(path));
   }
 
   async move(from: string, to: string): Promise<void> {
@@ -107,6 +105,9 @@ export class MemoryFileStore implements FileStore {
     if (source === "" || source === target) return;
     const moved = this.#within(source);
     if (moved.length === 0) throw new Error(`路径不存在：${from}`);
+    const isFileOnFolder = this.#files.has(source) && this.#folders.has(target);
+    if (isMoveLossy(source, target) || isFileOnFolder) throw new Error(`非法路径：${to}`);
+    this.#remove(target);
     for (const entry of moved) {
       const file = this.#files.get(entry);
       this.#files.delete(entry);
@@ -125,6 +126,13 @@ export class MemoryFileStore implements FileStore {
     const isWrite = operation === "writeFile" || operation === "writeTextMany";
     const illegal = paths.find((path) => path.split("/").includes("..") || (isWrite && trim(path) === ""));
     if (illegal !== undefined) throw new Error(`非法路径：${illegal}`);
+  }
+
+  #remove(path: string): void {
+    for (const entry of this.#within(path)) {
+      this.#files.delete(entry);
+      this.#folders.delete(entry);
+    }
   }
 
   #put(path: string, text: string): void {

@@ -47,6 +47,32 @@ interface AppListeners {
 
 const MAX_NAME_BYTES = 255;
 
+/** Entries by path. One that is written again keeps the name that it has. */
+class Disk extends Map<string, DiskEntry> {
+  ignoresCase = false;
+
+  nameOf(path: string): string {
+    if (!this.ignoresCase || super.has(path)) return path;
+    return [...this.keys()].find((name) => name.toLowerCase() === path.toLowerCase()) ?? path;
+  }
+
+  override has(path: string): boolean {
+    return super.has(this.nameOf(path));
+  }
+
+  override get(path: string): DiskEntry | undefined {
+    return super.get(this.nameOf(path));
+  }
+
+  override set(path: string, entry: DiskEntry): this {
+    return super.set(this.nameOf(path), entry);
+  }
+
+  override delete(path: string): boolean {
+    return super.delete(this.nameOf(path));
+  }
+}
+
 function parentOf(path: string): string {
   return path.slice(0, Math.max(0, path.lastIndexOf("/")));
 }
@@ -55,6 +81,10 @@ export class SimulatedPhone {
   access: FileAccess = "own files";
   /** Renames over a file in one step; some storage refuses. */
   replacesFiles = true;
+  /** Two names that differ only in their capital letters are one. */
+  set ignoresCase(value: boolean) {
+    this.#disk.ignoresCase = value;
+  }
   /** Reads answer with bytes instead of text. */
   answersBlobs = false;
   /** What the author does on the system's settings page; he returns to the app when this settles. */
@@ -69,7 +99,7 @@ export class SimulatedPhone {
   /** Resolves when the running app ends, however that happens. */
   ended: Promise<void> = Promise.resolve();
 
-  readonly #disk = new Map<string, DiskEntry>();
+  readonly #disk = new Disk();
   readonly #keystore = new Map<string, { value: string; key: number }>();
   #key = 1;
   #installation = 1;
@@ -320,7 +350,7 @@ export class SimulatedPhone {
     if (to.startsWith(`${from}/`)) throw new Error(`${to}: EINVAL (Invalid argument)`);
     const inside = this.#within(from);
     for (const entry of inside) this.#reach(entry);
-    if (this.#disk.has(to)) {
+    if (this.#disk.has(to) && this.#disk.nameOf(to) !== this.#disk.nameOf(from)) {
       const target = this.#reach(to);
       if (source.bytes && !target.bytes) throw new Error(`${to}: EISDIR (Is a directory)`);
       if (!source.bytes && target.bytes) throw new Error(`${to}: ENOTDIR (Not a directory)`);

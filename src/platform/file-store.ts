@@ -33,7 +33,10 @@ export interface FileStore {
   mkdir(path: string): Promise<void>;
   /** Removes a file, or a folder with everything below it. A missing path is no error. */
   delete(path: string): Promise<void>;
-  /** Replaces a file at the target. A missing source fails with "路径不存在：<from>". */
+  /**
+   * Takes the place of whatever is at the target, but no file that of a folder. A missing source fails with "路径不存在：<from>", a target that would cost
+   * the source ("", inside it, or around it) with "非法路径：<to>".
+   */
   move(from: string, to: string): Promise<void>;
 
   // Shortcuts that a store may offer. Callers look for them and know another way.

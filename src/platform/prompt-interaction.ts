@@ -4,6 +4,7 @@ import type {
   DiffConfirmRequest,
   InputOptions,
   InteractionService,
+  PickOptions,
   PreviewBuffer,
   ProgressOptions,
   ProgressReporter,
@@ -45,8 +46,12 @@ export class PromptInteraction implements InteractionService {
     return only !== undefined && globalThis.confirm(message) ? only : undefined;
   }
 
-  async pick<Label extends string>(items: readonly Label[], title = "请选择"): Promise<Label | undefined> {
-    return items.length > 0 ? promptPick(title, items) : undefined;
+  async pick<Label extends string>(
+    items: readonly Label[],
+    title = "请选择",
+    { dismissal }: PickOptions<Label> = {},
+  ): Promise<Label | undefined> {
+    return items.length > 0 ? (promptPick(title, items) ?? dismissal) : undefined;
   }
 
   async pickMany<Label extends string>(

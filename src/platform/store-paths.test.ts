@@ -6,6 +6,7 @@ import {
   chapterIndexFromFileName,
   childPath,
   joinPath,
+  pathKey,
   sanitizeFolderName,
   uniquePath,
 } from "./store-paths.ts";
@@ -28,6 +29,7 @@ test.each([
   [7, " 雨夜 来客 ", "007-雨夜来客.md"],
   [12, "a/b:c", "012-abc.md"],
   [3, "??", "003-未命名.md"],
+  [5, "雨\u0007夜\u007f", "005-雨夜.md"],
   [1234, "x", "1234-x.md"],
 ])("chapter %i titled %j is the file %s, and back", (index, title, name) => {
   expect(chapterFileName(index, title)).toBe(name);
@@ -49,6 +51,12 @@ test.each([
   ["\u3000.书", "书"],
   ["书\u0007\n", "书"],
 ])("the folder for %j is %s", (title, folder) => expect(sanitizeFolderName(title)).toBe(folder));
+
+test.each([
+  ["书/NPC.md", "书/npc.md", true],
+  ["书/Rene\u0301.md", "书/Ren\u00e9.md", true],
+  ["书/a.md", "书/b.md", false],
+])("%s and %s are one file for some device: %s", (a, b, same) => expect(pathKey(a) === pathKey(b)).toBe(same));
 
 test("a long title makes a name that the phone can store, without half a character", () => {
   const title = "𠮷野家".repeat(60);

@@ -36,9 +36,28 @@ export function childPath(folder: string, name: string): string {
   return joinPath(folder, name);
 }
 
-/** Equal for two paths that some device takes for one: the phone's documents folder looks past capital letters. */
+/**
+ * Equal for two paths that some device takes for one: the phone's documents folder looks past capital letters, and a
+ * computer may have written an é as two characters.
+ */
 export function pathKey(path: string): string {
-  return path.toLowerCase();
+  return path.normalize("NFC").toLowerCase();
+}
+
+/** The same place, or one inside the other. */
+export function isSameOrInside(a: string, b: string): boolean {
+  return a === b || a.startsWith(`${b}/`) || b.startsWith(`${a}/`);
+}
+
+/** The same name but for its capital letters: two files for one storage, the same file for another. */
+export function differsInCaseOnly(a: string, b: string): boolean {
+  const folder = a.slice(0, a.lastIndexOf("/") + 1);
+  return a !== b && pathKey(a) === pathKey(b) && b.startsWith(folder);
+}
+
+/** Whether a move would destroy what it moves: to the root, into itself, or over a folder that it lies in. */
+export function isMoveLossy(source: string, target: string): boolean {
+  return target === "" || (!differsInCaseOnly(source, target) && isSameOrInside(pathKey(source), pathKey(target)));
 }
 
 export function baseName(path: string): string {
@@ -61,8 +80,7 @@ export function chapterIndexFromFileName(name: string): number | undefined {
 
 /** A safe folder name; also the label part of file names. */
 export function sanitizeFolderName(text: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what must go
-  const allowed = replaceForbiddenCharacters(text, "").replace(/[\u0000-\u001f]/g, "");
+  const allowed = replaceForbiddenCharacters(text, "");
   // White space and dots go together, or "　.书" would leave the hidden folder ".书".
   const cleaned = cutToBytes(allowed.replace(/^[\s.]+/, ""), MAX_FOLDER_NAME_BYTES).replace(/[\s.]+$/, "");
   return cleaned || "未命名项目";

@@ -18,6 +18,7 @@ function openStore(phone: SimulatedPhone): NativeFileStore {
 testFileStoreContract(async () => openStore(phoneWith()));
 // Storage that never puts one file in the place of another, and reads that give bytes.
 testFileStoreContract(async () => openStore(phoneWith({}, { replacesFiles: false, answersBlobs: true })));
+testFileStoreContract(async () => openStore(phoneWith({}, { ignoresCase: true })));
 
 /**
  * Runs the operation again and again: its first call of the device fails, then its second …, until one run passes
@@ -150,6 +151,14 @@ test("a book that the system has locked is neither gone nor a free place", async
   expect(phone.snapshot()).toEqual(before);
 });
 
+test("a deleted file doesn't come back from what an interrupted save left beside it", async () => {
+  const phone = phoneWith({ "书/a.md": "正文", "书/a.md~new": "更早", "书/a.md~tmp": "半" });
+  const store = openStore(phone);
+  await store.delete("书/a.md");
+  expect(await store.exists("书/a.md")).toBe(false);
+  expect(phone.snapshot()).toEqual({});
+});
+
 test("a file that the device can't reach just now is neither missing nor deleted", async () => {
   const phone = phoneWith({ "书/a.md": "正文" });
   const store = openStore(phone);
@@ -191,16 +200,6 @@ test.each<[string, BatchTextReader["readTexts"]]>([
   const device = phoneWith({ "a.md": "甲", "b.md": "乙" }).launch();
   const store = new NativeFileStore({ ...device, texts: { readTexts } });
   expect(await store.readTextMany(["b.md", "缺.md", "../a.md", "a.md"])).toEqual(["乙", undefined, undefined, "甲"]);
-});
-
-test("a folder takes the place of the one at its target, but never of itself", async () => {
-  const phone = phoneWith({ "a/新.md": "新", "b/旧.md": "旧", "c/d/e.md": "深" });
-  const store = openStore(phone);
-  await store.move("a", "b");
-  await expect(store.move("c", "c/d")).rejects.toThrow("非法路径：c/d");
-  await expect(store.move("c/d", "c")).rejects.toThrow("非法路径：c");
-  await expect(store.move("c", "")).rejects.toThrow("非法路径：");
-  expect(phone.snapshot()).toEqual({ "quillery/b/新.md": "新", "quillery/c/d/e.md": "深" });
 });
 
 test("a path that climbs leads nowhere", async () => {

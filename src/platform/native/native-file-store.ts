@@ -6,9 +6,10 @@ import { compareChinese } from "../../../core/text/collation.ts";
 import { errorMessage } from "../../../core/text/failure-text.ts";
 import { type DirEntry, type FileStore, isPermissionError } from "../file-store.ts";
 import { mapSideBySide } from "../side-by-side.ts";
+import { differsInCaseOnly, isMoveLossy } from "../store-paths.ts";
 import { connectedDevice } from "./connected-device.ts";
 import type { Device, DeviceDirEntry, DeviceFileTarget } from "./device.ts";
-import { isSameOrInside, PathTurns } from "./path-turns.ts";
+import { PathTurns } from "./path-turns.ts";
 
 /** Holds everything, directly inside the documents folder. */
 export const NATIVE_ROOT_PREFIX = "quillery";
@@ -145,9 +146,12 @@ export class NativeFileStore implements FileStore {
     await this.#turns.change([source, target], async () => {
       const type = await this.#typeOf(source);
       if (!type) throw new Error(`路径不存在：${from}`);
-      // Making room at the target would delete the source, or the other way round.
-      if (isSameOrInside(source, target)) throw new Error(`非法路径：${to}`);
-      if (type === "file") {
+      if (isMoveLossy(source, target)) throw new Error(`非法路径：${to}`);
+      if (differsInCaseOnly(source, target) && !(await this.#isListed(target))) {
+        // For this storage both are one name, and making room at the target would delete the source.
+        await this.#rename(source, target);
+      } else if (type === "file") {
+        if ((await this.#askType(target)) === "directory") throw new Error(`非法路径：${to}`);
         const text = await this.#read(source);
         if (text === undefined) throw new Error(`路径不存在：${from}`);
         await this.#write(target, text);
@@ -165,6 +169,13 @@ export class NativeFileStore implements FileStore {
   /** Undefined only when nothing is there: a book that the device can't reach just now must not look like a free place. */
   async #typeOf(target: string): Promise<EntryType | undefined> {
     return (await this.#askType(target)) ?? ((await this.#finishWrite(target)) ? "file" : undefined);
+  }
+
+  /** Under exactly this name. */
+  async #isListed(target: string): Promise<boolean> {
+    const slash = target.lastIndexOf("/");
+    const { files } = await this.#device.files.readdir(on(target.slice(0, slash)));
+    return files.some(({ name }) => name === target.slice(slash + 1));
   }
 
   async #askType(target: string): Promise<EntryType | undefined> {

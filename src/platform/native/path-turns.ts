@@ -3,14 +3,11 @@
  * reads run side by side. A change may take several calls of the device, and nobody must see its halves.
  */
 
+import { isSameOrInside } from "../store-paths.ts";
+
 interface Turn {
   paths: readonly string[];
   ended: Promise<void>;
-}
-
-/** The same place, or one inside the other. */
-export function isSameOrInside(a: string, b: string): boolean {
-  return a === b || a.startsWith(`${b}/`) || b.startsWith(`${a}/`);
 }
 
 export class PathTurns {

@@ -4,6 +4,7 @@
  */
 import { compareChinese } from "../../../core/text/collation.ts";
 import type { DirEntry, FileStore, TextFile } from "../file-store.ts";
+import { isMoveLossy } from "../store-paths.ts";
 import { ENTRIES_STORE, idbRequest, withStore } from "./web-database.ts";
 
 const KEY_KINDS = ["f:", "d:"] as const;
@@ -173,12 +174,7 @@ export class WebFileStore implements FileStore {
 
   async delete(path: string): Promise<void> {
     const target = trimPath(path);
-    await withStore(ENTRIES_STORE, "readwrite", (store) => {
-      for (const kind of KEY_KINDS) {
-        store.delete(kind + target);
-        store.delete(subtreeRange(kind, target));
-      }
-    });
+    await withStore(ENTRIES_STORE, "readwrite", (store) => deleteEntry(store, target));
   }
 
   async move(from: string, to: string): Promise<void> {
@@ -187,14 +183,25 @@ export class WebFileStore implements FileStore {
     if (source === "" || source === target) return;
     await withStore(ENTRIES_STORE, "readwrite", async (store) => {
       const text: unknown = await idbRequest(store.get(fileEntryKey(source)));
+      if (typeof text !== "string") await requireFolder(store, source, from, "路径不存在");
+      if (isMoveLossy(source, target)) throw new Error(`非法路径：${to}`);
       if (typeof text === "string") {
+        if ((await idbRequest(store.count(dirMarkerKey(target)))) > 0) throw new Error(`非法路径：${to}`);
         putFiles(store, [{ path: target, text }]);
         store.delete(fileEntryKey(source));
       } else {
-        await requireFolder(store, source, from, "路径不存在");
+        deleteEntry(store, target);
         await moveFolder(store, source, target);
       }
     });
+  }
+}
+
+/** A file, or a folder with all that lies in it. */
+function deleteEntry(store: IDBObjectStore, path: string): void {
+  for (const kind of KEY_KINDS) {
+    store.delete(kind + path);
+    store.delete(subtreeRange(kind, path));
   }
 }
 

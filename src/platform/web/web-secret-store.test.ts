@@ -37,6 +37,14 @@ test("two tabs that start together can read each other's secrets", async () => {
   expect(await there.get("novel.a")).toBe("甲");
 });
 
+test("a key entered after the data was cleared under the open page is there at the next start", async () => {
+  const open = new WebSecretStore();
+  await open.set(NAME, "sk-1");
+  await withStore(SECRETS_STORE, "readwrite", (store) => void store.clear());
+  await open.set(NAME, "sk-2");
+  expect(await new WebSecretStore().get(NAME)).toBe("sk-2");
+});
+
 test("a damaged secret counts as absent and goes", async () => {
   const store = new WebSecretStore();
   await store.set(NAME, "sk-1");

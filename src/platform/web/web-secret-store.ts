@@ -16,8 +16,6 @@ interface SealedSecret {
 }
 
 export class WebSecretStore implements SecretStore {
-  #key: Promise<CryptoKey> | undefined;
-
   async get(name: string): Promise<string | undefined> {
     const record: unknown = await withStore(SECRETS_STORE, "readonly", (store) => idbRequest(store.get(name)));
     if (record === undefined) return undefined;
@@ -27,7 +25,7 @@ export class WebSecretStore implements SecretStore {
       return record;
     }
     // A key that can't be loaded says nothing about the record; only a failed decryption does.
-    const key = await this.#loadKey();
+    const key = await loadOrCreateKey();
     try {
       const { iv, data } = record as SealedSecret;
       return new TextDecoder().decode(await crypto.subtle.decrypt({ name: ALGORITHM, iv }, key, data));
@@ -40,7 +38,7 @@ export class WebSecretStore implements SecretStore {
 
   async set(name: string, value: string): Promise<void> {
     if (!globalThis.crypto?.subtle) throw new Error("密钥写入失败");
-    const key = await this.#loadKey();
+    const key = await loadOrCreateKey();
     const iv = crypto.getRandomValues(new Uint8Array(12));
     const data = new Uint8Array(
       await crypto.subtle.encrypt({ name: ALGORITHM, iv }, key, new TextEncoder().encode(value)),
@@ -52,16 +50,12 @@ export class WebSecretStore implements SecretStore {
   async delete(name: string): Promise<void> {
     await withStore(SECRETS_STORE, "readwrite", (store) => void store.delete(name), "密钥删除失败");
   }
-
-  #loadKey(): Promise<CryptoKey> {
-    this.#key ??= loadOrCreateKey().catch((error) => {
-      this.#key = undefined;
-      throw error;
-    });
-    return this.#key;
-  }
 }
 
+/**
+ * Read anew each time: the author may clear the browser's data under the open page, and what was sealed with a remembered
+ * key would be lost at the next start.
+ */
 async function loadOrCreateKey(): Promise<CryptoKey> {
   const readKey = (store: IDBObjectStore): Promise<CryptoKey | undefined> =>
     idbRequest(store.get(ENCRYPTION_KEY_RECORD));
