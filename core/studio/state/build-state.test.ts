@@ -1,0 +1,123 @@
+import { afterEach, expect, test } from "vitest";
+import { openTestStudio, type TestStudio } from "../../../testing/studio-desk.ts";
+import { bookFiles, ROOT } from "../../../testing/written-book.ts";
+import type { StudioState } from "../state-protocol.ts";
+
+let studio: TestStudio | undefined;
+afterEach(() => studio?.controller.dispose());
+
+async function stateOf(changes: Record<string, string | undefined>, settings = {}): Promise<StudioState> {
+  studio = await openTestStudio({ files: bookFiles(changes), projectRoot: ROOT, settings });
+  await studio.ask({ type: "ready" });
+  return studio.state() as StudioState;
+}
+
+test("files that an older outline left behind are no progress", async () => {
+  const { foreshadow, stats, frontier, appearances } = await stateOf({
+    "chapters/040-旧章.md": "<!-- cid:zzzzzzzz -->\n旧的正文",
+    "entities.md": "## 林舟\n- 类型：人物\n",
+  });
+  expect([foreshadow.currentIndex, stats.completed, stats.totalWords, frontier.written]).toEqual([3, 3, 9, 3]);
+  expect(foreshadow.entries).toMatchObject([{ title: "玉佩", open: true, dormant: 0, overdue: false }]);
+  expect(appearances.currentIndex).toBe(3);
+});
+
+const REVIEW = `# 体检报告
+
+## 第1章 开端
+
+### 开头太慢
+- 类型：章节体检
+- 维度：开篇钩子
+- 严重度：低
+- 引文：正 文一
+- 问题：慢
+- 建议：快
+
+### 人名写法
+- 类型：一致性体检
+- 维度：人设
+- 严重度：高
+- 引文：正文
+- 问题：写法不一
+- 建议：统一
+- 来源：本地规则
+- 替换为：正篇
+
+### 已经改掉
+- 类型：一致性体检
+- 维度：人设
+- 严重度：高
+- 引文：林州
+- 问题：写法不一
+- 建议：统一
+- 来源：本地规则
+`;
+
+test("of a review, what still stands in the text is shown, the worst first", async () => {
+  const { review } = await stateOf({
+    "review.md": REVIEW,
+    "novel.json": JSON.stringify({ title: ROOT, ignoredIssues: ["health:9:视角:abcdef"] }),
+  });
+  expect([review.total, review.totals]).toEqual([2, { high: 1, medium: 0, low: 1 }]);
+  expect(review.chapters).toMatchObject([
+    {
+      index: 1,
+      stale: false,
+      issues: [
+        { title: "人名写法", source: "rule", replaceFrom: "正文", replaceTo: "正篇" },
+        { title: "开头太慢", source: "ai", location: { line: 0, character: 0, length: 3 } },
+      ],
+    },
+  ]);
+  expect(review.ignored).toEqual([{ id: "health:9:视角:abcdef", label: "第9章 视角（已不在报告中）" }]);
+});
+
+test("a report with a verdict of its own making judges nothing", async () => {
+  const { contractReview, ready } = await stateOf({ "contract-review.md": "## 编辑判定\n\n- 判定：还行\n" });
+  expect([contractReview.hasReport, contractReview.verdict, ready.contractReview]).toEqual([false, "", false]);
+});
+
+test("what the story's days, the word list and the outline say", async () => {
+  const { timeline, profanity, outlineSync, volumes, ready } = await stateOf({
+    "timeline.md":
+      "## 甲\n- 章：1\n- 时间：故事日 5\n\n## 乙\n- 章：2\n- 时间：故事日 3\n\n## 丙\n- 章：9\n- 时间：故事日 30\n",
+    "profanity.md": "## 必改\n\n正文\n",
+    "outline-drift.md": "已写至第 3 章\n- 第4章｜冲突｜已知密信｜建议：改\n- 第5章｜微调｜称呼｜建议：改\n",
+    "volume-summaries.md": "# 卷摘要\n\n## 第1卷 起（第1~3章）\n\n林舟出城。\n",
+  });
+  expect(timeline).toMatchObject({ currentDay: 5, total: 1, totals: { warning: 1, info: 0 } });
+  expect(profanity).toMatchObject({ totals: { error: 1, warn: 0 }, counts: { mustFix: 1 } });
+  expect(profanity.issues[0]?.occurrences).toHaveLength(3);
+  expect(outlineSync).toMatchObject({
+    checkedThrough: 3,
+    total: 2,
+    proposals: [{ severity: "high" }, { kind: "微调" }],
+  });
+  expect(volumes[0]).toMatchObject({ title: "第一卷 起", summarized: true });
+  expect([ready.outline, ready.timeline, ready.world]).toEqual([true, true, false]);
+});
+
+test("thousands of findings are counted, but not all sent", async () => {
+  const lines = Array.from({ length: 700 }, (_, i) => `甲${String.fromCodePoint(0x4e00 + i)}`);
+  const { cliche } = await stateOf({
+    "cliche.md": `## 提示\n\n${lines.slice(1).join("\n")}\n\n## 必改\n\n${lines[0]}\n`,
+    "chapters/001-开端.md": `<!-- cid:aaaaaaaa -->\n${lines.join("，")}。`,
+  });
+  expect([cliche.issues.length, cliche.total, cliche.totals, cliche.issues[0]?.level]).toEqual([
+    500,
+    700,
+    { error: 1, warn: 699 },
+    "error",
+  ]);
+});
+
+test("without a book there is the same shape", async () => {
+  const full = await stateOf({});
+  studio?.controller.dispose();
+  studio = await openTestStudio();
+  await studio.ask({ type: "ready" });
+  const empty = studio.state();
+  expect(empty).toMatchObject({ hasProject: false, frontier: { line: "还没有大纲章节。" } });
+  expect(Object.keys(empty).sort()).toEqual(Object.keys(full).sort());
+});

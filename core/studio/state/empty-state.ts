@@ -1,0 +1,128 @@
+/** The state while no book is open: the same shape with nothing in it. */
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { DOC_FILES, type DocKind } from "../../../src/platform/project-layout.ts";
+import type { ApiKeyStatus } from "../../ai/api-keys.ts";
+import type { BatchController } from "../../ai/batch/batch-controller.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { emptyUsageLedger } from "../../ai/usage/ledger.ts";
+import { summarizeUsage } from "../../ai/usage/summary.ts";
+import { pendingInspirationHint } from "../../chapters/pending-inspiration.ts";
+import { APPEARANCE_WARN_AFTER } from "../../checks/names/appearances.ts";
+import { sellingPointHeading } from "../../craft/genre/genre-terms.ts";
+import { EMPTY_LEDGER_STATUS } from "../../project/ledgers/ledger-tracking.ts";
+import { assembleStateCard } from "../../project/ledgers/state-card.ts";
+import { outlineFrontier } from "../../project/outline/writing-frontier.ts";
+import { localDayKey } from "../../text/dates.ts";
+import { blockingCheckLabels, CHECK_POLICY_RULE } from "../check-policy.ts";
+import { READY_KEYS, type ReadyKey, type StudioState, type TermState } from "../state-protocol.ts";
+import { craftTipsState, progressState } from "./device-sections.ts";
+import { findings } from "./findings.ts";
+import { NO_PLAN_REVIEW } from "./review-sections.ts";
+
+const noFindings = <Severity extends string>(...severities: Severity[]) => ({
+  ...findings<Severity, never>([], severities),
+  ignored: [],
+});
+
+const noTerms = (): TermState => ({
+  ...noFindings("error", "warn"),
+  counts: { mustFix: 0, warn: 0, whitelist: 0, globalTerms: 0 },
+});
+
+export function emptyStudioState(ctx: ProjectContext, batch: BatchController, apiKey: ApiKeyStatus): StudioState {
+  const settings = getSettings(ctx);
+  const docs = Object.fromEntries(Object.keys(DOC_FILES).map((kind) => [kind, ""])) as Record<DocKind, string>;
+  const { issues: conflicts, ...timeline } = noFindings("warning", "info");
+  const { issues: chapters, ...review } = noFindings("high", "medium", "low");
+  const { issues: proposals, ...outlineSync } = noFindings("high", "medium", "info");
+  return {
+    hasProject: false,
+    title: "",
+    apiKey,
+    docs,
+    premiseHookTitle: sellingPointHeading(),
+    charactersRoster: [],
+    canon: { charactersTokens: 0, worldTokens: 0, triggerEnabled: false, hintDismissed: false },
+    contentSig: 0,
+    inbox: [],
+    materials: [],
+    templates: [],
+    benchmarks: [],
+    revisePresets: [],
+    ready: Object.fromEntries(READY_KEYS.map((key) => [key, false])) as Record<ReadyKey, boolean>,
+    foreshadow: { currentIndex: 0, entries: [] },
+    timeline: { events: [], conflicts, ...timeline, currentDay: null },
+    consistency: { ...noFindings("warning", "info"), entityCount: 0 },
+    entityIndex: [],
+    contextSnapshots: {},
+    craftTips: craftTipsState(ctx),
+    pendingChapterInspiration: pendingInspirationHint(""),
+    lint: noFindings("warning", "info"),
+    pacing: { ...noFindings("warning", "info"), hasBeats: false },
+    profanity: noTerms(),
+    cliche: noTerms(),
+    degeneration: noFindings("blocking", "advisory"),
+    phrase: { ...noFindings("blocking", "advisory"), whitelistCount: 0 },
+    review: { chapters, ...review },
+    deviation: { ...noFindings("high", "medium"), hasReport: false },
+    outlineSync: { proposals, ...outlineSync, hasSignal: false, checkedThrough: 0, history: [] },
+    canonInjection: {
+      enabled: settings.canonTriggerInjection,
+      hasRecord: false,
+      checked: 0,
+      total: 0,
+      items: [],
+      overflow: [],
+      alwaysIncludeCount: 0,
+    },
+    knowledge: { issues: [], ignored: [], registeredChapters: 0, knownCount: 0, unknownCount: 0, total: 0 },
+    ledgerSync: EMPTY_LEDGER_STATUS,
+    continuityCard: assembleStateCard({
+      nextChapter: null,
+      totalChapters: 0,
+      writtenChapters: 0,
+      lastWrittenChapter: 0,
+      volumeTitle: "",
+      constraints: [],
+      foreshadow: [],
+      risks: [],
+    }),
+    checkPolicy: { rule: CHECK_POLICY_RULE, blocking: blockingCheckLabels() },
+    expectationsCard: null,
+    frontier: {
+      ...outlineFrontier([], { written: 0, window: settings.outlineFrontierWindow }),
+      line: "还没有大纲章节。",
+    },
+    contractReview: { ...NO_PLAN_REVIEW, vetoes: [] },
+    outlineReview: { ...NO_PLAN_REVIEW, volumeNotes: [] },
+    synopsisReview: NO_PLAN_REVIEW,
+    webSearchReady: false,
+    fandomResearch: { exists: false, usable: false, origin: "", source: "", savedAt: "" },
+    volumes: [],
+    stats: {
+      totalChapters: 0,
+      completed: 0,
+      totalWords: 0,
+      canonSyncedThrough: 0,
+      canonPatchPending: 0,
+      targetWords: settings.targetWordsPerChapter,
+      usage: { ...summarizeUsage(emptyUsageLedger()), budget: settings.usageMonthlyBudget },
+    },
+    writing: {
+      bookTarget: 0,
+      dailyTarget: 0,
+      totalWords: 0,
+      today: 0,
+      todayAi: 0,
+      todayManual: 0,
+      streak: 0,
+      avgDaily: 0,
+      daysToFinish: null,
+      series: [],
+      calendar: { today: localDayKey(Date.now()), days: [] },
+    },
+    appearances: { characters: [], warnings: [], warnAfter: APPEARANCE_WARN_AFTER, currentIndex: 0 },
+    relations: { nodes: [], edges: [] },
+    progress: progressState(batch, 0, 0),
+  };
+}

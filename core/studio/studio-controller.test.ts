@@ -1,0 +1,250 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { notifyProjectChanged } from "../../src/platform/change-notification.ts";
+import { MemoryFileStore } from "../../testing/memory-file-store.ts";
+import { openTestStudio, type TestStudio } from "../../testing/studio-desk.ts";
+import { bookFiles, ROOT } from "../../testing/written-book.ts";
+import { releaseTaskLock, tryAcquireTaskLock } from "../ai/task-lock.ts";
+import { pendingInspirationHint, setInspirationHint } from "../chapters/pending-inspiration.ts";
+import type { StudioMessage } from "./studio-protocol.ts";
+
+let studio: TestStudio | undefined;
+
+beforeEach(() => void vi.spyOn(console, "warn").mockReturnValue());
+afterEach(() => {
+  studio?.controller.dispose();
+  releaseTaskLock();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+async function open(changes: Record<string, string | undefined> = {}, ...answers: string[]): Promise<TestStudio> {
+  studio = await openTestStudio({ files: bookFiles(changes), projectRoot: ROOT, answers });
+  return studio;
+}
+
+const types = (messages: readonly StudioMessage[]) => messages.map(({ type }) => type);
+const membersOf = (message: StudioMessage | undefined) =>
+  message?.type === "state" ? Object.keys(message.data) : undefined;
+
+// The state
+
+test("a page gets its drafts and everything, and later only what has changed", async () => {
+  const { ask, controller, posted, state } = await open();
+  const greeting = await ask({ type: "ready" });
+  expect(types(greeting)).toEqual(["drafts", "state"]);
+  expect(state()).toMatchObject({ hasProject: true, title: ROOT, stats: { completed: 3, totalWords: 9 } });
+
+  await controller.refreshIfVisible();
+  expect(posted).toHaveLength(2);
+
+  const chapter = { kind: "chapter", id: "bbbbbbbb", index: 2 };
+  await ask({ type: "save", ...chapter, text: "城门落了锁", baseline: "正文二\n" });
+  await controller.refreshIfVisible();
+  expect(membersOf(posted[3])).toEqual(expect.arrayContaining(["contentSig", "volumes", "stats", "writing"]));
+  expect(membersOf(posted[3])).not.toContain("docs");
+
+  expect(membersOf((await ask({ type: "ready" }))[1])).toHaveLength(membersOf(greeting[1])?.length ?? 0);
+});
+
+test("ten changes in a moment make one state, and none while the page is hidden", async () => {
+  const { ask, page, posted, store } = await open();
+  await ask({ type: "ready" });
+  vi.useFakeTimers();
+  const listings = vi.spyOn(store, "readDir");
+  for (let i = 0; i < 10; i++) notifyProjectChanged();
+  await vi.advanceTimersByTimeAsync(200);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(listings.mock.calls.filter(([path]) => path === `${ROOT}/chapters`)).toHaveLength(1));
+  page.visible = false;
+  listings.mockClear();
+  notifyProjectChanged();
+  await new Promise((resolve) => setTimeout(resolve, 250));
+  expect(listings).not.toHaveBeenCalled();
+  expect(posted).toHaveLength(2);
+});
+
+test("a long book's state never reaches the page of the book that was opened meanwhile", async () => {
+  const store = new MemoryFileStore({ ...bookFiles(), "短篇/novel.json": '{"title":"短篇"}' });
+  studio = await openTestStudio({ files: store, projectRoot: ROOT });
+  const { ask, controller, context, page, posted } = studio;
+  await ask({ type: "ready" });
+  posted.length = 0;
+  // The first state is held back while it looks at the chapters.
+  let goOn = () => {};
+  const readDir = store.readDir.bind(store);
+  const held = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  vi.spyOn(store, "readDir").mockImplementation(async (path, ...rest) => {
+    if (path.startsWith(ROOT)) await held;
+    return readDir(path, ...rest);
+  });
+  const late = controller.refreshIfVisible();
+  await vi.waitFor(() => expect(store.readDir).toHaveBeenCalled());
+  context.projectRoot = "短篇";
+  // The old page still stands there for a moment.
+  await ask({ type: "save", kind: "world", text: "旧书的世界", baseline: "" });
+  page.root = "短篇";
+  await ask({ type: "ready" });
+  goOn();
+  await late;
+  expect(posted.flatMap((message) => (message.type === "state" ? [message.data.title] : []))).toEqual(["短篇"]);
+  expect(store.text("短篇/world.md")).toBeUndefined();
+});
+
+test("a book that can't be read is no endless wait, and comes as soon as it can", async () => {
+  const { ask, controller, notices, state, store } = await open({ "world.md": "海上有灯" });
+  const readFile = store.readFile.bind(store);
+  const broken = vi
+    .spyOn(store, "readFile")
+    .mockImplementation((path) => (path.endsWith("world.md") ? Promise.reject(new Error("EIO")) : readFile(path)));
+  store.readTextMany = undefined;
+  const said = "操作失败：这本书的设定读不出来，请重试。";
+  expect(await ask({ type: "ready" })).toEqual([
+    { type: "drafts", data: null },
+    { type: "notice", level: "error", message: said },
+  ]);
+  expect(notices).toEqual([{ level: "error", text: said }]);
+  broken.mockRestore();
+  await controller.refreshIfVisible();
+  expect(state().docs?.world).toBe("海上有灯");
+});
+
+test("the shelf keeps its figures when the chapters can't be listed", async () => {
+  const { ask, store } = await open();
+  await ask({ type: "ready" });
+  const shelf = () => JSON.parse(store.text(`${ROOT}/novel.json`) ?? "").shelf;
+  await vi.waitFor(() => expect(shelf()).toMatchObject({ words: 9, written: 3 }));
+  const readDir = store.readDir.bind(store);
+  vi.spyOn(store, "readDir").mockImplementation((path, ...rest) =>
+    path.endsWith("chapters") ? Promise.reject(new Error("EIO")) : readDir(path, ...rest),
+  );
+  await ask({ type: "ready" });
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(shelf()).toMatchObject({ words: 9, written: 3 });
+});
+
+// Drafts
+
+test("what was typed and never saved stays with its book", async () => {
+  const { ask, context, page } = await open();
+  const drafts = { docs: { world: { current: "新", baseline: "旧" } }, chapters: [], materials: [] };
+  // Another book is open already, and the old page says its last word.
+  context.projectRoot = "另一本";
+  await ask({ type: "syncDrafts", drafts });
+  page.root = "另一本";
+  expect((await ask({ type: "ready" }))[0]).toEqual({ type: "drafts", data: null });
+  page.root = ROOT;
+  context.projectRoot = ROOT;
+  expect((await ask({ type: "ready" }))[0]).toEqual({ type: "drafts", data: drafts });
+  await ask({ type: "syncDrafts", drafts: { docs: {}, chapters: [], materials: [] } });
+  expect((await ask({ type: "ready" }))[0]).toEqual({ type: "drafts", data: null });
+});
+
+test("a full store costs the longest draft, not all of them", async () => {
+  const { ask, context } = await open();
+  const { kv } = context.adapter;
+  const set = kv.set.bind(kv);
+  vi.spyOn(kv, "set").mockImplementation(async (key, value) => {
+    if (JSON.stringify(value).length < 1000) await set(key, value);
+  });
+  const chapter = { id: "", index: 2, current: "城门", baseline: "" };
+  const outline = { current: "字".repeat(2000), baseline: "" };
+  await ask({ type: "syncDrafts", drafts: { docs: { outline }, chapters: [chapter], materials: [] } });
+  expect((await ask({ type: "ready" }))[0]).toMatchObject({ data: { docs: {}, chapters: [chapter] } });
+});
+
+test("a draft that a model wrote waits for the page that it is for", async () => {
+  const { ask, controller, posted } = await open();
+  controller.sendDocDraft("premise", "草稿一");
+  controller.sendDocDraft("premise", "草稿二");
+  controller.sendDocDraft("premise", "别的书", "另一本");
+  expect(posted).toEqual([]);
+  expect((await ask({ type: "ready" })).slice(2)).toEqual([{ type: "docDraft", kind: "premise", text: "草稿二" }]);
+  controller.sendDocDraft("premise", "草稿三");
+  expect(posted.at(-1)).toEqual({ type: "docDraft", kind: "premise", text: "草稿三" });
+});
+
+// Commands
+
+test("an unknown command is refused, and its request answered once", async () => {
+  const { ask } = await open();
+  expect(await ask({ type: "command", command: "novel.captureIdea", reqId: "r1" })).toEqual([
+    {
+      type: "notice",
+      level: "error",
+      message: "宿主不认识命令 novel.captureIdea。若刚更新过代码，请刷新页面再试。",
+    },
+    { type: "operationDone", reqId: "r1" },
+  ]);
+  expect(await ask({ type: "command", command: "novel.constructor", reqId: "r2" })).toHaveLength(2);
+});
+
+test("a refused chapter keeps the idea that was meant for it", async () => {
+  const { ask, notices, state } = await open();
+  await ask({ type: "ready" });
+  setInspirationHint(ROOT, "反派倒戈");
+  tryAcquireTaskLock();
+  const answers = await ask({ type: "command", command: "novel.writeChapter", inspiration: "反派倒戈", reqId: "r1" });
+  expect(notices.at(-1)?.text).toBe("另一个任务正在进行中，请等它结束后再试。");
+  expect([state().pendingChapterInspiration, pendingInspirationHint(ROOT)]).toEqual(["反派倒戈", "反派倒戈"]);
+  expect(types(answers).at(-1)).toBe("operationDone");
+});
+
+test.each([
+  [{ command: "novel.openSearch", searchQuery: " 玉佩 " }, ["search", "玉佩"]],
+  [{ command: "novel.openAssistant", quote: "  ", chapterIndex: 2 }, ["assistant"]],
+  [
+    { command: "novel.openAssistant", quote: "城门", chapterIndex: 2, chapterId: "x" },
+    ["assistant", { quote: "城门", chapterIndex: 2 }],
+  ],
+  [{ command: "novel.openHistory", chapterId: "bbbbbbbb", chapterIndex: 0 }, ["history", { id: "bbbbbbbb" }]],
+  [{ command: "novel.openExport" }, ["export"]],
+])("%o leads out of the studio", async (message, place) => {
+  const { ask, visited } = await open();
+  expect(await ask({ type: "command", reqId: "r", ...message })).toEqual([{ type: "operationDone", reqId: "r" }]);
+  expect(visited).toEqual([place]);
+});
+
+test.each([
+  [{ type: "command", command: "novel.reviseOutlineVolume", volumeIndex: 0, instruction: " " }, "请先填写修改要求。"],
+  [{ type: "command", command: "novel.recordReaderFeedback", volumeIndex: 0 }, "请先填写读者反馈。"],
+  [{ type: "revise", kind: "world", instruction: "　" }, "请先填写修改要求。"],
+  [{ type: "command", command: "novel.regenerateOutlineVolume" }, undefined],
+])("%o runs nothing", async (message, said) => {
+  const { ask, notices } = await open();
+  expect(await ask({ ...message, reqId: "r" })).toEqual([{ type: "operationDone", reqId: "r" }]);
+  expect(notices.map(({ text }) => text)).toEqual(said ? [said] : []);
+});
+
+// Reading
+
+test("the page reads chapters, and is told when there is nothing to read", async () => {
+  const { ask, store } = await open();
+  expect(await ask({ type: "getChapter", id: "bbbbbbbb", index: 1 })).toEqual([
+    { type: "chapter", id: "bbbbbbbb", index: 1, found: true, text: "正文二\n" },
+  ]);
+  expect(await ask({ type: "getChapter", id: "", index: 9 })).toMatchObject([{ found: false, text: "" }]);
+  store.readTextMany = undefined;
+  vi.spyOn(store, "readFile").mockRejectedValue(new Error("EIO"));
+  expect(types(await ask({ type: "getChapter", id: "cccccccc", index: 3 }))).toEqual(["notice"]);
+});
+
+test("a chapter that was put between two others doesn't show its neighbour's text", async () => {
+  const outline = "# 雨夜\n\n## 卷\n\n### 序章\n\n### 开端 <!-- cid:aaaaaaaa -->\n";
+  const { ask, state } = await open({ "outline.md": outline });
+  expect(await ask({ type: "getChapter", id: "", index: 1 })).toMatchObject([{ found: false }]);
+  await ask({ type: "ready" });
+  expect(state().volumes?.[0]?.chapters.map(({ written }) => written)).toEqual([false, true]);
+});
+
+test("materials are read by plain names only", async () => {
+  const { ask } = await open({ "materials/人物.md": "甲", "materials/benchmarks/长夜/teardown-report.md": "乙" });
+  expect(await ask({ type: "getMaterial", name: "人物.md" })).toMatchObject([{ found: true, text: "甲" }]);
+  expect(await ask({ type: "getMaterial", name: "../novel.json.md" })).toMatchObject([]);
+  expect(await ask({ type: "getMaterial", name: "人物.md", scope: "else" })).toEqual([]);
+  const report = { type: "getMaterial", name: "拆书报告 · 长夜", benchmarkName: "长夜" };
+  expect(await ask(report)).toMatchObject([{ benchmarkDoc: "teardown-report.md", text: "乙", readOnly: true }]);
+  expect(await ask({ ...report, benchmarkName: "../.." })).toEqual([]);
+  expect(await ask({ ...report, benchmarkDoc: "选章.json" })).toEqual([]);
+});

@@ -1,0 +1,143 @@
+/**
+ * The host's side of the studio page: answers its messages, writes what the author changes there, starts his commands,
+ * and shows the page how the book stands.
+ */
+import { loadProjectCached, studioDraftsKey } from "../../src/platform/book/project-loader.ts";
+import { type Disposable, debounce, onProjectChanged } from "../../src/platform/change-notification.ts";
+import type { DocKind } from "../../src/platform/project-layout.ts";
+import { type ApiKeyStatus, apiKeyStatus } from "../ai/api-keys.ts";
+import { formatLlmError } from "../ai/llm-errors.ts";
+import { isRecord } from "../text/json-record.ts";
+import { runCommand } from "./commands/run-command.ts";
+import { ANSWERS, type Answer } from "./message-table.ts";
+import { buildStudioState } from "./state/build-state.ts";
+import { emptyStudioState } from "./state/empty-state.ts";
+import { StatePush } from "./state-push.ts";
+import type { BookDesk, Fields, StudioDesk, StudioHost } from "./studio-desk.ts";
+import type { StudioMessage, StudioState } from "./studio-protocol.ts";
+import { readDrafts, storeDrafts } from "./writing/drafts.ts";
+
+const REFRESH_DELAY_MS = 200;
+/** Also shown for a key that can't be read: the author can enter it again. */
+const NO_KEY: ApiKeyStatus = { configured: false, source: "none", masked: "" };
+
+export class StudioController {
+  readonly #host: StudioHost;
+  readonly #push: StatePush;
+  readonly #subscriptions: Disposable[];
+  /** Drafts of documents that wait for a page of their book. They were paid for, and no file holds them. */
+  #docDrafts: { root: string | undefined; kind: DocKind; text: string }[] = [];
+  /** The book whose page has been given a state. */
+  #greeted: { root: string | undefined } | undefined;
+
+  constructor(host: StudioHost) {
+    this.#host = host;
+    this.#push = new StatePush({
+      book: () => (this.#isPageCurrent() ? { root: host.ctx.projectRoot } : undefined),
+      build: () => this.#buildState(),
+      postJson: (json) => host.postJson(json),
+    });
+    const refresh = debounce(() => void this.refreshIfVisible(), REFRESH_DELAY_MS);
+    this.#subscriptions = [onProjectChanged(refresh), host.batch.onProgress(refresh)];
+  }
+
+  dispose(): void {
+    for (const subscription of this.#subscriptions) subscription.dispose();
+  }
+
+  /** A hidden page gets its state when it is shown again. */
+  async refreshIfVisible(): Promise<void> {
+    if (this.#host.isVisible()) await this.#push.sendChanges();
+  }
+
+  /** Hands the page a draft for the author to look through, now or when the book's page is there. */
+  sendDocDraft(kind: DocKind, text: string, root = this.#host.ctx.projectRoot): void {
+    if (this.#greeted?.root === root && this.#host.pageRoot() === root) {
+      this.#host.post({ type: "docDraft", kind, text });
+    } else {
+      this.#docDrafts = [...this.#docDrafts.filter((draft) => draft.root !== root || draft.kind !== kind)];
+      this.#docDrafts.push({ root, kind, text });
+    }
+  }
+
+  /** One message of the page; whatever is malformed is ignored. No failure leaves this method. */
+  async handleMessage(message: unknown): Promise<void> {
+    if (!isRecord(message)) return;
+    const { type, reqId } = message;
+    const root = this.#host.pageRoot();
+    if (type === "syncDrafts") {
+      await storeDrafts(this.#host.ctx, studioDraftsKey(root ?? ""), message.drafts);
+      return;
+    }
+    // A page that is about to make way speaks of its own book, not of the one that is open by now.
+    if (!this.#isPageCurrent()) return;
+    const desk = this.#deskFor(root);
+    try {
+      if (type === "ready") await this.#greet(desk, root);
+      else if (typeof type === "string" && Object.hasOwn(ANSWERS, type)) {
+        await this.#answer(desk, ANSWERS[type as keyof typeof ANSWERS], message);
+      }
+    } catch (error) {
+      desk.reportError("操作失败", error);
+    } finally {
+      if (typeof reqId === "string" && reqId) desk.post({ type: "operationDone", reqId });
+    }
+  }
+
+  #isPageCurrent(): boolean {
+    return this.#host.pageRoot() === this.#host.ctx.projectRoot;
+  }
+
+  async #greet(desk: StudioDesk, root: string | undefined): Promise<void> {
+    desk.post({ type: "drafts", data: readDrafts(this.#host.ctx, studioDraftsKey(root ?? "")) ?? null });
+    await this.#push.sendAll();
+    if (!this.#isPageCurrent() || this.#host.ctx.projectRoot !== root) return;
+    this.#greeted = { root };
+    const waiting = this.#docDrafts.filter((draft) => draft.root === root);
+    this.#docDrafts = this.#docDrafts.filter((draft) => draft.root !== root);
+    for (const { kind, text } of waiting) desk.post({ type: "docDraft", kind, text });
+  }
+
+  async #answer(desk: StudioDesk, answer: Answer, message: Fields): Promise<void> {
+    try {
+      if ("always" in answer) {
+        await answer.always(desk, message, this.#host);
+        return;
+      }
+      const project = await loadProjectCached(this.#host.ctx);
+      if (!project) answer.withoutBook?.(desk, message);
+      else await answer.withBook({ ...desk, project } satisfies BookDesk, message);
+    } catch (error) {
+      if (answer.failed) answer.failed(desk, message, error);
+      else desk.reportError(answer.label ?? "操作失败", error);
+    }
+  }
+
+  #deskFor(root: string | undefined): StudioDesk {
+    const host = this.#host;
+    const { ctx } = host;
+    const post = (message: StudioMessage) => {
+      if (this.#isPageCurrent() && ctx.projectRoot === root) host.post(message);
+    };
+    const notice: StudioDesk["notice"] = (level, message) => post({ type: "notice", level, message });
+    return {
+      ctx,
+      post,
+      notice,
+      pushState: () => this.refreshIfVisible(),
+      runCommand: (key, args) => runCommand(host, key, args),
+      openDoc: (kind) => host.shell.openDoc(kind),
+      reportError: (label, error) => {
+        const text = `${label}：${formatLlmError(error)}`;
+        notice("error", text);
+        ctx.adapter.notify.error(text);
+      },
+    };
+  }
+
+  async #buildState(): Promise<StudioState> {
+    const { ctx, batch } = this.#host;
+    const [project, apiKey] = await Promise.all([loadProjectCached(ctx), apiKeyStatus(ctx).catch(() => NO_KEY)]);
+    return project ? buildStudioState(ctx, project, batch, apiKey) : emptyStudioState(ctx, batch, apiKey);
+  }
+}

@@ -1,0 +1,197 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { ScriptedAnswer } from "../../../testing/scripted-author.ts";
+import { openTestStudio, type TestStudio } from "../../../testing/studio-desk.ts";
+import type { TestContextOptions } from "../../../testing/test-context.ts";
+import { bookFiles, ROOT } from "../../../testing/written-book.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { pendingInspirationHint } from "../../chapters/pending-inspiration.ts";
+
+let studio: TestStudio | undefined;
+
+afterEach(() => {
+  studio?.controller.dispose();
+  vi.restoreAllMocks();
+});
+
+async function open(
+  changes: Record<string, string | undefined> = {},
+  options: TestContextOptions & { answers?: ScriptedAnswer[] } = {},
+) {
+  studio = await openTestStudio({ files: bookFiles(changes), projectRoot: ROOT, ...options });
+  const { ask, store } = studio;
+  return {
+    ...studio,
+    read: (path: string) => store.text(`${ROOT}/${path}`),
+    /** What the author reads in the page. */
+    told: async (message: object) =>
+      (await ask(message)).flatMap((answer) => (answer.type === "notice" ? [answer.message] : [])),
+    toasts: () => studio?.notices.map(({ text }) => text) ?? [],
+  };
+}
+
+// Ideas
+
+test("of two ideas deleted at once, the second is found again or left alone", async () => {
+  const { ask, read } = await open({ "inbox.md": "- [ ] 甲\n- [ ] 乙\n- [ ] 丙\n" });
+  const [, second] = await Promise.all([
+    ask({ type: "inboxRemove", line: 0, text: "甲" }),
+    ask({ type: "inboxRemove", line: 1, text: "乙" }),
+  ]);
+  expect(read("inbox.md")).toBe("- [ ] 乙\n- [ ] 丙\n");
+  expect(second[0]).toEqual({ type: "notice", level: "error", message: "条目已变化，已刷新。" });
+});
+
+test("an idea is set aside for the next chapter once, however often it is tapped", async () => {
+  const { ask, read } = await open({ "inbox.md": "- [ ] 反派倒戈\n" });
+  const tap = () => ask({ type: "inboxInject", line: 0, text: "反派倒戈" });
+  await Promise.all([tap(), tap()]);
+  expect(pendingInspirationHint(ROOT)).toBe("反派倒戈");
+  expect(read("inbox.md")).toBe("- [x] 反派倒戈\n");
+});
+
+// Materials
+
+test("a new material is there for the message behind it", async () => {
+  const { ask, posted } = await open({}, { files: { ...bookFiles(), "global-materials/词.md": "共用" } });
+  const made = ask({ type: "materialCreate", name: "词.md", template: "wordlist" });
+  await ask({ type: "getMaterial", name: "词.md" });
+  await made;
+  expect(posted).toMatchObject([
+    { message: "项目素材「词.md」已建立，注入以本项目文件为准（全局同名素材被覆盖）。" },
+    { type: "material", found: true },
+  ]);
+  expect(await ask({ type: "materialCreate", name: "词.md" })).toMatchObject([{ message: "素材「词.md」已存在。" }]);
+});
+
+test("removed materials of one name both stay in the trash", async () => {
+  const { read, store, told } = await open({ "materials/甲.md": "新的", "materials/trash/甲.md": "旧的" });
+  expect(await told({ type: "materialRemove", name: "甲.md" })).toEqual([
+    "已移入 materials/trash/，需要时可在文件管理器里找回。",
+  ]);
+  expect(read("materials/trash/甲.md")).toBe("旧的");
+  const other = Object.keys(store.snapshot()).find((path) => /trash\/甲-\d{8}-\d{6}\.md$/.test(path));
+  expect(store.text(other ?? "")).toBe("新的");
+  expect(await told({ type: "materialRemove", name: "甲.md" })).toEqual([
+    "删除「甲.md」失败（文件可能已被外部移动）。",
+  ]);
+});
+
+test("materials move between the book and the shelf of all books without replacing one", async () => {
+  const { read, store, told } = await open({ "materials/甲.md": "甲", "materials/乙.md": "乙" });
+  expect(await told({ type: "materialPromote", name: "甲.md" })).toEqual([
+    "已把「甲.md」收进全局素材区，所有书共用这一份。",
+  ]);
+  expect([read("materials/甲.md"), store.text("global-materials/甲.md")]).toEqual([undefined, "甲"]);
+  await store.writeFile("global-materials/乙.md", "别的乙");
+  expect(await told({ type: "materialPromote", name: "乙.md" })).toEqual([
+    "全局已有同名素材「乙.md」，请先在全局素材里改名或删除。",
+  ]);
+  expect(await told({ type: "materialCopyToProject", name: "乙.md" })).toEqual([
+    "本项目已有同名素材「乙.md」，请先改名或删除。",
+  ]);
+  await told({ type: "materialCopyToProject", name: "甲.md" });
+  expect(read("materials/甲.md")).toBe("甲");
+});
+
+// The cast
+
+const CARDS = "# 人物\n\n## 人物总览\n\n- 林青：医女（主角）\n\n## 林青\n\n- 姓名：林青\n";
+
+test.each([
+  ["a bad name leaves the file alone", [{ name: "林青" }, { name: "沈：清" }], [], false],
+  ["everybody has a card", [{ name: "林青", blurb: "神医" }], [], true],
+  ["somebody has none yet", [{ name: "林青" }, { name: "沈清" }], ["稍后"], true],
+])("the cast: %s", async (_, entries, answers, ok) => {
+  const { ask, read } = await open({ "characters.md": CARDS }, { answers });
+  const messages = await ask({ type: "rosterSave", entries });
+  expect(messages.find(({ type }) => type === "rosterSaved")).toMatchObject({ ok });
+  expect(read("characters.md") === CARDS).toBe(!ok);
+  const said = messages.find((message) => message.type === "notice")?.message;
+  if (ok) expect(said).toMatch(answers.length ? /^已保存 2 人；1 人还没有卡/ : /^人物总览已保存：1 人/);
+});
+
+// What the checks are to leave alone
+
+test("a word that is allowed is no dismissed finding any more", async () => {
+  const meta = JSON.stringify({ title: ROOT, ignoredIssues: ["profanity:杀", "lint:x:1"] });
+  const { ask, read, toasts } = await open({ "novel.json": meta, "profanity.md": "## 必改\n\n杀\n" });
+  await ask({ type: "profanityWhitelist", word: " 杀 " });
+  await ask({ type: "profanityWhitelist", word: "杀" });
+  await ask({ type: "profanityWhitelist", word: "一\n二" });
+  expect(read("profanity.md")).toMatch(/## 白名单\s+杀/);
+  expect(JSON.parse(read("novel.json") ?? "").ignoredIssues).toEqual(["lint:x:1"]);
+  expect(toasts()).toEqual(["已把「杀」加入白名单，扫描与诊断将不再提示该词。", "「杀」已在白名单中。"]);
+});
+
+test("a sentence is exempt by standing on a line of its own", async () => {
+  const { ask, read } = await open();
+  await ask({ type: "phraseWhitelist", text: "他笑了笑。" });
+  await ask({ type: "phraseWhitelist", text: "他笑了笑。" });
+  await ask({ type: "phraseWhitelist", text: "字".repeat(201) });
+  expect(read(".novel/phrase-whitelist.md")).toBe("# 句式豁免清单（一行一段字面文本；# 开头为注释）\n\n他笑了笑。\n");
+});
+
+test("dismissing twice takes it back", async () => {
+  const { ask, read } = await open();
+  const ignored = () => JSON.parse(read("novel.json") ?? "").ignoredIssues;
+  await ask({ type: "ignoreIssue", issueId: "lint:a:1" });
+  expect(ignored()).toEqual(["lint:a:1"]);
+  await ask({ type: "ignoreIssue", issueId: "lint:a:1" });
+  expect(ignored()).toEqual([]);
+});
+
+test("an alias needs its entity", async () => {
+  const { ask, read, toasts } = await open({ "entities.md": "## 林青\n- 类型：人物\n" });
+  await ask({ type: "entityAlias", title: "林青", alias: "青姑娘" });
+  await ask({ type: "entityAlias", title: "林青", alias: "青姑娘" });
+  await ask({ type: "entityAlias", title: "沈清", alias: "清儿" });
+  expect(read("entities.md")).toContain("- 别名：青姑娘");
+  expect(toasts()).toEqual([
+    "已把「青姑娘」加入「林青」的别名。",
+    "「青姑娘」已经是「林青」的别名。",
+    "实体词表里没有「沈清」，请先登记它。",
+  ]);
+});
+
+test("a character who is always to be in the prompt", async () => {
+  const { ask, context } = await open({}, { settings: { canonTriggerAlwaysInclude: "林青，沈清" } });
+  await ask({ type: "canonAlwaysInclude", name: "阿猛" });
+  await ask({ type: "canonAlwaysInclude", name: "阿猛" });
+  expect(getSettings(context).canonTriggerAlwaysInclude).toBe("林青、沈清、阿猛");
+});
+
+// Bangumi
+
+const FANDOM = "## 原著名称\n\n- 名称：龙族\n";
+
+test.each([
+  [
+    "the mirror is silent, the official address knows it",
+    ["", '{"name":"Dragon","name_cn":" 龙族 "}'],
+    /《龙族》：下次/,
+    68722,
+  ],
+  ["the mirror says that there is none", [404], /^Bangumi 上没有条目 68722/, undefined],
+  ["nobody answers", ["", ""], /^暂时连不上 Bangumi，已先记下/, 68722],
+])("the number of a source work: %s", async (_, replies, said, recorded) => {
+  const asked: string[] = [];
+  const { ask, read, toasts } = await open(
+    { "fandom.md": FANDOM },
+    {
+      answers: ["68722"],
+      settings: { bangumiMirror: "https://mirror.example/" },
+      fetch: async (url) => {
+        asked.push(String(url));
+        const reply = replies[asked.length - 1];
+        if (typeof reply === "number") return new Response("{}", { status: reply });
+        if (!reply) throw new TypeError("Failed to fetch");
+        return new Response(reply);
+      },
+    },
+  );
+  await ask({ type: "fandomSubjectId" });
+  expect(asked[0]).toBe("https://mirror.example/v0/subjects/68722");
+  expect(asked).toHaveLength(replies.length);
+  expect(toasts().at(-1)).toMatch(said);
+  expect(JSON.parse(read(".novel/fandom-source.json") ?? "{}").subjects?.龙族).toBe(recorded);
+});
