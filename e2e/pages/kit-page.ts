@@ -3,6 +3,7 @@
  * layers stand where the application has its own.
  */
 import { createPanels } from "../../src/panels/panels.ts";
+import { createBrainstormPanelFactory } from "../../src/shell/brainstorm/brainstorm-panel.ts";
 import { createInteractionService } from "../../src/shell/dialogs/interaction-service.ts";
 import { showTextAreaDialog } from "../../src/shell/dialogs/sheets.ts";
 import { ToastStack } from "../../src/shell/feedback/toast-stack.ts";
@@ -24,6 +25,7 @@ const kit = {
     bridge: bus,
     onOverflow: () => toasts.warn("操作太频繁，请稍候。"),
   }),
+  openBrainstorm: createBrainstormPanelFactory(bus),
   askForText: (prompt: string) => showTextAreaDialog(mount, { prompt }),
 };
 

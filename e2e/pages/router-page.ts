@@ -41,6 +41,8 @@ async function start() {
     store,
     /** Whether pages and panels can be fetched. */
     online: true,
+    /** Pages arrive when this settles. */
+    fetched: Promise.resolve(),
     /** What the author answers when the topic desk asks for web search. */
     allowSearch: false,
     /** Asks something; answers nothing when it is closed. */
@@ -66,6 +68,7 @@ async function start() {
     },
     pages: {
       async search() {
+        await router.fetched;
         if (!router.online) throw new Error("offline");
         return (slot, root, { initialQuery }) => {
           slot.textContent = `在《${root}》里找「${initialQuery ?? ""}」`;

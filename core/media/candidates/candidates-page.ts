@@ -289,7 +289,9 @@ document.addEventListener("keydown", (event) => {
   if (!page.firstChild) return;
   const { key } = event;
   if (key === "Escape") {
-    post({ type: "close" });
+    // The phone's back key arrives as an Escape that nobody pressed, and back may be a slip: it asks as the button does.
+    if (event.isTrusted) post({ type: "close" });
+    else find('[data-action="cancel"]').click();
   } else if (key === "Enter" && (event.ctrlKey || event.metaKey)) {
     event.preventDefault();
     adopt();

@@ -1,0 +1,52 @@
+/** How screens start commands: one way for all, which knows whether the host can run them at all. */
+import type { CommandFields, CommandId } from "../../studio/studio-protocol.ts";
+import { beginBusy } from "./frame/busy.ts";
+import { panel, post, redraw, toast } from "./panel.ts";
+
+/** Commands that can't do anything without a model. Each also stands for those whose ids begin with it. */
+const AI_COMMANDS = [
+  "generate",
+  "writeChapter",
+  "batchGenerate",
+  "syncCanon",
+  "regenerateOutlineVolume",
+  "reviseOutlineVolume",
+  "reviseVolumeDiversity",
+  "rewriteChapterSynopsis",
+  "regenChapterBeats",
+  "extractLedger",
+  "reviewChapter",
+  "contractReview",
+  "outlineReview",
+  "synopsisReview",
+  "checkDeviation",
+  "auditFandomEvents",
+  "reviseOutlineByReview",
+  "reviseSynopsisByReview",
+  "teardownBook",
+  "rankScanBook",
+  "fixOpeningByContract",
+  "backfillKnowledge",
+];
+const AI_COMMAND_RE = new RegExp(`^novel\\.(?:${AI_COMMANDS.join("|")})`);
+
+/** False without a key; the author is then led to where he enters one. */
+export function requireKey(): boolean {
+  if (panel.state?.apiKey.configured !== false) return true;
+  toast("尚未配置 API Key，请先完成设置。", { level: "error" });
+  post({ type: "command", command: "novel.setApiKey" });
+  return false;
+}
+
+/** False when the command was not sent, because it needs a key that is missing. */
+export function postCommand(command: CommandId, fields: CommandFields = {}): boolean {
+  if (AI_COMMAND_RE.test(command) && !requireKey()) return false;
+  post({ type: "command", command, ...fields, reqId: beginBusy(`cmd:${command}`) });
+  redraw();
+  return true;
+}
+
+/** For what opens a dialog first: nobody writes an instruction for a command that can't run. */
+export function canStart(command: CommandId): boolean {
+  return !AI_COMMAND_RE.test(command) || requireKey();
+}

@@ -1,0 +1,35 @@
+/** Beginning and ending an edit, the same for documents, chapters and materials. */
+import { dropEdits, type EditKind, noteFound } from "./edit-session.ts";
+import { panel, persist, redraw, requestText, sessionOf, show } from "./panel.ts";
+
+export function startEdit(kind: EditKind): void {
+  const session = sessionOf(kind);
+  if (!session) return;
+  session.mode = "edit";
+  if (kind === "premise") show("premise-edit");
+  else {
+    persist();
+    redraw();
+  }
+  focusEditor(kind);
+}
+
+/** Takes the edits back without a question: the text is what the file says. */
+export function cancelEdit(kind: EditKind): void {
+  const session = sessionOf(kind);
+  if (!session) return;
+  const isDoc = kind !== "chapter" && kind !== "material";
+  dropEdits(session, isDoc ? panel.state?.docs[kind] : undefined);
+  if (panel.chapter === session) noteFound(panel.chapter);
+  else if (panel.material === session) noteFound(panel.material);
+  // What the page held may be older than the file.
+  if (!isDoc) requestText();
+  persist();
+  redraw();
+}
+
+export function focusEditor(kind: EditKind): void {
+  const fields = [...document.querySelectorAll<HTMLElement>("[data-editor], .premise-form [data-input]")];
+  const wanted = kind === "premise" ? fields[0] : fields.find((field) => field.dataset.editor === kind);
+  wanted?.focus({ preventScroll: kind !== "premise" });
+}

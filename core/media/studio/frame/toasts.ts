@@ -1,0 +1,72 @@
+/** Notices of the page itself, one at a time. */
+
+const INFO_MS = 2600;
+const ERROR_MS = 8000;
+const TOAST_QUEUE_MAX = 3;
+/** Between the window's lower edge and the toast. */
+const BOTTOM_PX = 56;
+const ABOVE_BAR_PX = 8;
+
+interface Toast {
+  text: string;
+  isError: boolean;
+  duration: number;
+}
+
+export type ToastOptions = number | { level?: "info" | "error"; duration?: number };
+
+const element = document.createElement("div");
+element.id = "toast";
+element.className = "toast";
+element.setAttribute("role", "status");
+element.addEventListener("click", () => dismiss());
+
+let shown: Toast | undefined;
+let timer: number | undefined;
+const queue: Toast[] = [];
+
+/** Belongs into the page once, at its end. */
+export const toastElement: HTMLElement = element;
+
+export function toast(text: string, options: ToastOptions = {}): void {
+  const { level, duration } = typeof options === "number" ? { duration: options } : options;
+  const isError = level === "error";
+  const next: Toast = { text, isError, duration: duration ?? (isError ? ERROR_MS : INFO_MS) };
+  if (!shown) show(next);
+  else if (shown.text === text) stay(next);
+  else if (!queue.some((waiting) => waiting.text === text)) {
+    queue.push(next);
+    if (queue.length > TOAST_QUEUE_MAX) queue.shift();
+  }
+}
+
+function show(next: Toast): void {
+  element.textContent = next.text;
+  element.classList.toggle("toast-error", next.isError);
+  element.setAttribute("role", next.isError ? "alert" : "status");
+  element.classList.add("show");
+  placeToast();
+  stay(next);
+}
+
+function stay(next: Toast): void {
+  shown = next;
+  window.clearTimeout(timer);
+  timer = window.setTimeout(dismiss, next.duration);
+}
+
+function dismiss(): void {
+  window.clearTimeout(timer);
+  shown = undefined;
+  const next = queue.shift();
+  if (next) show(next);
+  else element.classList.remove("show");
+}
+
+/** Above the bar that asks about a save, while there is one. */
+export function placeToast(): void {
+  const bar = document.querySelector(".conflict-bar")?.getBoundingClientRect();
+  element.style.bottom = bar?.height
+    ? `${Math.max(BOTTOM_PX, Math.round(window.innerHeight - bar.top) + ABOVE_BAR_PX)}px`
+    : "";
+}

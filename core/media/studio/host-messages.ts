@@ -1,0 +1,155 @@
+/** What the host says about the book, taken into the page's record. Texts that are being edited are never replaced. */
+import type { StudioState } from "../../studio/studio-protocol.ts";
+import { DOC_KINDS } from "./doc-table.ts";
+import {
+  type ChapterSession,
+  chapterKey,
+  type MaterialSession,
+  materialKey,
+  newSession,
+  noteFound,
+  takeFileText,
+} from "./edit-session.ts";
+import { startEdit } from "./edit-sessions.ts";
+import type { Feature, MessageOf } from "./feature.ts";
+import { endBusy } from "./frame/busy.ts";
+import {
+  chapters,
+  openChapter,
+  panel,
+  persist,
+  redraw,
+  releaseDrafts,
+  requestText,
+  setSuspended,
+  show,
+  toast,
+} from "./panel.ts";
+import { restoreDrafts } from "./panel-memory.ts";
+import { applySaved, rescueChapter, sentTexts } from "./saving.ts";
+import { matchChapters, matchMaterials } from "./session-updates.ts";
+import { viewOf } from "./views.ts";
+
+/** Only the members that have changed arrive. */
+function takeState(data: Partial<StudioState>): void {
+  const before = panel.state;
+  const state = { ...before, ...data, docs: { ...before?.docs, ...data.docs } } as StudioState;
+  panel.state = state;
+  if (!state.hasProject) {
+    panel.view = "overview";
+    return;
+  }
+  if (data.docs) takeDocs(state.docs);
+  if (data.volumes) followChapters();
+  if (data.materials) followMaterials(data.materials, before?.materials);
+  const textMayDiffer = panel.view === "chapter" ? data.volumes || data.contentSig !== undefined : data.materials;
+  if (textMayDiffer) requestText();
+  openWhatWaits();
+}
+
+function takeDocs(docs: StudioState["docs"]): void {
+  for (const kind of DOC_KINDS) {
+    const text = docs[kind] ?? "";
+    const session = panel.docs.get(kind);
+    if (!session) panel.docs.set(kind, newSession(text));
+    else {
+      const wasDirty = session.dirty;
+      takeFileText(session, text, sentTexts(session));
+      if (wasDirty && !session.dirty) persist();
+    }
+  }
+}
+
+function followChapters(): void {
+  const { sessions, gone } = matchChapters(panel.chapters.values(), chapters());
+  panel.chapters = sessions;
+  for (const session of gone) if (session.dirty) rescueChapter(session);
+  const { chapter } = panel;
+  if (!chapter) return;
+  if (gone.includes(chapter)) {
+    panel.chapter = sessions.get(chapterKey(chapter));
+    if (!panel.chapter && panel.view === "chapter") {
+      panel.view = "shelf";
+      if (!chapter.dirty) toast("当前章节已删除或被合并，返回书架。");
+    }
+  }
+  if (panel.chapter) panel.chapterIndex = panel.chapter.index;
+  if (gone.length > 0) persist();
+}
+
+function followMaterials(materials: StudioState["materials"], before: StudioState["materials"] | undefined): void {
+  const { sessions, gone } = matchMaterials(panel.materials.values(), materials, before);
+  panel.materials = sessions;
+  if (gone.length === 0) return;
+  if (gone.some(({ dirty }) => dirty)) toast("草稿所属素材已被删除，未保存草稿已丢弃。", { level: "error" });
+  if (panel.material && gone.includes(panel.material)) {
+    panel.material = undefined;
+    if (panel.view === "material") panel.view = "materials";
+  }
+  persist();
+}
+
+/** What an earlier visit, or the host before this page was there, wanted to be opened. */
+function openWhatWaits(): void {
+  const { autoEdit, restoreChapter } = panel;
+  panel.autoEdit = undefined;
+  panel.restoreChapter = undefined;
+  if (autoEdit && !panel.docs.get(autoEdit)?.dirty) startEdit(autoEdit);
+  if (restoreChapter === undefined || panel.chapter || panel.view !== "chapter") return;
+  const chapter = chapters().atIndex(restoreChapter);
+  if (chapter) openChapter(chapter.id, chapter.index);
+  else panel.view = "shelf";
+}
+
+function takeChapter(message: MessageOf<"chapter">): void {
+  const { chapter } = panel;
+  if (!chapter || chapterKey({ id: message.id, index: message.index ?? chapter.index }) !== chapterKey(chapter)) return;
+  takeText(chapter, message);
+}
+
+function takeMaterial(message: MessageOf<"material">): void {
+  const { material } = panel;
+  const { name, scope, benchmarkName, benchmarkDoc } = message;
+  const key = materialKey({ name, scope, benchmark: benchmarkName, benchmarkDoc });
+  if (!material || key !== materialKey(material)) return;
+  material.readOnly ||= message.readOnly === true;
+  takeText(material, message);
+}
+
+function takeText(session: ChapterSession | MaterialSession, { text, found }: { text: string; found: boolean }): void {
+  const wasDirty = session.dirty;
+  session.loaded = true;
+  takeFileText(session, text, sentTexts(session));
+  if (!wasDirty) session.found = found;
+  else if (!session.dirty) {
+    noteFound(session);
+    persist();
+  }
+  redraw();
+}
+
+export const hostMessages: Feature["messages"] = {
+  state: ({ data }) => {
+    takeState(data);
+    redraw();
+  },
+  drafts: ({ data }) => {
+    const count = restoreDrafts(panel, data);
+    releaseDrafts();
+    if (count === 0) return;
+    toast(`已恢复 ${count} 份上次未保存的草稿。`);
+    persist();
+    redraw();
+  },
+  chapter: takeChapter,
+  material: takeMaterial,
+  saved: applySaved,
+  notice: ({ level, message }) => toast(message, { level }),
+  operationDone: ({ reqId }) => {
+    endBusy(reqId);
+    redraw();
+  },
+  focusView: ({ view }) => show(viewOf(view)),
+  suspend: () => setSuspended(true),
+  resume: () => setSuspended(false),
+};

@@ -1,0 +1,73 @@
+import { expect, test } from "vitest";
+import { newChapterSession, newSession, restoreEdits } from "./edit-session.ts";
+import { panelState, restoreDrafts, restorePanelState, unsavedDrafts } from "./panel-memory.ts";
+import { newPanelRecord } from "./panel-record.ts";
+
+function restored(saved: unknown) {
+  const panel = newPanelRecord();
+  restorePanelState(panel, saved);
+  return panel;
+}
+
+test("a page that starts again stands where the author was, with what he typed", () => {
+  const panel = newPanelRecord();
+  panel.chapter = restoreEdits(newChapterSession("a", 12), { current: "甲乙", baseline: "甲" });
+  panel.chapters.set("id:a", panel.chapter);
+  panel.docs.set("world", restoreEdits(newSession(), { current: "世界", baseline: "" }));
+  panel.docs.set("synopsis", newSession("已保存"));
+  panel.shelf.collapsed.add("1");
+  panel.view = "chapter";
+
+  const again = restored(JSON.parse(JSON.stringify(panelState(panel))));
+  expect([again.view, again.chapter?.index, again.chapter?.current, again.chapter?.mode]).toEqual([
+    "chapter",
+    12,
+    "甲乙",
+    "edit",
+  ]);
+  expect([...again.docs.keys()]).toEqual(["world"]);
+  expect([...again.shelf.collapsed]).toEqual(["1"]);
+});
+
+test.each([
+  ["nothing", undefined, "overview"],
+  ["a screen that became part of another", { view: "review" }, "checks"],
+  ["no screen at all", { view: "__proto__", docs: [], shelf: 3 }, "overview"],
+  [
+    "a form with unsaved text",
+    { view: "overview", docs: { premise: { current: "甲", baseline: "", dirty: true } } },
+    "premise-edit",
+  ],
+  ["a material to read again", { view: "material", materialName: "甲.md" }, "material"],
+  ["a chapter that nobody remembers", { view: "chapter", chapterIndex: -1 }, "shelf"],
+])("saved was %s", (_, saved, view) => expect(restored(saved).view).toBe(view));
+
+test("the host's copies fill in what the page has lost, and never replace newer edits", () => {
+  const panel = restored({ view: "chapter", chapterDraft: { id: "a", index: 3, current: "新", baseline: "" } });
+  const draft = (text: string) => ({ current: text, baseline: "" });
+  const count = restoreDrafts(panel, {
+    docs: { world: draft("世界"), constructor: draft("?"), state: { baseline: "no text" } },
+    chapters: [
+      { id: "a", index: 3, ...draft("旧") },
+      { id: "", index: 5, ...draft("五") },
+      { id: "b", ...draft("no number") },
+    ],
+    materials: [{ name: "甲.md", ...draft("材料") }],
+  });
+  expect([count, panel.chapter?.current, panel.view, panel.material?.name]).toEqual([3, "新", "material", "甲.md"]);
+  expect(unsavedDrafts(panel)).toEqual({
+    docs: { world: draft("世界") },
+    chapters: [
+      { id: "a", index: 3, ...draft("新") },
+      { id: "", index: 5, ...draft("五") },
+    ],
+    materials: [{ name: "甲.md", ...draft("材料") }],
+  });
+});
+
+test("a whole outline is left to the host's copy: the page's storage serves all books", () => {
+  const panel = newPanelRecord();
+  panel.docs.set("outline", restoreEdits(newSession(), { current: "纲".repeat(200_000), baseline: "" }));
+  expect(JSON.stringify(panelState(panel)).length).toBeLessThan(1000);
+  expect(unsavedDrafts(panel).docs.outline?.current).toHaveLength(200_000);
+});

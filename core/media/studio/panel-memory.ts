@@ -1,0 +1,189 @@
+/**
+ * What outlives the page. Its own state tells where the author was; the host keeps a second copy of every unsaved text, so
+ * that a page that is closed, or dropped with the whole application, loses nothing.
+ */
+import type { DraftText, StudioDrafts } from "../../studio/studio-protocol.ts";
+import { isRecord } from "../../text/json-record.ts";
+import { DOC_KINDS, isDocKind } from "./doc-table.ts";
+import {
+  type ChapterSession,
+  chapterKey,
+  type EditSession,
+  type MaterialSession,
+  materialKey,
+  newChapterSession,
+  newMaterialSession,
+  newSession,
+  noteFound,
+  restoreEdits,
+} from "./edit-session.ts";
+import type { PanelRecord } from "./panel-record.ts";
+import { viewOf } from "./views.ts";
+
+/** The page's storage is small and serves all books. Longer texts come back with the host's copy. */
+const STATE_TEXT_MAX = 100_000;
+
+/** What the page saves of itself. Stored states of this form exist: fields are added, never renamed. */
+export interface StudioPanelState {
+  view: string;
+  chapterIndex: number;
+  docs: Record<string, DraftText & { dirty: true }>;
+  chapterDraft: ({ id: string; index: number } & DraftText) | null;
+  materialName: string;
+  materialScope: string;
+  materialDraft: ({ name: string; scope?: "global" } & DraftText) | null;
+  materialQuery: string;
+  shelf: { query: string; onlyUnwritten: boolean; collapsed: string[] };
+}
+
+const draftOf = ({ current, baseline }: EditSession): DraftText => ({ current, baseline });
+const chapterDraft = (session: ChapterSession) => ({ id: session.id, index: session.index, ...draftOf(session) });
+const materialDraft = (session: MaterialSession) => ({
+  name: session.name,
+  ...(session.scope && { scope: session.scope }),
+  ...draftOf(session),
+});
+
+const isUnsaved = (session: EditSession | undefined): boolean => session?.dirty === true;
+const isShortEnough = (session: EditSession) =>
+  Math.max(session.current.length, session.baseline.length) <= STATE_TEXT_MAX;
+
+export function panelState(panel: PanelRecord): StudioPanelState {
+  const { chapter, material, shelf } = panel;
+  const docs = [...panel.docs].filter(([, session]) => isUnsaved(session) && isShortEnough(session));
+  return {
+    view: panel.view,
+    chapterIndex: panel.chapterIndex,
+    docs: Object.fromEntries(docs.map(([kind, session]) => [kind, { ...draftOf(session), dirty: true }])),
+    chapterDraft: chapter?.dirty && isShortEnough(chapter) ? chapterDraft(chapter) : null,
+    materialName: material?.name ?? "",
+    materialScope: material?.scope ?? "",
+    materialDraft: material?.dirty && isShortEnough(material) ? materialDraft(material) : null,
+    materialQuery: panel.materialQuery,
+    shelf: { ...shelf, collapsed: [...shelf.collapsed] },
+  };
+}
+
+/** Every unsaved text, also of chapters and materials that aren't shown. */
+export function unsavedDrafts(panel: PanelRecord): StudioDrafts {
+  return {
+    docs: Object.fromEntries([...panel.docs].filter(([, doc]) => doc.dirty).map(([kind, doc]) => [kind, draftOf(doc)])),
+    chapters: [...panel.chapters.values()].filter(isUnsaved).map(chapterDraft),
+    materials: [...panel.materials.values()].filter(isUnsaved).map(materialDraft),
+  };
+}
+
+const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+
+/** Stored drafts may have been cut short or come from another version: those without a text count as none. */
+function readDraft(value: unknown): (DraftText & Record<string, unknown>) | undefined {
+  if (!isRecord(value) || typeof value.current !== "string") return undefined;
+  return { ...value, current: value.current, baseline: textOf(value.baseline) };
+}
+
+export function restorePanelState(panel: PanelRecord, saved: unknown): void {
+  if (!isRecord(saved)) return;
+  panel.view = viewOf(saved.view);
+  panel.chapterIndex = typeof saved.chapterIndex === "number" ? saved.chapterIndex : 0;
+  if (isDocKind(saved.autoEdit)) panel.autoEdit = saved.autoEdit;
+  const docs = isRecord(saved.docs) ? saved.docs : {};
+  for (const kind of DOC_KINDS) {
+    const draft = readDraft(docs[kind]);
+    if (draft?.dirty) panel.docs.set(kind, restoreEdits(newSession(), draft));
+  }
+  restoreShelf(panel, saved.shelf);
+  panel.materialQuery = textOf(saved.materialQuery);
+  if (panel.view === "overview" && isUnsaved(panel.docs.get("premise"))) panel.view = "premise-edit";
+  else if (panel.view === "premise-edit" && !isUnsaved(panel.docs.get("premise"))) {
+    panel.view = "overview";
+    panel.autoEdit ??= "premise";
+  }
+
+  const chapter = readDraft(saved.chapterDraft);
+  if (chapter) {
+    panel.chapter = addChapter(panel, chapter);
+    if (panel.chapter) showChapter(panel, panel.chapter);
+  }
+  const material = readDraft(saved.materialDraft);
+  if (material) {
+    panel.material = addMaterial(panel, material);
+    if (panel.material) panel.view = "material";
+  } else if (panel.view === "material") {
+    const name = textOf(saved.materialName);
+    panel.material = name ? newMaterialSession({ name, scope: textOf(saved.materialScope) }) : undefined;
+    if (panel.material) panel.materials.set(materialKey(panel.material), panel.material);
+    else panel.view = "materials";
+  }
+  if (panel.view === "chapter" && !panel.chapter) {
+    if (Number.isInteger(panel.chapterIndex) && panel.chapterIndex > 0) panel.restoreChapter = panel.chapterIndex;
+    else panel.view = "shelf";
+  }
+}
+
+function showChapter(panel: PanelRecord, chapter: ChapterSession): void {
+  panel.chapter = chapter;
+  panel.chapterIndex = chapter.index;
+  panel.view = "chapter";
+}
+
+function restoreShelf({ shelf }: PanelRecord, saved: unknown): void {
+  if (!isRecord(saved)) return;
+  shelf.query = textOf(saved.query);
+  shelf.onlyUnwritten = saved.onlyUnwritten === true;
+  if (Array.isArray(saved.collapsed)) shelf.collapsed = new Set(saved.collapsed.filter((at) => typeof at === "string"));
+}
+
+function addChapter(panel: PanelRecord, draft: DraftText & Record<string, unknown>): ChapterSession | undefined {
+  if (typeof draft.index !== "number") return undefined;
+  const session = restoreEdits(newChapterSession(textOf(draft.id), draft.index), draft);
+  const key = chapterKey(session);
+  if (isUnsaved(panel.chapters.get(key))) return undefined;
+  session.loaded = true;
+  noteFound(session);
+  panel.chapters.set(key, session);
+  // The one that is shown without edits gives way.
+  if (panel.chapter && chapterKey(panel.chapter) === key) panel.chapter = session;
+  return session;
+}
+
+function addMaterial(panel: PanelRecord, draft: DraftText & Record<string, unknown>): MaterialSession | undefined {
+  const name = textOf(draft.name);
+  if (!name) return undefined;
+  const session = restoreEdits(newMaterialSession({ name, scope: textOf(draft.scope) }), draft);
+  const key = materialKey(session);
+  if (isUnsaved(panel.materials.get(key))) return undefined;
+  Object.assign(session, { loaded: true, found: true });
+  panel.materials.set(key, session);
+  if (panel.material && materialKey(panel.material) === key) panel.material = session;
+  return session;
+}
+
+/** Puts the host's copies back where the page has no newer edits of its own, and tells how many there were. */
+export function restoreDrafts(panel: PanelRecord, drafts: unknown): number {
+  if (!isRecord(drafts)) return 0;
+  let count = 0;
+  const docs = isRecord(drafts.docs) ? drafts.docs : {};
+  for (const kind of DOC_KINDS) {
+    const draft = readDraft(docs[kind]);
+    if (!draft || isUnsaved(panel.docs.get(kind))) continue;
+    panel.docs.set(kind, restoreEdits(newSession(), draft));
+    count++;
+  }
+  for (const entry of Array.isArray(drafts.chapters) ? drafts.chapters : []) {
+    const draft = readDraft(entry);
+    const session = draft && addChapter(panel, draft);
+    if (!session) continue;
+    count++;
+    if (!panel.chapter) showChapter(panel, session);
+  }
+  for (const entry of Array.isArray(drafts.materials) ? drafts.materials : []) {
+    const draft = readDraft(entry);
+    const session = draft && addMaterial(panel, draft);
+    if (!session) continue;
+    count++;
+    if (panel.material) continue;
+    panel.material = session;
+    panel.view = "material";
+  }
+  return count;
+}

@@ -1,0 +1,65 @@
+/** What the workbench's page holds: the book as the host describes it, the texts that are open, and what is shown. */
+import type { DocKind, StudioState } from "../../studio/studio-protocol.ts";
+import type { ChapterSession, EditKind, EditSession, MaterialSession } from "./edit-session.ts";
+import type { ViewId } from "./views.ts";
+
+export interface ShelfFilter {
+  query: string;
+  onlyUnwritten: boolean;
+  /** Places of folded volumes, from "0". */
+  collapsed: Set<string>;
+}
+
+/** A save that met another text in the file. */
+export interface SaveConflict {
+  kind: EditKind;
+  session: EditSession;
+  serverText: string;
+}
+
+export interface PanelRecord {
+  /** Nothing before the first state. */
+  state: StudioState | undefined;
+  view: ViewId;
+  /** The document was opened from the list of settings, and back leads there. */
+  docsReturn: boolean;
+  docs: Map<DocKind, EditSession>;
+  /** By `chapterKey`, the one opened last at the end. */
+  chapters: Map<string, ChapterSession>;
+  chapter: ChapterSession | undefined;
+  /** The chapter shown last; 0 for none. */
+  chapterIndex: number;
+  /** By `materialKey`. */
+  materials: Map<string, MaterialSession>;
+  material: MaterialSession | undefined;
+  materialQuery: string;
+  shelf: ShelfFilter;
+  charactersTab: "doc" | "graph";
+  conflict: SaveConflict | undefined;
+  /** Where to go once the premise is saved. */
+  leaveTarget: ViewId | undefined;
+  /** Done by the first state that comes: a chapter to open again, a document to open for editing. */
+  restoreChapter: number | undefined;
+  autoEdit: DocKind | undefined;
+}
+
+export function newPanelRecord(): PanelRecord {
+  return {
+    state: undefined,
+    view: "overview",
+    docsReturn: false,
+    docs: new Map(),
+    chapters: new Map(),
+    chapter: undefined,
+    chapterIndex: 0,
+    materials: new Map(),
+    material: undefined,
+    materialQuery: "",
+    shelf: { query: "", onlyUnwritten: false, collapsed: new Set() },
+    charactersTab: "doc",
+    conflict: undefined,
+    leaveTarget: undefined,
+    restoreChapter: undefined,
+    autoEdit: undefined,
+  };
+}

@@ -1,0 +1,91 @@
+/** Shows what a model drafted for the premise, field by field, before any of it enters the form. */
+import { html, type Markup } from "../../../text/markup.ts";
+import { type Dialog, openWhenFree } from "../dialogs/dialog-layer.ts";
+import { sameText, typeText } from "../edit-session.ts";
+import type { Feature } from "../feature.ts";
+import { panel, show, toast } from "../panel.ts";
+import {
+  assemblePremise,
+  PREMISE_CHAPTER_TITLE,
+  PREMISE_FIELDS,
+  type PremiseValues,
+  premiseFieldTitle,
+  premiseValues,
+} from "./premise-fields.ts";
+
+/** It was paid for and is in no file: only 采用 and 丢弃 take it away. */
+let draft: string | undefined;
+let shown = false;
+
+function makeDialog(): Dialog | undefined {
+  const session = panel.docs.get("premise");
+  if (draft === undefined || !session) return undefined;
+  shown = true;
+  const drafted = premiseValues(draft);
+  const current = premiseValues(session.current, session.baseline);
+  return {
+    title: "AI 草稿 · 创作要求",
+    hint: "AI 已起草创作要求。逐字段核对后采用；未采用的字段不会改动你的内容。",
+    draw: () => drawRows(drafted, current),
+    confirmLabel: "采用草稿",
+    cancelLabel: "丢弃",
+    submit() {
+      adopt(drafted);
+      return undefined;
+    },
+    cancelled() {
+      draft = undefined;
+      shown = false;
+    },
+    dismissed() {
+      shown = false;
+    },
+  };
+}
+
+function drawRows(drafted: PremiseValues, current: PremiseValues): Markup {
+  const rows = [
+    ...PREMISE_FIELDS.map((field) => [premiseFieldTitle(field, ""), field] as const),
+    [PREMISE_CHAPTER_TITLE, "chapterCount"] as const,
+  ];
+  return html`<div class="premise-form pf-draft"><div class="pf-draft-rows">${rows.map(
+    ([title, field]) => html`<div class="pf-draft-row">
+      <span class="pf-draft-label">${title}</span>
+      <span class="pf-draft-val">${drafted[field].trim() ? drafted[field] : html`<span class="muted">（未填）</span>`}</span>
+      ${!sameText(drafted[field], current[field]) && html`<span class="pf-changed">改动</span>`}
+    </div>`,
+  )}</div></div>`;
+}
+
+function adopt(values: PremiseValues): void {
+  const session = panel.docs.get("premise");
+  draft = undefined;
+  shown = false;
+  if (!session) return;
+  session.serverChanged = false;
+  typeText(session, assemblePremise(session.baseline, values, panel.state?.premiseHookTitle));
+  session.mode = "edit";
+  show("premise-edit");
+  toast("AI 草稿已填入表单，点「保存」才写入 premise.md。");
+}
+
+/** Called when the form opens, too: a draft that was put aside comes back there. */
+export function offerDraft(): void {
+  if (draft !== undefined && !shown) openWhenFree(makeDialog);
+}
+
+let lastView = "";
+
+export const premiseDraft: Feature = {
+  messages: {
+    docDraft: ({ kind, text }) => {
+      if (kind !== "premise" || typeof text !== "string") return;
+      draft = text;
+      offerDraft();
+    },
+  },
+  redrawn() {
+    if (panel.view === "premise-edit" && lastView !== panel.view) offerDraft();
+    lastView = panel.view;
+  },
+};

@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import { assemblePremise, premiseCountInvalidMessage, premiseFieldTitle, premiseValues } from "./premise-fields.ts";
+
+const DOC = "# 创作要求\n\n## 卖点（情感钩子）\n\n重逢\n\n\n## 备忘\n别动我\n\n## 基调\n冷\n\n## 计划章数\n150章左右\n";
+
+test("only what changed is written, under the document's own headings", () => {
+  const values = premiseValues(DOC);
+  expect(assemblePremise(DOC, values)).toBe(DOC);
+  expect([premiseFieldTitle("hook", DOC), values.chapterCount]).toEqual(["卖点（情感钩子）", ""]);
+  const changed = assemblePremise(DOC, { ...values, tone: "热血" });
+  expect(
+    changed
+      .split("\n")
+      .filter((line, at) => line !== DOC.split("\n")[at])
+      .join(""),
+  ).toContain("热血");
+  expect(changed).toContain("## 备忘\n别动我\n");
+  expect(changed).toContain("150章左右");
+});
+
+test("a line that looks like a heading stays in its field", () => {
+  const text = assemblePremise(DOC, { ...premiseValues(DOC), tone: "冷\n## 要点\n热\n### 小节" });
+  expect(premiseValues(text).tone).toBe("冷\n要点\n热\n### 小节");
+});
+
+test("a count that is no number stays in sight until it is one", () => {
+  const text = assemblePremise(DOC, { ...premiseValues(DOC), chapterCount: "150-200" });
+  expect(premiseValues(text, DOC).chapterCount).toBe("150-200");
+  expect(
+    premiseValues(assemblePremise(DOC, { ...premiseValues(DOC), chapterCount: "全书约１５０章。" })).chapterCount,
+  ).toBe("150");
+});
+
+test("a new premise begins with the genre's name for its hook", () => {
+  const text = assemblePremise("", { ...premiseValues(""), summary: "一盏灯" }, "卖点（核心悬念）");
+  expect(text).toContain("## 一句话简介\n\n一盏灯\n");
+  expect(text).toContain("## 卖点（核心悬念）");
+  expect(premiseValues(text).chapterCount).toBe("60");
+});
+
+test.each([
+  ["", ""],
+  ["　", ""],
+  ["全书共１２０章。", ""],
+  ["150-200", "请填纯数字"],
+  ["120左右", "请填纯数字"],
+  ["0", "请填纯数字"],
+])("a planned count of %j", (count, message) => {
+  expect(premiseCountInvalidMessage(count).slice(0, 5)).toBe(message);
+});

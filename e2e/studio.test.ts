@@ -1,0 +1,359 @@
+import type { BrowserContextOptions, Frame, Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import type { ChapterState, StudioMessage, StudioRequest, VolumeState } from "../core/studio/studio-protocol.ts";
+import { DESKTOP, useBrowser } from "./browser.ts";
+import { bundleForPage } from "./page-bundle.ts";
+import type { StudioBook } from "./pages/studio-host-page.ts";
+
+const PHONE: BrowserContextOptions = {
+  viewport: { width: 390, height: 844 },
+  hasTouch: true,
+  isMobile: true,
+  reducedMotion: "reduce",
+};
+
+const browser = useBrowser();
+let script: string;
+beforeAll(async () => {
+  script = await bundleForPage("e2e/pages/studio-host-page.ts");
+});
+
+/** An outline of one volume. */
+function outline(count: number, change: (chapter: ChapterState) => Partial<ChapterState> = () => ({})): VolumeState[] {
+  const chapters = Array.from({ length: count }, (_, at): ChapterState => {
+    const chapter = { index: at + 1, id: `chapter${String(at + 1).padStart(2, "0")}`, title: `雨${at + 1}` };
+    const rest = { summary: "", fidelity: "", purpose: "", hook: "", written: true, words: 3 } as const;
+    return { ...chapter, ...rest, ...change({ ...chapter, ...rest }) };
+  });
+  return [{ title: "第一卷", brief: "", inspiration: "", summarized: false, chapters }];
+}
+
+interface Studio {
+  page: Page;
+  studio: Frame;
+  say(message: StudioMessage): Promise<void>;
+  heard<Type extends StudioRequest["type"]>(type: Type): Promise<Extract<StudioRequest, { type: Type }>[]>;
+  view(name: string): Promise<void>;
+}
+
+async function openStudio(
+  book: StudioBook = {},
+  device = DESKTOP,
+  prepare?: (page: Page) => Promise<unknown>,
+): Promise<Studio> {
+  const page = await browser.open(device, "download.html");
+  await page.evaluate(() => localStorage.setItem("novel.overviewGuide.v1", "1"));
+  await prepare?.(page);
+  await page.setContent(
+    '<!doctype html><html lang="zh-CN"><meta name="viewport" content="width=device-width, initial-scale=1"><body>',
+  );
+  await page.addScriptTag({ content: script });
+  await page.evaluate(async (wanted) => {
+    window.host = await window.openStudio(wanted);
+  }, book);
+  const frame = await page.locator(".panel-frame--studio").elementHandle();
+  const studio = (await frame?.contentFrame()) as Frame;
+  await studio.locator(".view-title").waitFor();
+  const say = (message: StudioMessage) => page.evaluate((sent) => window.host.say(sent), message);
+  return {
+    page,
+    studio,
+    say,
+    heard: async (type) =>
+      (await page.evaluate((wanted) => window.host.heard.filter((request) => request.type === wanted), type)) as never,
+    view: (view) => say({ type: "focusView", view }),
+  };
+}
+
+const openChapter = ({ say }: Studio, index: number) =>
+  say({ type: "revealLocation", id: "", index, line: 0, character: 0, length: 0 });
+
+test("what is typed while a save is under way stays unsaved, in the open editor", async () => {
+  const opened = await openStudio({ state: { volumes: outline(12) }, texts: { 12: "甲" } });
+  const { page, studio, say, heard } = opened;
+  await openChapter(opened, 12);
+  await studio.getByRole("button", { name: "编辑" }).click();
+  const editor = studio.locator(".chapter-paper");
+  await editor.press("End");
+  await page.keyboard.type("乙");
+  await page.keyboard.press("Control+s");
+  await page.keyboard.type("丙");
+  await say({ type: "saved", kind: "chapter", index: 12, ok: true });
+  await studio.getByText("已保存", { exact: true }).waitFor();
+  expect(await editor.inputValue()).toBe("甲乙丙");
+  expect(await studio.locator(".edit-meta").textContent()).toContain("● 有未保存修改");
+  await page.keyboard.press("Control+s");
+  expect((await heard("save")).map(({ baseline, text }) => [baseline, text])).toEqual([
+    ["甲", "甲乙"],
+    ["甲乙", "甲乙丙"],
+  ]);
+});
+
+test("a change of the book leaves the editor alone: the field, the caret, what can be undone", async () => {
+  const { page, studio, say, view } = await openStudio({ state: { volumes: outline(3) } });
+  await view("world");
+  await studio.getByRole("button", { name: "更多操作" }).click();
+  await studio.getByRole("menuitem", { name: "编辑" }).click();
+  const field = studio.locator("textarea");
+  await field.fill("雨夜");
+  await page.keyboard.type("长街");
+  await field.evaluate((element) => element.setAttribute("data-kept", ""));
+  await say({ type: "state", data: { volumes: outline(4), contentSig: 2 } });
+  await page.keyboard.press("ArrowLeft");
+  await page.keyboard.type("的");
+  expect(await studio.locator("textarea[data-kept]").inputValue()).toBe("雨夜长的街");
+  await page.keyboard.press("Control+z");
+  expect(await field.inputValue()).toBe("雨夜长街");
+});
+
+test("a row of the roster without a name is named above the dialog, and an input method's Escape closes nothing", async () => {
+  const roster = [{ name: "林青", blurb: "", tier: "" }];
+  const { studio, heard, say, view } = await openStudio({ state: { charactersRoster: roster } });
+  await view("characters");
+  await studio.evaluate(() => {
+    const button = document.createElement("button");
+    button.dataset.action = "roster-edit";
+    document.body.append(button);
+    button.click();
+  });
+  await studio.getByRole("button", { name: "＋ 加一个人" }).click();
+  await studio.getByPlaceholder("一句话定位（可留空）").nth(1).fill("医女");
+  await studio.locator(".modal-card").dispatchEvent("keydown", { key: "Escape", isComposing: true });
+  await studio.getByRole("button", { name: "保存", exact: true }).click();
+  const refusal = studio.getByText("有 1 行没填姓名：补上姓名，或点那些行的 ✕ 删掉再保存。");
+  await refusal.waitFor();
+  const onTop = await refusal.evaluate((toast) => {
+    const { left, top } = toast.getBoundingClientRect();
+    return document.elementFromPoint(left + 5, top + 5) === toast;
+  });
+  expect([onTop, await heard("rosterSave")]).toEqual([true, []]);
+
+  await studio.getByPlaceholder("姓名（必填）").nth(1).fill("苏叶");
+  await studio.getByRole("button", { name: "保存", exact: true }).click();
+  expect(await studio.getByRole("button", { name: "保存", exact: true }).isDisabled()).toBe(true);
+  await say({ type: "rosterSaved", ok: true });
+  await studio.locator(".modal-card").waitFor({ state: "detached" });
+  expect((await heard("rosterSave")).map(({ entries }) => entries.length)).toEqual([2]);
+});
+
+test("drafts that were never saved come back, and are let go once they are saved", async () => {
+  const draft = (current: string) => ({ current, baseline: "" });
+  const opened = await openStudio({
+    state: { volumes: outline(5) },
+    drafts: {
+      docs: {},
+      chapters: [3, 5].map((index) => ({ id: `chapter0${index}`, index, ...draft("字") })),
+      materials: [{ name: "甲.md", ...draft("材料") }],
+    },
+  });
+  const { page, studio, say, heard } = opened;
+  await studio.getByText("已恢复 3 份上次未保存的草稿。").waitFor();
+  expect(await studio.locator(".view-title").textContent()).toBe("甲.md");
+  const unsaved = () => studio.locator(".nav-item:has(.nav-dirty) .nav-label").allTextContents();
+  expect(await unsaved()).toEqual(["书架", "素材箱"]);
+
+  for (const index of [3, 5]) {
+    await openChapter(opened, index);
+    await studio.locator(".chapter-paper").press("Control+s");
+    await say({ type: "saved", kind: "chapter", index, ok: true });
+  }
+  await page.evaluate(() => window.host.say({ type: "material", name: "甲.md", found: true, text: "材料" }));
+  await say({ type: "focusView", view: "materials" });
+  expect(await unsaved()).toEqual(["素材箱"]);
+  await expect.poll(async () => (await heard("syncDrafts")).at(-1)?.drafts).toMatchObject({ docs: {}, chapters: [] });
+});
+
+test("a chapter that is gone from the outline leaves its unsaved text among the materials", async () => {
+  const opened = await openStudio({ state: { volumes: outline(12) }, texts: { 12: "甲" } });
+  const { studio, say, heard } = opened;
+  await openChapter(opened, 12);
+  await studio.getByRole("button", { name: "编辑" }).click();
+  await studio.locator(".chapter-paper").fill("甲乙");
+  await say({ type: "state", data: { volumes: outline(12, ({ index }) => (index === 12 ? { id: "" } : {})) } });
+  expect(await studio.locator(".chapter-paper").inputValue()).toBe("甲乙");
+  expect(await heard("save")).toEqual([]);
+
+  await say({ type: "state", data: { volumes: outline(11) } });
+  const [rescue] = await heard("save");
+  expect(rescue).toMatchObject({ kind: "material", text: "甲乙", baseline: "" });
+  if (rescue?.kind !== "material") throw new Error("no material");
+  expect(rescue.name).toMatch(/^未保存草稿 第12章 \d{8}-\d{6}-\d{3}\.md$/);
+  await say({ type: "saved", kind: "material", name: rescue.name, ok: true });
+  await studio.getByText("草稿所属章节已不存在（删除或被合并），未保存的文字已存进素材箱。").waitFor();
+});
+
+test("the bar of a document shows its name, the way back and one menu", async () => {
+  const docs = { world: "大陆" } as never;
+  const { studio, view } = await openStudio({ state: { docs } });
+  await view("world");
+  expect(await studio.locator(".topbar :is(button, h1)").allTextContents()).toEqual(["‹", "世界观设定", "⋯"]);
+  await studio.getByRole("button", { name: "更多操作" }).click();
+  expect(await studio.getByRole("menuitem").allTextContents()).toEqual(
+    "全书检索,创作助手,编辑,重新生成,AI 修改,导出中心,校对与排版,设置".split(","),
+  );
+  await studio.locator(".content").click();
+  expect(await studio.getByRole("menuitem").count()).toBe(0);
+});
+
+test("on a phone five sections stand in the bar, the others in a drawer that back closes", async () => {
+  const { page, studio, view } = await openStudio({}, PHONE);
+  const bar = () => studio.locator(".nav-item:visible .nav-label").allTextContents();
+  expect(await bar()).toEqual("概览,检查中心,大纲,书架,素材箱,更多".split(","));
+  await view("world");
+  expect((await bar()).at(-1)).toBe("设定");
+  await studio.getByRole("button", { name: "更多功能，当前页：设定" }).tap();
+  await studio.getByRole("dialog", { name: "更多功能" }).waitFor();
+  await page.keyboard.press("Escape");
+  await studio.getByRole("dialog", { name: "更多功能" }).waitFor({ state: "hidden" });
+  expect(await studio.locator(".view-title").textContent()).toBe("世界观设定");
+  // The program's own bar below the page covers nothing of it.
+  const wider = await studio.evaluate(() => document.documentElement.scrollWidth > innerWidth);
+  expect(wider).toBe(false);
+});
+
+test("the tour comes once, by itself, and whenever it is asked for", async () => {
+  const forget = (page: Page) => page.evaluate(() => localStorage.removeItem("novel.overviewGuide.v1"));
+  const { page, studio } = await openStudio({}, PHONE, forget);
+  const card = studio.locator(".og-card");
+  await studio.getByRole("heading", { name: "这里是本书的指挥部" }).waitFor();
+  expect(await studio.locator(":focus").textContent()).toBe("下一步");
+  for (let step = 1; step < 5; step++) await studio.getByRole("button", { name: "下一步" }).tap();
+  await studio.getByRole("button", { name: "开始创作" }).waitFor();
+  await page.keyboard.press("Escape");
+  expect([await card.count(), await page.evaluate(() => localStorage.getItem("novel.overviewGuide.v1"))]).toEqual([
+    0,
+    "1",
+  ]);
+
+  await studio.locator('.nav-item[data-view="shelf"]').tap();
+  await studio.locator(".nav-more").tap();
+  await studio.getByRole("button", { name: "回顾新手引导" }).tap();
+  await card.waitFor();
+  expect(await studio.locator(".view-title").textContent()).toBe("概览");
+});
+
+async function swipe(studio: Frame, selector: string, dx: number, dy: number): Promise<void> {
+  await studio
+    .locator(selector)
+    .first()
+    .evaluate(
+      (target, [x, y]) => {
+        const touch = (left: number, top: number) =>
+          new Touch({ identifier: 1, target, clientX: 200 + left, clientY: 300 + top });
+        const fire = (type: string, touches: Touch[], changedTouches: Touch[]) =>
+          target.dispatchEvent(new TouchEvent(type, { bubbles: true, touches, changedTouches }));
+        fire("touchstart", [touch(0, 0)], [touch(0, 0)]);
+        fire("touchend", [], [touch(x, y)]);
+      },
+      [dx, dy] as const,
+    );
+}
+
+test("a reader chooses his letters and turns chapters with a finger", async () => {
+  const texts = { 1: "夜深了。", 2: "天亮了。" };
+  const opened = await openStudio({ state: { volumes: outline(2) }, texts }, PHONE);
+  const { page, studio } = opened;
+  await openChapter(opened, 1);
+  await studio.getByRole("button", { name: /^阅读设置/ }).tap();
+  await studio.getByRole("button", { name: /^超大/ }).tap();
+  await studio.getByRole("button", { name: "完成" }).tap();
+  const size = (selector: string) => studio.locator(selector).evaluate((element) => getComputedStyle(element).fontSize);
+  expect(await size(".reader")).toBe("22px");
+  expect(await page.evaluate(() => localStorage.getItem("novel.reader.prefs.v1"))).toBe('{"size":22,"line":1.95}');
+
+  const title = () => studio.locator(".view-title").textContent();
+  await swipe(studio, ".reader", 80, 50);
+  await studio.locator(".nav-more").tap();
+  await swipe(studio, ".nav-sheet__panel", -100, 20);
+  await swipe(studio, ".reader", -100, 20);
+  expect(await title()).toBe("第1章 雨1");
+  await page.keyboard.press("Escape");
+  await swipe(studio, ".reader", -100, 20);
+  expect(await title()).toBe("第2章 雨2");
+  await studio.getByRole("button", { name: "编辑" }).tap();
+  expect(await size(".chapter-paper")).toBe("22px");
+});
+
+test("a review that was never made takes one line, with what it does behind a sign", async () => {
+  const { studio, heard, view } = await openStudio();
+  await view("checks");
+  const review = studio.locator(".checks-section");
+  expect(await review.locator(".checks-lead").textContent()).toBe("还没有签约评估报告。");
+  expect(await review.locator(".checks-why p").isVisible()).toBe(false);
+  await review.locator("summary").click();
+  expect(await review.locator(".checks-why p").textContent()).toMatch(/^点下方「开始评估」，AI 会以签约编辑视角/);
+  await studio.locator(".view-title").click();
+  await review.getByRole("button", { name: "开始评估" }).click();
+  expect((await heard("command")).map(({ command }) => command)).toEqual(["novel.contractReview"]);
+  expect(await review.getByRole("button", { name: "开始评估" }).isDisabled()).toBe(true);
+  await studio.getByRole("heading", { name: /^校对与排版/ }).waitFor();
+});
+
+test("a new material opens at once, under a name that every device takes", async () => {
+  const { studio, heard, say, view } = await openStudio();
+  await view("materials");
+  const create = async (name: string) => {
+    await studio.getByRole("button", { name: "新建素材" }).click();
+    await studio.getByRole("textbox").fill(name);
+    await studio.getByRole("button", { name: "创建" }).click();
+  };
+  await create("a..b");
+  await studio.getByText('文件名不合法：不能含路径分隔符与\\ / : * ? " < > |，也不能以 . 开头。').waitFor();
+  await studio.getByRole("button", { name: "取消" }).click();
+  await create("笔记.MD");
+  expect((await heard("materialCreate")).map(({ name }) => name)).toEqual(["笔记.md"]);
+  await studio.getByText("已创建素材 笔记.md。").waitFor();
+  await say({ type: "state", data: { materials: [] } });
+  expect(await studio.locator(".view-title").textContent()).toBe("笔记.md");
+});
+
+test("a conflict is never settled with another chapter's text", async () => {
+  const opened = await openStudio({ state: { volumes: outline(13) }, texts: { 12: "甲", 13: "乙" } });
+  const { studio, say, heard } = opened;
+  await openChapter(opened, 12);
+  await studio.getByRole("button", { name: "编辑" }).click();
+  await studio.locator(".chapter-paper").fill("甲甲");
+  await studio.locator(".chapter-paper").press("Control+s");
+  await say({ type: "saved", kind: "chapter", index: 12, ok: false, reason: "conflict", serverText: "丙" });
+  await studio.getByRole("button", { name: "用我的版本覆盖" }).waitFor();
+  await openChapter(opened, 13);
+  await studio.getByRole("button", { name: "用我的版本覆盖" }).click();
+  await studio.getByText("冲突来自另一处内容（已切换），本次没有覆盖任何文件。").waitFor();
+  expect(await heard("save")).toHaveLength(1);
+});
+
+test("without a key only what needs a model leads to where it is entered", async () => {
+  const { studio, heard } = await openStudio({ state: { apiKey: { configured: false, source: "none", masked: "" } } });
+  const press = (command: string) =>
+    studio.evaluate((id) => {
+      const button = document.createElement("button");
+      Object.assign(button.dataset, { action: "command", command: id });
+      document.body.append(button);
+      button.click();
+      button.remove();
+    }, command);
+  await press("novel.brainstorm");
+  await press("novel.generateOutline");
+  await studio.getByText("尚未配置 API Key，请先完成设置。").waitFor();
+  expect((await heard("command")).map(({ command }) => command)).toEqual(["novel.brainstorm", "novel.setApiKey"]);
+});
+
+test("an AI draft waits for the dialog in use, and only 丢弃 throws it away", async () => {
+  const opened = await openStudio({ state: { volumes: outline(1) }, texts: { 1: "甲" } });
+  const { page, studio, say } = opened;
+  await openChapter(opened, 1);
+  await studio.getByRole("button", { name: "更多操作" }).click();
+  await studio.getByRole("menuitem", { name: "AI 修改…" }).click();
+  await studio.getByRole("textbox").fill("改短些");
+  await say({ type: "docDraft", kind: "premise", text: "## 一句话简介\n\n一盏灯\n" });
+  expect(await studio.getByRole("textbox").inputValue()).toBe("改短些");
+  await page.keyboard.press("Escape");
+  const draft = studio.getByRole("heading", { name: "AI 草稿 · 创作要求" });
+  await draft.waitFor();
+  await page.keyboard.press("Escape");
+  await draft.waitFor({ state: "detached" });
+  await say({ type: "focusView", view: "premise-edit" });
+  await draft.waitFor();
+  await studio.getByRole("button", { name: "采用草稿" }).click();
+  await studio.getByText("AI 草稿已填入表单，点「保存」才写入 premise.md。").waitFor();
+});
