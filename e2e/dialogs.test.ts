@@ -68,6 +68,38 @@ test("a sheet follows the finger: a short drag springs back, a long one closes i
   expect(await answer).toBe("nothing");
 });
 
+test("Escape closes the topmost sheet only", async () => {
+  const page = await openKit();
+  const [below, above] = [
+    ask(page, () => window.kit.interaction.pick(["甲", "乙"], "选一个")),
+    ask(page, () => window.kit.askForText("写点什么")),
+  ];
+  await page.getByRole("dialog", { name: "写点什么" }).waitFor();
+  await page.keyboard.press("Escape");
+  expect(await above).toBe("nothing");
+  await page.getByRole("button", { name: "乙" }).click();
+  expect(await below).toBe("乙");
+});
+
+test("only the author himself backs out of a question", async () => {
+  const page = await openKit();
+  const question = () => ask(page, () => window.kit.interaction.pick(["甲", "乙"], "选一个", { dismissal: "甲" }));
+  const dialog = page.getByRole("dialog");
+  const answers: unknown[] = [];
+  for (const leave of [
+    () => page.keyboard.press("Escape"),
+    () => page.mouse.click(10, 10),
+    () => page.getByRole("button", { name: "取消" }).click(),
+    () => page.evaluate(() => window.dispatchEvent(new Event("app:viewchange"))),
+  ]) {
+    const answer = question();
+    await dialog.waitFor();
+    await leave();
+    answers.push(await answer);
+  }
+  expect(answers).toEqual(["甲", "甲", "甲", "nothing"]);
+});
+
 test("the focus stays inside and comes back afterwards", async () => {
   const page = await openKit();
   await page.evaluate(() => {
@@ -153,7 +185,7 @@ test("text streams into a preview that can be put aside and brought back", async
 
   await preview.getByRole("button", { name: "收起预览" }).click();
   await append("\n夜深了。");
-  const pill = page.getByRole("button", { name: "展开生成预览：第 3 章" });
+  const pill = page.getByRole("button", { name: "预览 · 第 3 章，展开生成预览" });
   await expect.poll(() => pill.textContent()).toBe("12,349 字 · 预览 · 第 3 章");
   await pill.click();
   const body = preview.getByRole("region", { name: "生成的正文" });

@@ -1,4 +1,4 @@
-/** Makes one script of a module and all that it imports, for a test to put into a page. */
+/** Makes one script of a module and all that it imports, stylesheets included, for a test to put into a page. */
 import { build, type Rolldown } from "vite";
 import { panelText } from "../build/panel-text.ts";
 

@@ -35,6 +35,32 @@ test("a page that can't be fetched offers another try, and still knows what was 
   expect(await back(page).textContent()).toBe("书架");
 });
 
+test("a page that arrives late doesn't draw over the view that the author went to meanwhile", async () => {
+  const page = await openRouter();
+  await page.evaluate(() => {
+    const { router } = window;
+    router.fetched = new Promise((resolve) => Object.assign(window, { arrive: resolve }));
+    void router.shell.openSearch("甲", "井");
+  });
+  await page.getByRole("heading", { name: "全书检索" }).waitFor();
+  await back(page).click();
+  await page.getByText("我的项目").waitFor();
+  await page.evaluate(async () => {
+    (window as unknown as { arrive(): void }).arrive();
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  });
+  expect(await page.getByText("在《甲》里找", { exact: false }).count()).toBe(0);
+});
+
+test("after a change of view the focus is on its heading, and the title names it", async () => {
+  const page = await openRouter();
+  const place = async () => [await page.title(), await page.evaluate(() => document.activeElement?.textContent)];
+  await page.getByRole("button", { name: "设置" }).click();
+  await expect.poll(place).toEqual(["设置 · 墨灯", "设置"]);
+  await back(page).click();
+  await expect.poll(place).toEqual(["墨灯", "书架"]);
+});
+
 test("back leads to where the view was opened from", async () => {
   const page = await openRouter();
   await page.evaluate(() => window.router.shell.openProject("甲"));

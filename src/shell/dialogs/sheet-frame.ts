@@ -2,6 +2,7 @@
  * The frame of every sheet and dialog: one modal surface that keeps the focus inside and leaves on Escape, on a press
  * beside it, on a drag downwards and on a change of view.
  */
+import { keepFocusInside } from "../../../core/media/shared/focus-trap.ts";
 import { element } from "../elements.ts";
 import { attachSwipeDismiss } from "./swipe-dismiss.ts";
 
@@ -22,24 +23,20 @@ export interface SheetHandle {
 /** Of several open frames only the newest reacts to keys. */
 const openFrames: object[] = [];
 
-const FOCUSABLE = [
-  "button:enabled",
-  "a[href]",
-  "input:enabled",
-  "select:enabled",
-  "textarea:enabled",
-  "[tabindex]",
-].join();
+/** Who wants the frame closed: the author, or the program, which shows another view. */
+export type CloseReason = "author" | "view";
 
 /** The frame only asks to be closed; `onRequestClose` decides. */
 export function openSheet(
   mount: HTMLElement,
-  onRequestClose: () => void,
+  onRequestClose: (reason: CloseReason) => void,
   options: { label?: string; classes?: Partial<typeof UI_SHEET> } = {},
 ): SheetHandle {
   const { label } = options;
   const classes = { ...UI_SHEET, ...options.classes };
   const frame = {};
+  const onDismiss = () => onRequestClose("author");
+  const onViewChange = () => onRequestClose("view");
   const focusedBefore = document.activeElement as HTMLElement | null;
   const overlay = element("div", classes.overlay);
   const dialog = element("div", classes.dialog);
@@ -58,7 +55,7 @@ export function openSheet(
     if (event.key === "Escape") {
       event.preventDefault();
       event.stopImmediatePropagation();
-      onRequestClose();
+      onDismiss();
     } else if (event.key === "Tab") keepFocusInside(dialog, event);
   };
   // A press that began inside, as when selecting text, is no press beside the dialog.
@@ -67,15 +64,15 @@ export function openSheet(
     pressedBeside = event.target === overlay;
   });
   overlay.addEventListener("click", (event) => {
-    if (pressedBeside && event.target === overlay) onRequestClose();
+    if (pressedBeside && event.target === overlay) onDismiss();
   });
 
   openFrames.push(frame);
   window.addEventListener("keydown", onKeyDown, true);
-  window.addEventListener(VIEW_CHANGE_EVENT, onRequestClose);
+  window.addEventListener(VIEW_CHANGE_EVENT, onViewChange);
   mount.append(overlay);
   dialog.focus();
-  const detachSwipe = attachSwipeDismiss(dialog, { handle: grab, onDismiss: onRequestClose });
+  const detachSwipe = attachSwipeDismiss(dialog, { handle: grab, onDismiss });
 
   return {
     body: dialog,
@@ -85,27 +82,11 @@ export function openSheet(
       openFrames.splice(index, 1);
       detachSwipe();
       window.removeEventListener("keydown", onKeyDown, true);
-      window.removeEventListener(VIEW_CHANGE_EVENT, onRequestClose);
+      window.removeEventListener(VIEW_CHANGE_EVENT, onViewChange);
       const { activeElement } = document;
       const focusIsFree = !activeElement || activeElement === document.body || overlay.contains(activeElement);
       overlay.remove();
       if (focusIsFree && focusedBefore?.isConnected) focusedBefore.focus();
     },
   };
-}
-
-function keepFocusInside(dialog: HTMLElement, event: KeyboardEvent): void {
-  const stops = [...dialog.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    (element) => element.tabIndex !== -1 && element.getClientRects().length > 0 && isVisible(element),
-  );
-  const [first, last] = [stops.at(0), stops.at(-1)];
-  const focused = document.activeElement;
-  const atEdge = focused === dialog || !dialog.contains(focused) || focused === (event.shiftKey ? first : last);
-  if (first && !atEdge) return;
-  event.preventDefault();
-  ((event.shiftKey ? last : first) ?? dialog).focus();
-}
-
-function isVisible(element: HTMLElement): boolean {
-  return getComputedStyle(element).visibility !== "hidden";
 }

@@ -1,16 +1,16 @@
 /** The questions that the program can ask, each drawn on the sheet frame. Every one of them is answered once. */
 import type { InputOptions, NoticeLevel } from "../../platform/interaction.ts";
 import { button, element } from "../elements.ts";
-import { openSheet } from "./sheet-frame.ts";
+import { type CloseReason, openSheet } from "./sheet-frame.ts";
 
 const CANCEL = "取消";
 const LONG_ACTION_LABEL = 12;
 const DESTRUCTIVE_LABEL_RE = /^(?:删除|清空|覆盖|丢弃|解散)/;
 
-/** Draws a question; `answer` closes it. Backing out answers nothing. */
+/** Draws a question; `answer` closes it. Backing out answers `dismissal`, a change of view nothing. */
 function ask<Answer>(
   mount: HTMLElement,
-  { label, look }: { label: string; look: "sheet" | "dialog" },
+  { label, look, dismissal }: { label: string; look: "sheet" | "dialog"; dismissal?: Answer },
   draw: (body: HTMLElement, answer: (value?: Answer) => void) => void,
 ): Promise<Answer | undefined> {
   return new Promise((resolve) => {
@@ -18,7 +18,8 @@ function ask<Answer>(
       sheet.close();
       resolve(value);
     };
-    const sheet = openSheet(mount, () => answer(), { label, classes: { dialog: `ui-${look}` } });
+    const close = (reason: CloseReason) => answer(reason === "author" ? dismissal : undefined);
+    const sheet = openSheet(mount, close, { label, classes: { dialog: `ui-${look}` } });
     draw(sheet.body, answer);
   });
 }
@@ -31,7 +32,8 @@ export interface ActionSheet {
 
 /** Answers the index of the chosen item. An item "取消" is the button below the others, not one of them. */
 export function showActionSheet(mount: HTMLElement, { message, items, level }: ActionSheet) {
-  return ask<number>(mount, { label: message, look: "sheet" }, (body, answer) => {
+  const dismissal = "dismissed" as const;
+  return ask<number | typeof dismissal>(mount, { label: message, look: "sheet", dismissal }, (body, answer) => {
     const cancelIndex = items.findIndex(isCancel);
     body.append(messageLine(message, level));
     const list = element("div", "ui-sheet__actions");
@@ -43,7 +45,7 @@ export function showActionSheet(mount: HTMLElement, { message, items, level }: A
       list.append(action);
     });
     if (list.childElementCount) body.append(list);
-    body.append(button(CANCEL, "ui-sheet__cancel", () => answer(cancelIndex < 0 ? undefined : cancelIndex)));
+    body.append(button(CANCEL, "ui-sheet__cancel", () => answer(cancelIndex < 0 ? dismissal : cancelIndex)));
   });
 }
 

@@ -162,7 +162,8 @@ export class StreamingPreview implements PreviewBuffer {
     this.#count.textContent = count;
     this.#count.setAttribute("aria-label", spoken);
     this.#pill.textContent = `${count} · 预览 · ${this.#label}`;
-    this.#pill.setAttribute("aria-label", `展开生成预览：${this.#label}，${spoken}`);
+    // Whoever speaks to his device says what he reads.
+    this.#pill.setAttribute("aria-label", `${this.#pill.textContent}，展开生成预览`);
     this.#pill.title = `${this.#label} · ${spoken}`;
   }
 

@@ -43,9 +43,10 @@ export class ToastStack {
     this.#place();
     while (this.#stack.childElementCount >= TOAST_MAX_VISIBLE) this.#stack.firstElementChild?.remove();
     const text = TOAST_LEVEL_PREFIX[level] + truncateWithEllipsis(message, TOAST_MAX_LENGTH);
-    const toast = button(text, `ui-toast ui-toast--${level}`, () => toast.remove());
+    const toast = element("div", `ui-toast ui-toast--${level}`);
     toast.setAttribute("role", level === "error" ? "alert" : "status");
     toast.setAttribute("aria-atomic", "true");
+    toast.append(button(text, "ui-toast__text", () => toast.remove()));
     this.#stack.append(toast);
     setTimeout(() => toast.remove(), level === "error" ? TOAST_ERROR_MS : this.#durationMs);
   }

@@ -9,16 +9,15 @@ import { returnToHash, setOwnHash } from "../back/back-guard.ts";
 import { nudgeBackupOnce } from "../bookshelf/backup-notice.ts";
 import type { HomeDeps } from "../bookshelf/home-deps.ts";
 import { renderHome } from "../bookshelf/home-page.ts";
-import { readBookEntry } from "../bookshelf/known-books.ts";
 import { canExport } from "../bookshelf/save-backup.ts";
-import { VIEW_CHANGE_EVENT } from "../dialogs/sheet-frame.ts";
+import { MODAL_SELECTOR, VIEW_CHANGE_EVENT } from "../dialogs/sheet-frame.ts";
 import { type AssistantSeed, type FoundPlace, type HistoryFocus, revealMessage } from "./found-places.ts";
 import type { AppLayout } from "./layout.ts";
 import { reviewPendingDiffs } from "./leftover-output.ts";
 import { OpenBook, type OpenBookDeps } from "./open-book.ts";
 import { ProjectPages } from "./project-pages.ts";
 import { type ReturnTarget, TopBar } from "./top-bar.ts";
-import { drawStudioPlaceholder, drawTopicOpening, showViewError } from "./view-notices.ts";
+import { drawTopicOpening, showViewError } from "./view-notices.ts";
 import {
   isPageName,
   PAGE_LOADERS,
@@ -39,6 +38,7 @@ export interface AppShellDeps extends PageHost, OpenBookDeps {
   pages?: PageLoaders;
 }
 
+const PROGRAM_NAME = "墨灯";
 const PANEL_FAILURE = "面板资源加载失败，请检查网络后重试。";
 
 function hashOf(view: ViewName): string {
@@ -116,7 +116,8 @@ export class AppShell {
     const { layout, views } = this.#deps;
     const turn = ++this.#turn;
     const view = this.#addressedView();
-    if (view !== this.#view) {
+    const isEntered = view !== this.#view;
+    if (isEntered) {
       this.#view = view;
       window.dispatchEvent(new Event(VIEW_CHANGE_EVENT));
       requestAnimationFrame(() => requestAnimationFrame(() => this.#animateEnteringView()));
@@ -126,6 +127,8 @@ export class AppShell {
     this.#bar.update(view, this.#returnTarget(view));
     // The studio and the topic desk have their own bar, once they are there.
     this.#bar.element.hidden = this.#coversWindow(view);
+    document.title = view === "home" ? PROGRAM_NAME : `${VIEWS[view].title} · ${PROGRAM_NAME}`;
+    if (isEntered) this.#focusView(view);
 
     if (view === "studio") await this.#renderStudio(turn);
     else if (view === "settings") await this.#mountPanel(turn, "settings");
@@ -145,14 +148,7 @@ export class AppShell {
   }
 
   async #renderStudio(turn: number): Promise<void> {
-    const { ctx, layout, views } = this.#deps;
-    const root = ctx.requireProjectRoot();
-    if (!views.hasChannel("studio")) {
-      views.unmountMain();
-      const { title } = await readBookEntry(ctx.adapter.fs, root);
-      if (turn === this.#turn) drawStudioPlaceholder(layout.studioSlot, title);
-      return;
-    }
+    const root = this.#deps.ctx.requireProjectRoot();
     this.book.prepareStudio(root);
     await this.#mountPanel(turn, "studio", root);
   }
@@ -166,7 +162,17 @@ export class AppShell {
       if (turn === this.#turn) toasts.error(PANEL_FAILURE);
       return;
     }
-    if (turn === this.#turn) this.#bar.element.hidden = this.#coversWindow(id);
+    if (turn !== this.#turn) return;
+    this.#bar.element.hidden = this.#coversWindow(id);
+    if (this.#bar.element.hidden) this.#focusView(id);
+  }
+
+  /** Whoever doesn't see the screen hears where he is now. A question that stands open keeps the focus. */
+  #focusView(view: ViewName): void {
+    const slot = this.#deps.layout[`${view}Slot`];
+    if (document.querySelector(MODAL_SELECTOR) || slot.contains(document.activeElement)) return;
+    if (this.#bar.element.hidden) slot.querySelector("iframe")?.focus();
+    else this.#bar.focusTitle();
   }
 
   async #renderTopic(turn: number): Promise<void> {
@@ -315,9 +321,9 @@ export class AppShell {
     });
   }
 
-  openAssistantCurrent(): void {
+  openAssistantCurrent(seed?: AssistantSeed): void {
     this.#openFromStudio("assistant", () => {
-      this.#pages.assistantSeed = undefined;
+      this.#pages.assistantSeed = seed;
     });
   }
 

@@ -24,7 +24,12 @@ export class TopBar {
     this.#settings.setAttribute("aria-label", "设置");
     setMarkup(this.#settings, SETTINGS_ICON);
     this.#settings.addEventListener("click", actions.settings);
+    this.#title.tabIndex = -1;
     this.element.append(this.#back, this.#title, this.#settings);
+  }
+
+  focusTitle(): void {
+    this.#title.focus({ preventScroll: true });
   }
 
   update(view: ViewName, target: ReturnTarget): void {

@@ -23,9 +23,3 @@ export function drawTopicOpening(slot: HTMLElement): HTMLElement {
   slot.replaceChildren(block);
   return block;
 }
-
-export function drawStudioPlaceholder(slot: HTMLElement, title: string): void {
-  const block = element("div", "studio-placeholder");
-  block.append(element("h2", "", title), element("p", "", "工作台还没有做好。这本书已保存在本机。"));
-  slot.replaceChildren(block);
-}

@@ -25,12 +25,18 @@ export async function installNativeExtras(shell: AppShell): Promise<void> {
   await Promise.allSettled([listenForBack(), dressStatusBar()]);
 }
 
-/** A new copy is announced once the program has `started`: on the boot screen nobody would read it. */
+/**
+ * A new copy is announced once the program has `started`: on the boot screen nobody would read it. The first copy of all
+ * replaces none.
+ */
 export function keepOfflineCopy(toasts: Pick<ToastStack, "info">, started: Promise<void>): void {
   if (!("serviceWorker" in navigator)) return;
   const { serviceWorker } = navigator;
+  let isServed = serviceWorker.controller !== null;
   const onChange = () => {
-    if (!serviceWorker.controller) return;
+    const isFirst = !isServed;
+    isServed = serviceWorker.controller !== null;
+    if (isFirst || !isServed) return;
     serviceWorker.removeEventListener("controllerchange", onChange);
     started.then(
       () => toasts.info("墨灯已更新：刷新页面后生效。当前页面可继续写作，不丢内容。"),
