@@ -1,0 +1,177 @@
+/** Has a volume's chapters planned and puts them into the outline, where every other volume keeps its lines. */
+import { runGenerationAuto } from "../../ai/generation/run-generation.ts";
+import { rejectToRawFile, reportFailure } from "../../ai/task-reports.ts";
+import type { Prompt } from "../../craft/prompt.ts";
+import { formatFidelityLines, replaceChapterSummary } from "../../project/outline/chapter-header.ts";
+import {
+  type ChapterBlock,
+  chapterIdsInOrder,
+  chapterIndexList,
+  newChapterBlock,
+  type OutlineBlocks,
+  volumeBlockAt,
+} from "../../project/outline/outline-blocks.ts";
+import { parseOutline } from "../../project/outline/outline-document.ts";
+import type { Fidelity, VolumeNote } from "../../project/outline/outline-model.ts";
+import { reuseChapterIds, setVolumeNote } from "../../project/outline/structure-ops.ts";
+import { parseVolumeChapterList } from "../../project/outline/volume-plan.ts";
+import { type PreparedOutline, prepareSaveOutline } from "../../project/restructure/outline-commit.ts";
+import { failureText } from "../../text/failure-text.ts";
+import { reviewOutlinePlan } from "./commit-outline.ts";
+import { type OutlineChange, syncOutlineForeshadowFromBeats } from "./foreshadow-sync.ts";
+import { type LocatedVolume, readOutlineBlocks } from "./locate-volume.ts";
+import { autoOutlineRecheck } from "./outline-recheck.ts";
+import { closeTrace, type PlanMaterial, planningRequest, tracedPrompt } from "./plan-material.ts";
+import { type PlannedChapter, plannedChapter } from "./planned-chapter.ts";
+import { notifyDiversityWarnings } from "./volume-diversity.ts";
+
+export interface ChapterListTask {
+  label: string;
+  /** Names the file of a reply that was of no use. */
+  rawName: string;
+  prompt: Prompt;
+  category?: string;
+  writtenText?: string;
+  expectationText?: string;
+  /** For chapters that come back without one. */
+  fidelity: Fidelity | undefined;
+  /** The chapters to replace, by their places in the volume from 1; all of them unless given. */
+  range?: { first: number; last: number };
+  /** What the accepted list brings along for the volume's note. */
+  note?: Partial<Pick<VolumeNote, "brief" | "inspiration">>;
+  cancelNotice: string;
+  doneNotice(planned: number, total: number): string;
+}
+
+/** `declined`: the author changed his mind. `failed`: he would have it, and may try again. */
+export type ChapterListOutcome = { kind: "committed"; chapters: number } | { kind: "declined" } | { kind: "failed" };
+
+export async function applyVolumeChapterList(
+  material: PlanMaterial,
+  located: LocatedVolume,
+  task: ChapterListTask,
+): Promise<ChapterListOutcome> {
+  const { ctx, project } = material;
+  const { interaction, notify } = ctx.adapter;
+  const { label, rawName, range } = task;
+  const { volumeTitle, volumeIndex } = located;
+
+  const traceKey = `volume:${volumeIndex + 1}`;
+  const { writtenText = "", expectationText = "" } = task;
+  const prompt = tracedPrompt(material, task.prompt, { key: traceKey, title: label, writtenText, expectationText });
+  const request = { ...planningRequest(material, prompt, label), ...(task.category && { category: task.category }) };
+  const result = await interaction.withProgress({ title: label, cancellable: true }, (_, signal) =>
+    runGenerationAuto(ctx, request, signal),
+  );
+  closeTrace(material, traceKey, result);
+  if (!result.ok) {
+    reportFailure(ctx, result);
+    return { kind: result.reason === "failed" ? "failed" : "declined" };
+  }
+  if (result.truncated) notify.warn("本卷输出被截断，章节列表可能不完整。请在 diff 中确认后再决定是否接受。");
+
+  const planned = parseVolumeChapterList(volumeTitle, result.text).map((chapter) =>
+    plannedChapter(chapter, task.fidelity),
+  );
+  if (!planned.length) {
+    const message = (path: string) => `AI 输出的本卷章节列表不符合约定格式，未写入；原样保存到 ${path}。`;
+    await rejectToRawFile(ctx, project, rawName, result.text, message);
+    return { kind: "failed" };
+  }
+  const first = located.start + (range?.first ?? 1) - 1;
+  const numbered = planned.map((chapter, at) => ({ ...chapter, index: first + at }));
+  notifyDiversityWarnings(ctx, { volumes: [{ title: volumeTitle, chapters: numbered }] });
+
+  let prepared: SplicedOutline;
+  try {
+    prepared = await spliceChapters(material, located, task, planned);
+  } catch (error) {
+    notify.error(`无法规划大纲联动：${failureText(error, "未知错误")}`);
+    await rejectToRawFile(ctx, project, rawName, result.text, (path) => `本次排出的章节原样保存到 ${path}。`);
+    return { kind: "failed" };
+  }
+  const { plan, replaced, total, isLastVolume } = prepared;
+  if (replaced !== planned.length) {
+    const scope = range ? `第 ${range.first}~${range.last} 章` : "本卷";
+    const change = `${scope}的章数由 ${replaced} 变为 ${planned.length}（本卷合计 ${total} 章）`;
+    notify.warn(
+      isLastVolume
+        ? `${change}。这是最后一卷，后续卷不受影响；不再出现的章节文件保留在 chapters/ 原位（孤儿），已写正文不会丢。`
+        : `${change}，其后各卷的章序会顺移、文件将批量改名（正文按稳定 id 跟随，不会丢）。`,
+    );
+  }
+  return reviewChapterList(material, located, task, plan, { planned: planned.length, total });
+}
+
+interface SplicedOutline {
+  plan: PreparedOutline;
+  /** How many chapters the new ones take the place of. */
+  replaced: number;
+  total: number;
+  isLastVolume: boolean;
+}
+
+/** Into the outline as it is now: while the model wrote, the author may have saved another chapter's summary. */
+async function spliceChapters(
+  { ctx, project }: PlanMaterial,
+  { volumeIndex, expected }: LocatedVolume,
+  { range, note }: ChapterListTask,
+  planned: readonly PlannedChapter[],
+): Promise<SplicedOutline> {
+  const blocks = await readOutlineBlocks(project);
+  const present = chapterIndexList(blocks);
+  if (present.length !== expected.length || present.some(({ title }, at) => title !== expected[at]?.title)) {
+    throw new Error("大纲在本次操作期间被外部修改，请重新执行。");
+  }
+  const volume = volumeBlockAt(blocks, volumeIndex);
+  const from = (range?.first ?? 1) - 1;
+  const old = volume.chapters.slice(from, range?.last);
+  volume.chapters.splice(from, old.length, ...chapterBlocks(blocks, planned, old));
+  if (note) setVolumeNote(blocks, volumeIndex, note);
+  return {
+    plan: await prepareSaveOutline(ctx, project, blocks, present),
+    replaced: old.length,
+    total: volume.chapters.length,
+    isLastVolume: volumeIndex === blocks.volumes.length - 1,
+  };
+}
+
+/** Equal titles keep their ids, then the order counts: written texts follow the ids. */
+function chapterBlocks(
+  blocks: OutlineBlocks,
+  planned: readonly PlannedChapter[],
+  old: readonly ChapterBlock[],
+): ChapterBlock[] {
+  const titles = planned.map(({ title }) => title);
+  const ids = reuseChapterIds(titles, old, chapterIdsInOrder(blocks));
+  return planned.map((chapter, at) => ({
+    ...newChapterBlock(chapter.title, ids[at] ?? ""),
+    body: replaceChapterSummary(formatFidelityLines(chapter), chapter.summary),
+  }));
+}
+
+async function reviewChapterList(
+  { ctx, project }: PlanMaterial,
+  { volumeIndex }: LocatedVolume,
+  { label, cancelNotice, doneNotice }: ChapterListTask,
+  plan: PreparedOutline,
+  { planned, total }: { planned: number; total: number },
+): Promise<ChapterListOutcome> {
+  const { notify } = ctx.adapter;
+  const outline = parseOutline(plan.finalRaw);
+  let isDeclined = false;
+  const hooks = {
+    syncForeshadow: (change: OutlineChange) =>
+      syncOutlineForeshadowFromBeats(ctx, project, outline.volumes[volumeIndex]?.chapters ?? [], change),
+    doneNotice: () => notify.info(doneNotice(planned, total)),
+    recheck: () => autoOutlineRecheck(ctx, project, outline),
+    cancelNotice: () => {
+      isDeclined = true;
+      notify.info("已取消结构影响确认，大纲保持不变。");
+    },
+  };
+  const { choice, committed } = await reviewOutlinePlan(ctx, label, plan, hooks, { regenerate: false });
+  if (committed) return { kind: "committed", chapters: planned };
+  if (choice !== "accept") notify.info(cancelNotice);
+  return { kind: choice !== "accept" || isDeclined ? "declined" : "failed" };
+}

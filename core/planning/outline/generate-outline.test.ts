@@ -1,0 +1,138 @@
+import { expect, test } from "vitest";
+import { openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.ts";
+import { BOOK } from "../../../testing/written-book.ts";
+import { generateOutline } from "./generate-outline.ts";
+
+const PREMISE = [
+  "# 创作要求",
+  "## 一句话简介\n逃出城的人",
+  "## 题材\n玄幻",
+  "## 故事形状\n重生",
+  "## 计划章数\n4",
+].join("\n\n");
+
+const VOLUMES =
+  "## 第一卷 起\n\n卷走向：进城。\n节奏相位：一路走高\n建议章数：2\n\n## 第二卷 落\n\n出城。\n建议章数：2\n节奏相位：高潮";
+const FIRST = "### 夜\n细度：细纲\n林舟进城。\n- 伏笔：埋铜钥\n\n### 灯 <!-- cid:cccccccc -->\n灯灭了。";
+const SECOND = "### 河\n细度：目的\n- 目的：过河\n\n### 岸\n- 目的：上岸";
+
+async function plan({ settings, files, ...options }: WorkOptions) {
+  const book = await openBookAtWork({
+    files: { "premise.md": PREMISE, ...files },
+    settings: { plotDiversityEngine: false, outlineEditorReview: false, ...settings },
+    ...options,
+  });
+  await generateOutline(book.context, book.openCandidates);
+  const sent = (at: number): string => book.requests[at]?.body.messages[1].content;
+  return { ...book, sent };
+}
+
+test("a whole outline, whose written chapters keep their texts", async () => {
+  const { read, told, leftovers, sent, requests } = await plan({
+    replies: [VOLUMES, FIRST, SECOND],
+    answers: ["accept", "继续"],
+  });
+  const outline = read("outline.md") ?? "";
+  expect(outline).toContain("卷走向：进城。\n\n### 第1章 夜 <!-- cid:aaaaaaaa -->\n\n细度：细纲\n\n林舟进城。");
+  // The id in the reply was another chapter's.
+  expect(outline).toContain("### 第2章 灯 <!-- cid:bbbbbbbb -->");
+  expect(outline).toContain("### 第3章 河 <!-- cid:cccccccc -->\n\n细度：目的\n- 目的：过河");
+  expect(read("chapters/001-夜.md")).toContain("正文一");
+  expect(read("chapters/003-河.md")).toContain("正文三");
+  expect(told()).toEqual(["伏笔台账已更新：新增埋设 1 条，回收 0 条。", "大纲已更新：2 卷，共 4 章。"]);
+  expect(leftovers()).toEqual([]);
+  expect(requests[0]?.body.temperature).toBe(0.3);
+  expect(sent(2)).toContain("- 第1章 夜：林舟进城。");
+  expect(sent(2)).toContain("最后一章是第 2 章\n");
+  expect(read("materials/情节引擎实验.md")).toMatch(
+    /引擎：关｜事件：大纲接受｜卷：2｜章：4｜细度：目的2\/细纲2\/成稿0\n$/,
+  );
+});
+
+test("a list that can't be read ends the run; finished volumes stay beside the book", async () => {
+  const { read, told, leftovers } = await plan({ replies: [VOLUMES, FIRST, "好的。"] });
+  expect(read("outline.md")).toBe(BOOK["outline.md"]);
+  expect(leftovers()).toEqual([expect.stringMatching(/^outline-volume-.*\.raw\.md$/), "pending-生成大纲.raw.md"]);
+  expect(read("pending-生成大纲.raw.md")).toContain("### 第1章 夜");
+  expect(told().slice(-2)).toEqual([
+    "生成大纲中断：展开「第二卷 落」失败：没解析出任何章节。旧大纲保持不变。",
+    "已展开的 1 卷已存档到 pending-生成大纲.raw.md，可从该文件取回。",
+  ]);
+});
+
+test("what the author cancels leaves nothing behind", async () => {
+  const book = await openBookAtWork({
+    files: { "premise.md": PREMISE },
+    settings: { plotDiversityEngine: false, outlineEditorReview: false },
+  });
+  book.provider.answer((_, at) => {
+    if (at < 2) return [VOLUMES, FIRST][at] ?? "";
+    book.author.cancel();
+    return { text: SECOND, headersAfterMs: 10_000 };
+  });
+  await generateOutline(book.context, book.openCandidates);
+  expect(book.told()).toEqual(["已取消，旧大纲保持不变。"]);
+  expect(book.leftovers()).toEqual([]);
+});
+
+test("a rejected outline changes nothing and counts as given up", async () => {
+  const { read, told } = await plan({ replies: [VOLUMES, FIRST, SECOND], answers: ["reject"] });
+  expect(read("outline.md")).toBe(BOOK["outline.md"]);
+  expect(told()).toEqual(["已放弃本次生成，旧大纲保持不变。"]);
+  expect(read("materials/情节引擎实验.md")).toContain("大纲放弃");
+});
+
+test("a plan without volumes is kept as it came", async () => {
+  const { told, leftovers, requests } = await plan({ replies: ["先聊聊你的想法？"] });
+  expect(requests).toHaveLength(1);
+  expect(leftovers()).toEqual([expect.stringMatching(/^outline-skeleton-/)]);
+  expect(told()[0]).toContain("AI 输出的卷规划不符合约定格式，已原样保存到");
+});
+
+const unit = (number: number, act: string, count: string) =>
+  `### 第${number}单元 ${act}：单元${number}\n- 章数：${count}\n- 目标：甲\n- 冲突：乙\n- 转折：丙\n- 钩子：丁`;
+
+test("confirmed units set the volume's length", async () => {
+  const units = [unit(1, "入卷", "约3-4章"), unit(2, "试错", "2"), unit(3, "转折", "3章"), unit(4, "决战", "2~3")];
+  const { sent, told, author } = await plan({
+    files: { "premise.md": PREMISE.replace(/4$/, "10") },
+    settings: { plotDiversityEngine: true },
+    replies: ["## 第一卷 起\n\n进城。\n建议章数：10", units.join("\n\n"), FIRST],
+    answers: ["accept", "reject"],
+  });
+  expect(sent(2)).toContain("本卷请写约 12 章");
+  expect(sent(2)).toContain("按每个单元标注的章数展开（合计 12 章，可±1 章微调）");
+  expect(sent(2)).toContain("## 本卷情节配方");
+  expect(sent(2)).not.toContain("## 卷内结构参考");
+  expect(told().filter((text) => text.includes("单元章数合计"))).toEqual([]);
+  expect(author.unused).toBe(0);
+});
+
+const REVIEW = "## 编辑判定\n- 判定：建议修订\n- 总评：第二卷太短。";
+const REVISE = "按评审意见修订卷规划（带着评审意见重新生成，之后照常展开各卷）";
+
+test("the editor's review can change the plan before chapters are paid for", async () => {
+  const { sent, author, told } = await plan({
+    settings: { outlineEditorReview: true },
+    replies: [VOLUMES, REVIEW, VOLUMES.replace("出城。", "过河。"), FIRST, SECOND],
+    answers: ["查看完整评审意见", "返回", REVISE, "accept", "reject"],
+  });
+  expect(author.questions[0]).toMatchObject({
+    text: "资深编辑卷规划评审 · 判定：建议修订",
+    choices: [REVISE, expect.anything(), expect.anything()],
+  });
+  expect(sent(2)).toContain("## 资深编辑对上一版卷规划的评审意见\n## 编辑判定");
+  expect(sent(4)).toContain("## 本卷走向\n过河。");
+  expect(told()).toEqual(["已放弃本次生成，旧大纲保持不变。"]);
+});
+
+test("a book without a story shape is offered one, and keeps it", async () => {
+  const { read, author, sent } = await plan({
+    files: { "premise.md": PREMISE.replace("## 故事形状\n重生\n\n", "") },
+    replies: ["**故事形状**：《谜题》。", "好的。"],
+    answers: [(question) => question.choices?.find((label) => label.startsWith("谜题（推荐）——"))],
+  });
+  expect(author.questions).toHaveLength(1);
+  expect(read("premise.md")).toContain("## 故事形状\n\n谜题");
+  expect(sent(0)).toContain("## 故事主线");
+});

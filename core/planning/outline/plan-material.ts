@@ -1,0 +1,93 @@
+/** What every request of one planning task draws on. Read once: a book may be planned in forty volumes. */
+import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { plannedTotalWithWarn } from "../../ai/command-kit.ts";
+import { buildChapterCanonTrigger, type CanonTrigger } from "../../ai/context/canon-trigger.ts";
+import type { GenerationRequest, GenerationResult } from "../../ai/generation/generation-types.ts";
+import { formatLlmError } from "../../ai/llm-errors.ts";
+import { getSettings, type Settings } from "../../ai/settings/settings-model.ts";
+import { traceWriteAssist, updateGenerationTrace } from "../../chapters/trace/generation-traces.ts";
+import type { Prompt } from "../../craft/prompt.ts";
+import { expectationVolumeLines } from "../../project/ledgers/expectations.ts";
+import { hotspotInjectionText } from "../../project/notes/hotspots-file.ts";
+import { completePlanPrompt } from "./planning-canon.ts";
+import { buildWrittenDigest } from "./written-digest.ts";
+
+export interface PlanMaterial {
+  ctx: ProjectContext;
+  project: Project;
+  settings: Settings;
+  trigger: CanonTrigger | undefined;
+  plannedTotal: number;
+  hotspots: string;
+  /** The chapters that have a text. */
+  written: ReadonlySet<number>;
+}
+
+/** Where the costs of planning are booked: a volume's title may hold any word, so the label can't tell. */
+export const PLANNING_CATEGORY = "大纲与节拍";
+
+export async function gatherPlanMaterial(ctx: ProjectContext, project: Project): Promise<PlanMaterial> {
+  const settings = getSettings(ctx);
+  return {
+    ctx,
+    project,
+    settings,
+    trigger: buildChapterCanonTrigger(settings, project),
+    plannedTotal: plannedTotalWithWarn(project.premise, (message) => ctx.adapter.notify.warn(message)),
+    hotspots: await hotspotInjectionText(project),
+    written: await writtenChapterIndexes(project),
+  };
+}
+
+/** What is written up to that chapter. */
+export function writtenDigestUpTo({ project, written }: PlanMaterial, upToChapter: number): string {
+  const { recap, volumeSummaries } = project;
+  return buildWrittenDigest({ recap, volumeSummaries, written, upToChapter });
+}
+
+/** What readers wait for when that chapter begins; nothing unless the author has it sent along. */
+export function expectationLinesFor({ project, settings }: PlanMaterial, currentChapter: number): string {
+  if (!settings.expectationInjection) return "";
+  return expectationVolumeLines(project.expectations.entries, { currentChapter }).join("\n").trim();
+}
+
+export interface PlanTrace {
+  /** "outline", or "volume:" and the volume's number from 1. */
+  key: string;
+  title: string;
+  writtenText?: string;
+  expectationText?: string;
+}
+
+/** Opens a trace: the author can look up what the request was made of, and what became of it. */
+export function tracedPrompt({ ctx, project, trigger }: PlanMaterial, prompt: Prompt, trace: PlanTrace): Prompt {
+  const complete = completePlanPrompt(ctx, project, trigger, prompt);
+  traceWriteAssist(project.root, { writtenText: "", ...trace, ...complete });
+  return complete;
+}
+
+export function closeTrace({ project }: PlanMaterial, key: string, result: GenerationResult): void {
+  const status = result.ok ? "accepted" : result.reason;
+  const error = !result.ok && result.error ? `生成失败：${formatLlmError(result.error)}` : undefined;
+  updateGenerationTrace(project.root, key, status, result.usage, error);
+}
+
+/** The part that all planning requests have in common: a new text of the planning model, over nothing. */
+export function planningRequest(
+  { settings }: PlanMaterial,
+  prompt: Prompt,
+  label: string,
+): GenerationRequest & { maxTokens: number } {
+  return {
+    ...prompt,
+    label,
+    category: PLANNING_CATEGORY,
+    temperature: settings.temperaturePlanning,
+    tier: "planning",
+    maxTokens: settings.maxOutputTokens,
+    baseline: "",
+    merge: (_baseline, text) => text,
+  };
+}

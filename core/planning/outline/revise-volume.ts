@@ -1,0 +1,130 @@
+/** Changes one volume by the author's instruction, in two steps that he sees: where it goes, then its chapters. */
+import { savePendingText } from "../../../src/platform/book/ai-output-files.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { INSTRUCTION_MAX } from "../../ai/author-text.ts";
+import { withProject } from "../../ai/command-kit.ts";
+import { offerVersions } from "../../ai/generation/offer-versions.ts";
+import { runGenerationAuto } from "../../ai/generation/run-generation.ts";
+import { reportFailure } from "../../ai/task-reports.ts";
+import {
+  type BriefRevisionInput,
+  buildOutlineVolumeBriefRevisePrompt,
+  buildOutlineVolumeRevisePrompt,
+} from "../../craft/prompts/outline-prompts.ts";
+import { mostFrequent } from "../../project/outline/chapter-header.ts";
+import { cutToLength } from "../../text/word-count.ts";
+import { recordVolumeReroll } from "../plot-engine/experiment-log-file.ts";
+import { applyVolumeChapterList, type ChapterListOutcome } from "./apply-chapter-list.ts";
+import type { LocatedVolume, VolumeArgs } from "./locate-volume.ts";
+import { type PlanMaterial, planningRequest } from "./plan-material.ts";
+import { completePlanPrompt } from "./planning-canon.ts";
+import { readBrief } from "./volume-brief.ts";
+import { buildVolumeDiversityInstruction } from "./volume-diversity.ts";
+import { currentChaptersText, openingBeats, volumeFrame, volumeStructure } from "./volume-frame.ts";
+import { chapterFormat, openVolume } from "./volume-operations.ts";
+
+const CATEGORY = "AI 修改";
+
+export interface ReviseVolumeArgs extends VolumeArgs {
+  instruction?: string | undefined;
+}
+
+export async function reviseOutlineVolume(ctx: ProjectContext, args: ReviseVolumeArgs): Promise<void> {
+  const instruction = cutToLength(args.instruction?.trim() ?? "", INSTRUCTION_MAX);
+  if (!instruction) {
+    ctx.adapter.notify.warn("修改要求为空，已取消；要整体重排请用「重生成本卷」。");
+    return;
+  }
+  await withProject(ctx, async (project) => {
+    const opened = await openVolume(ctx, project, "AI 修改本卷", args);
+    if (!opened) return;
+    const { located, material } = opened;
+    const input: BriefRevisionInput = {
+      ...volumeFrame(material, located),
+      currentChapters: currentChaptersText(located.chapters),
+      instruction,
+    };
+    const label = `AI 修改本卷 · 卷走向 · ${located.volumeTitle}`;
+    const brief = await reviseBrief(material, label, input);
+    if (brief === undefined) return;
+    const isNew = brief !== located.note.brief;
+    let outcome: ChapterListOutcome | undefined;
+    const reviseChapters = async () => {
+      outcome = await reviseChapterList(material, located, { ...input, brief }, isNew);
+      return outcome.kind !== "failed";
+    };
+    // The accepted direction has no place in the outline before its chapters have: until then it stands in its copy.
+    if (isNew) await savePendingText(ctx, label, reviseChapters);
+    else await reviseChapters();
+    if (outcome?.kind === "committed") await recordVolumeReroll(ctx, project, located.volumeTitle);
+  });
+}
+
+/** Rearranges a volume by what the local check finds in it; a volume without findings is left alone. */
+export async function reviseVolumeDiversity(ctx: ProjectContext, args: VolumeArgs): Promise<void> {
+  const revision = await buildVolumeDiversityInstruction(ctx, args);
+  if (revision) await reviseOutlineVolume(ctx, revision);
+}
+
+/** The direction to go on with; nothing when there is none, or the author wants no change. */
+async function reviseBrief(
+  material: PlanMaterial,
+  label: string,
+  input: BriefRevisionInput,
+): Promise<string | undefined> {
+  const { ctx, project, trigger } = material;
+  const { interaction, notify } = ctx.adapter;
+  const current = input.brief.trim();
+  const prompt = completePlanPrompt(ctx, project, trigger, buildOutlineVolumeBriefRevisePrompt(input));
+  const request = { ...planningRequest(material, prompt, label), category: CATEGORY };
+
+  const write = async () => {
+    const result = await interaction.withProgress({ title: label, cancellable: true }, (_, signal) =>
+      runGenerationAuto(ctx, request, signal),
+    );
+    if (!result.ok) {
+      reportFailure(ctx, result);
+      return undefined;
+    }
+    const brief = readBrief(result.text);
+    if (!brief) notify.warn("AI 未输出卷走向内容，本次修改已取消。");
+    return brief || undefined;
+  };
+  const offer = (modified: string) => {
+    if (modified === current) {
+      notify.info("AI 认为卷走向无需调整，直接按修改要求展开章节列表。");
+      return Promise.resolve("accept" as const);
+    }
+    return interaction.diffConfirm({ label, baseline: current, modified, holdArchiveOnAccept: true });
+  };
+  const decision = await offerVersions(write, offer);
+  if (decision?.choice === "reject") notify.info("已放弃本次修改，大纲保持不变。");
+  return decision?.choice === "accept" ? decision.version : undefined;
+}
+
+async function reviseChapterList(
+  material: PlanMaterial,
+  located: LocatedVolume,
+  input: BriefRevisionInput,
+  isNewBrief: boolean,
+): Promise<ChapterListOutcome> {
+  const { volumeTitle, chapters } = located;
+  const fidelity = mostFrequent(chapters.map((chapter) => chapter.fidelity));
+  const prompt = buildOutlineVolumeRevisePrompt({
+    ...input,
+    ...(await volumeStructure(material, located)),
+    format: chapterFormat(material),
+    fidelity,
+    openingBeats: await openingBeats(material, located),
+  });
+  return applyVolumeChapterList(material, located, {
+    label: `AI 修改本卷 · ${volumeTitle}`,
+    rawName: "outline-volume-revise",
+    prompt,
+    category: CATEGORY,
+    fidelity,
+    ...(isNewBrief && { note: { brief: input.brief } }),
+    cancelNotice: "已放弃本次修改，大纲保持不变。",
+    doneNotice: (count) => `「${volumeTitle}」已按修改要求更新：${count} 章。`,
+  });
+}

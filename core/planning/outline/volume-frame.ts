@@ -1,0 +1,91 @@
+/** What requests about one volume of an existing outline tell of it, and the notes they take from its chapters. */
+
+import { renderActStructure, renderVolumeRecipe } from "../../craft/plot/recipe-sections.ts";
+import type { ChapterBeat } from "../../craft/prompts/outline-prompt-sections.ts";
+import type { VolumeFrame } from "../../craft/prompts/outline-prompts.ts";
+import { usableDevPack } from "../../market/development-pack.ts";
+import { fandomInjectionBudget } from "../../project/bible/fandom-budget.ts";
+import type { OutlineChapter } from "../../project/outline/outline-model.ts";
+import { collapseBlanks } from "../../text/one-line.ts";
+import { truncateWithEllipsis } from "../../text/word-count.ts";
+import { feedbackWeights, volumeRecipe } from "./book-recipes.ts";
+import type { LocatedVolume } from "./locate-volume.ts";
+import type { PlanMaterial } from "./plan-material.ts";
+import { buildCanonPersona, planningPersona } from "./planning-canon.ts";
+
+const EXCERPT_LENGTH = 40;
+
+export function volumeFrame(material: PlanMaterial, located: LocatedVolume): VolumeFrame {
+  const { project, settings, trigger, plannedTotal, hotspots } = material;
+  const { volumeIndex, volumeTitle, note, start, volumes, phasePlan } = located;
+  const highlights = [note.brief, note.canonProgress ?? "", note.inspiration].filter((text) => text.trim());
+  const canon = buildCanonPersona({
+    characters: project.characters,
+    world: project.world,
+    fandom: project.fandom,
+    trigger,
+    highlightText: highlights.join("\n"),
+    fandomBudget: fandomInjectionBudget(settings.contextTokenBudget),
+  });
+  return {
+    bookTitle: project.meta.title,
+    persona: planningPersona(project, canon),
+    volumeNo: volumeIndex + 1,
+    volumeTitle,
+    brief: note.brief,
+    phase: note.phase,
+    canonProgress: note.canonProgress,
+    volumeInspiration: note.inspiration,
+    start,
+    plannedTotal,
+    previousVolumes: volumes.slice(0, volumeIndex),
+    followingVolumes: volumes.slice(volumeIndex + 1),
+    foreshadowing: project.foreshadow,
+    phasePlan,
+    hotspots,
+  };
+}
+
+/** The plot engine's sections; `count` is absent while the model decides how many chapters there will be. */
+export async function volumeStructure(
+  { project }: PlanMaterial,
+  { volumeIndex, volumes }: LocatedVolume,
+  count?: number,
+): Promise<{ recipe: string; actStructure: string }> {
+  const { genre } = project.premise;
+  const recipe = volumeRecipe(volumeIndex + 1, volumes.length, genre, await feedbackWeights(project));
+  return {
+    recipe: recipe ? renderVolumeRecipe(recipe, count, genre) : "",
+    actStructure: renderActStructure(undefined, genre),
+  };
+}
+
+/** Only the first volume holds the chapters that the development pack worked out. */
+export async function openingBeats(
+  { ctx, project }: PlanMaterial,
+  { volumeIndex }: LocatedVolume,
+): Promise<ChapterBeat[] | undefined> {
+  return volumeIndex === 0 ? (await usableDevPack(ctx, project))?.first12Beats : undefined;
+}
+
+/** The chapters before a range, for a list that goes on from the last one's hook. Counted within the volume. */
+export function priorChapterLines(chapters: readonly OutlineChapter[]): string {
+  return chapters
+    .map(({ title, summary, purpose = "", hook = "" }, at) => {
+      const text = collapseBlanks(summary) || (purpose && `目的：${collapseBlanks(purpose)}`);
+      const excerpt = text && `：${truncateWithEllipsis(text, EXCERPT_LENGTH)}`;
+      const ending = at === chapters.length - 1 && hook ? `（章末钩子：${collapseBlanks(hook)}）` : "";
+      return `- 第${at + 1}章 ${title}${excerpt}${ending}`;
+    })
+    .join("\n");
+}
+
+/** The volume's chapters whole, for a revision: what it isn't told it would leave out. */
+export function currentChaptersText(chapters: readonly OutlineChapter[]): string {
+  return chapters
+    .map(({ index, title, summary, purpose, hook }) => {
+      const lines = [purpose && `- 目的：${purpose}`, hook && `- 钩子：${hook}`, summary].filter(Boolean);
+      return [`第${index}章 ${title}`, ...(lines.length ? lines : ["（无梗概）"])].join("\n");
+    })
+    .join("\n\n");
+}

@@ -1,0 +1,145 @@
+import { expect, test } from "vitest";
+import { openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.ts";
+import { BOOK, textsByChapter } from "../../../testing/written-book.ts";
+import { reviseOutlineVolume, reviseVolumeDiversity } from "./revise-volume.ts";
+import { extendOutlineRange, regenerateOutlineVolume } from "./volume-operations.ts";
+
+const PREMISE = "# 创作要求\n\n## 一句话简介\n\n逃出城的人\n\n## 题材\n\n玄幻\n";
+
+async function desk({ files, ...options }: WorkOptions) {
+  const book = await openBookAtWork({ files: { "premise.md": PREMISE, ...files }, ...options });
+  const sent = (at: number): string => book.requests[at]?.body.messages[1].content;
+  return { ...book, sent };
+}
+
+const TWO_CHAPTERS = "### 渡口\n船没来。\n- 伏笔：收玉佩\n\n### 对岸\n他上了岸。";
+
+test("more chapters are planned while the author goes on working in the outline", async () => {
+  const book = await desk({ answers: ["accept"] });
+  book.provider.answer(() => {
+    // What he saves while the model writes must still be there afterwards.
+    void book.store.writeFile("雨夜/outline.md", BOOK["outline.md"].replace("林舟进城。", "林舟进城，丢了马。"));
+    return TWO_CHAPTERS;
+  });
+  await extendOutlineRange(book.context, { volumeIndex: 0, rangeCount: 2 });
+  const outline = book.read("outline.md") ?? "";
+  expect(outline).toContain("丢了马。");
+  expect(outline).toContain("### 第5章 对岸");
+  // Nobody has written the payoff yet.
+  expect(book.read("foreshadowing.md")).toMatch(/## 伏笔：玉佩\n- 状态：埋设\n- 埋设章：3\n- 回收章：4/);
+  expect(book.told()).toEqual([
+    "第 4~5 章的章数由 0 变为 2（本卷合计 5 章）。这是最后一卷，后续卷不受影响；不再出现的章节文件保留在 chapters/ 原位（孤儿），已写正文不会丢。",
+    "「第一卷 起」已续排第 4~5 章：本次 2 章，本卷现有 5 章。",
+  ]);
+  expect(book.sent(0)).toContain("本次只排第 4~5 章（共 2 章）");
+  expect(book.sent(0)).toContain("- 第3章 翻墙：翻墙而出。");
+  expect(book.read("materials/情节引擎实验.md")).toContain("区间续排｜卷名：第一卷 起｜章：2");
+});
+
+test("a plan that is given up takes its clues along", async () => {
+  const clue = TWO_CHAPTERS.replace("收玉佩", "埋断香");
+  const book = await desk({
+    replies: [clue, "### 渡口\n船没来。\n\n### 对岸\n他上了岸。"],
+    answers: ["accept", "accept"],
+  });
+  await extendOutlineRange(book.context, { volumeIndex: 0, rangeCount: 2 });
+  expect(book.read("foreshadowing.md")).toContain("## 伏笔：断香");
+  await extendOutlineRange(book.context, { volumeIndex: 0, from: 4, rangeCount: 2 });
+  expect(book.read("foreshadowing.md")).toBe(BOOK["foreshadowing.md"]);
+  expect(book.author.unused).toBe(0);
+});
+
+const REORDERED = "### 翻墙\n甲\n\n### 新\n乙\n\n### 开端\n丙";
+
+test("a rebuilt volume: texts follow their titles, then their order", async () => {
+  const { context, store, told } = await desk({ replies: [REORDERED], answers: ["accept", "继续"] });
+  await regenerateOutlineVolume(context, { volumeIndex: 0, volumeTitle: "第一卷 起", inspiration: "写雨" });
+  expect(textsByChapter(store)).toEqual({ cccccccc: "正文三", bbbbbbbb: "正文二", aaaaaaaa: "正文一" });
+  expect(store.text("雨夜/chapters/001-翻墙.md")).toContain("正文三");
+  expect(store.text("雨夜/outline.md")).toContain("卷灵感：写雨");
+  expect(told()).toEqual(["「第一卷 起」已重生成：3 章。"]);
+});
+
+test.each([
+  ["the comparison", ["reject"], "已放弃本次重生成，大纲保持不变。", 1],
+  ["the change of files", ["accept", undefined], "已取消结构影响确认，大纲保持不变。", 1],
+])("declining %s leaves the book as it was", async (_, answers, notice, copies) => {
+  const { context, read, told, leftovers } = await desk({ replies: [REORDERED], answers });
+  await regenerateOutlineVolume(context, { volumeIndex: 0 });
+  expect(read("outline.md")).toBe(BOOK["outline.md"]);
+  expect(told()).toEqual([notice]);
+  expect(leftovers()).toHaveLength(copies);
+});
+
+test("a change of the chapters under the model's hands keeps the reply, and the outline", async () => {
+  const book = await desk({});
+  const edited = BOOK["outline.md"].replace("第2章 追兵", "第2章 追兵到了");
+  book.provider.answer(() => {
+    void book.store.writeFile("雨夜/outline.md", edited);
+    return REORDERED;
+  });
+  await regenerateOutlineVolume(book.context, { volumeIndex: 0 });
+  expect(book.read("outline.md")).toBe(edited);
+  expect(book.told()[0]).toBe("无法规划大纲联动：大纲在本次操作期间被外部修改，请重新执行。");
+  expect(book.leftovers()).toEqual([expect.stringMatching(/^outline-volume-/)]);
+});
+
+test("a volume that moved while its dialog was open is left alone", async () => {
+  const { context, told, requests } = await desk({});
+  await regenerateOutlineVolume(context, { volumeIndex: 0, volumeTitle: "第二卷 落" });
+  expect(told()).toEqual(["大纲在打开弹窗期间被修改，卷已错位；请刷新工作台后重试。"]);
+  expect(requests).toEqual([]);
+});
+
+const AIMS = [
+  "# 雨夜\n\n## 第一卷 起\n\n卷走向：进城。\n",
+  "### 第1章 夜 <!-- cid:aaaaaaaa -->\n\n细度：目的\n- 目的：进城\n- 钩子：悬念未解｜门响了\n",
+  "### 第2章 灯 <!-- cid:bbbbbbbb -->\n\n细度：目的\n- 目的：点灯\n\n",
+].join("\n");
+
+test("chapters planned by their aims are revised as such", async () => {
+  const chapters = "### 雨夜\n- 目的：进城\n- 钩子：悬念未解｜门响了\n\n### 灯\n细度：目的\n- 目的：点灯";
+  const { context, sent, read, told } = await desk({
+    files: { "outline.md": AIMS },
+    replies: ["卷走向：进城。", chapters],
+    answers: ["accept", "继续"],
+  });
+  await reviseOutlineVolume(context, { volumeIndex: 0, volumeTitle: "第一卷 起", instruction: "第一章换个名字" });
+  expect(sent(1)).toContain("第1章 夜\n- 目的：进城\n- 钩子：悬念未解｜门响了");
+  expect(sent(1)).toContain("本卷章纲只排到「目的」档");
+  expect(read("outline.md")).toBe(AIMS.replace("第1章 夜", "第1章 雨夜"));
+  expect(told()).toEqual([
+    "AI 认为卷走向无需调整，直接按修改要求展开章节列表。",
+    "「第一卷 起」已按修改要求更新：2 章。",
+  ]);
+});
+
+test("an accepted direction is kept when its chapters fail", async () => {
+  const { context, read, leftovers } = await desk({
+    replies: ["本卷走向：出城。\n节奏相位：攀升", { status: 401, body: "no" }],
+    answers: [({ diff }) => (diff?.modified === "出城。" ? "accept" : "reject")],
+  });
+  await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "改成出城" });
+  expect(read("outline.md")).toBe(BOOK["outline.md"]);
+  expect(leftovers()).toEqual([expect.stringMatching(/^pending-AI 修改本卷 · 卷走向/)]);
+});
+
+test("a volume without a finding is not rearranged", async () => {
+  const { context, told, requests } = await desk({});
+  await reviseVolumeDiversity(context, { volumeIndex: 0 });
+  expect(told()).toEqual(["「第一卷 起」情节多样性体检通过（覆盖 0/8 类，最长连续同型 3 章），无需重排。"]);
+  expect(requests).toEqual([]);
+});
+
+test("volume 31 can be planned, without a recipe", async () => {
+  const volumes = Array.from({ length: 31 }, (_, at) => `## 第${at + 1}卷 甲\n\n### 第${at + 1}章 乙${at}\n\n丙\n`);
+  const { context, sent, told } = await desk({
+    files: { "outline.md": `# 雨夜\n\n${volumes.join("\n")}` },
+    replies: ["### 终\n完。"],
+    answers: ["reject"],
+  });
+  await regenerateOutlineVolume(context, { volumeIndex: 30 });
+  expect(sent(0)).toContain("第31卷「第31卷 甲」");
+  expect(sent(0)).not.toContain("本卷情节配方");
+  expect(told()).toEqual(["已放弃本次重生成，大纲保持不变。"]);
+});

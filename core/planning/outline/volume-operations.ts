@@ -1,0 +1,137 @@
+/** Plans the chapters of one volume anew, or goes on from where they end. All other volumes stay as they are. */
+import type { Project } from "../../../src/platform/book/project.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { INSPIRATION_MAX } from "../../ai/author-text.ts";
+import { requireFilledPremise, requireSynopsis, withProject } from "../../ai/command-kit.ts";
+import { buildOutlineVolumePrompt } from "../../craft/prompts/outline-prompts.ts";
+import { mostFrequent } from "../../project/outline/chapter-header.ts";
+import { cutToLength } from "../../text/word-count.ts";
+import { recordRangeExpand, recordVolumeReroll } from "../plot-engine/experiment-log-file.ts";
+import { applyVolumeChapterList } from "./apply-chapter-list.ts";
+import { type LocatedVolume, locateOutlineVolume, type VolumeArgs } from "./locate-volume.ts";
+import { expectationLinesFor, gatherPlanMaterial, type PlanMaterial, writtenDigestUpTo } from "./plan-material.ts";
+import { openingBeats, priorChapterLines, volumeFrame, volumeStructure } from "./volume-frame.ts";
+
+const DEFAULT_RANGE = 8;
+const MAX_RANGE = 20;
+
+export interface RegenerateVolumeArgs extends VolumeArgs {
+  /** An empty text takes the volume's inspiration away. */
+  inspiration?: string | undefined;
+}
+
+export interface ExtendRangeArgs extends VolumeArgs {
+  /** Place within the volume, from 1; behind its last chapter unless given. */
+  from?: number | undefined;
+  rangeCount?: number | undefined;
+}
+
+/** What the operation works on, once everything that it needs is there. */
+export async function openVolume(
+  ctx: ProjectContext,
+  project: Project,
+  action: string,
+  args: VolumeArgs,
+): Promise<{ located: LocatedVolume; material: PlanMaterial } | undefined> {
+  if (!(await requireFilledPremise(ctx, project, action))) return undefined;
+  if (!(await requireSynopsis(ctx, project, action))) return undefined;
+  const located = await locateOutlineVolume(ctx, project, args);
+  return located && { located, material: await gatherPlanMaterial(ctx, project) };
+}
+
+export async function regenerateOutlineVolume(ctx: ProjectContext, args: RegenerateVolumeArgs = {}): Promise<void> {
+  await withProject(ctx, async (project) => {
+    const opened = await openVolume(ctx, project, "重生成本卷", args);
+    if (!opened) return;
+    const { located, material } = opened;
+    const { volumeTitle, chapters, start } = located;
+    const inspiration = args.inspiration === undefined ? undefined : cutToLength(args.inspiration, INSPIRATION_MAX);
+    const fidelity = mostFrequent(chapters.map((chapter) => chapter.fidelity));
+    const writtenText = writtenDigestUpTo(material, start + chapters.length - 1);
+    const expectationText = expectationLinesFor(material, start);
+    const frame = volumeFrame(material, located);
+    const prompt = buildOutlineVolumePrompt({
+      ...frame,
+      ...(await volumeStructure(material, located)),
+      volumeInspiration: inspiration ?? frame.volumeInspiration,
+      format: chapterFormat(material),
+      fidelity,
+      openingBeats: await openingBeats(material, located),
+      targetWords: material.settings.targetWordsPerChapter,
+      writtenDigest: writtenText,
+      expectations: expectationText,
+    });
+    const outcome = await applyVolumeChapterList(material, located, {
+      label: `重生成本卷 · ${volumeTitle}`,
+      rawName: "outline-volume",
+      prompt,
+      writtenText,
+      expectationText,
+      fidelity,
+      ...(inspiration !== undefined && { note: { inspiration } }),
+      cancelNotice: "已放弃本次重生成，大纲保持不变。",
+      doneNotice: (count) => `「${volumeTitle}」已重生成：${count} 章。`,
+    });
+    if (outcome.kind === "committed") await recordVolumeReroll(ctx, project, volumeTitle);
+  });
+}
+
+export async function extendOutlineRange(ctx: ProjectContext, args: ExtendRangeArgs = {}): Promise<void> {
+  await withProject(ctx, async (project) => {
+    const opened = await openVolume(ctx, project, "续排章节", args);
+    if (!opened) return;
+    const { located, material } = opened;
+    const { volumeTitle, chapters, start } = located;
+    const present = chapters.length;
+    const first = clamp(args.from ?? present + 1, 1, present + 1);
+    const count = clamp(args.rangeCount ?? DEFAULT_RANGE, 1, MAX_RANGE);
+    const last = first + count - 1;
+    if (first <= present && last > present) {
+      const question = `本卷现有 ${present} 章，本次要排第 ${first}~${last} 章：其中第 ${first}~${present} 章会被重排、并新增 ${last - present} 章。继续？`;
+      const choices = ["继续续排", "取消"] as const;
+      const answer = await ctx.adapter.interaction.confirm(question, choices, { level: "warn", modal: true });
+      if (answer !== "继续续排") {
+        ctx.adapter.notify.info("已取消续排，大纲保持不变。");
+        return;
+      }
+    }
+    const from = start + first - 1;
+    const fidelity = mostFrequent(chapters.map((chapter) => chapter.fidelity));
+    const writtenText = writtenDigestUpTo(material, from - 1);
+    const expectationText = expectationLinesFor(material, from);
+    const prompt = buildOutlineVolumePrompt({
+      ...volumeFrame(material, located),
+      ...(await volumeStructure(material, located, count)),
+      start: from,
+      count,
+      rangeEnd: start + last - 1,
+      priorChapters: priorChapterLines(chapters.slice(0, first - 1)),
+      format: chapterFormat(material),
+      fidelity,
+      targetWords: material.settings.targetWordsPerChapter,
+      writtenDigest: writtenText,
+      expectations: expectationText,
+    });
+    const outcome = await applyVolumeChapterList(material, located, {
+      label: `续排 · ${volumeTitle}`,
+      rawName: "outline-volume-range",
+      prompt,
+      writtenText,
+      expectationText,
+      fidelity,
+      range: { first, last },
+      cancelNotice: "已放弃本次续排，大纲保持不变。",
+      doneNotice: (planned, total) =>
+        `「${volumeTitle}」已续排第 ${first}~${last} 章：本次 ${planned} 章，本卷现有 ${total} 章。`,
+    });
+    if (outcome.kind === "committed") await recordRangeExpand(ctx, project, volumeTitle, outcome.chapters);
+  });
+}
+
+export function chapterFormat({ settings }: PlanMaterial): "rolling" | "beats" {
+  return settings.beatsRollingGenerate ? "rolling" : "beats";
+}
+
+function clamp(value: number, least: number, most: number): number {
+  return Math.min(most, Math.max(least, Math.floor(value)));
+}

@@ -1,0 +1,44 @@
+/** What has really been written so far, for plans that go on from it: the outline alone says what was once meant to happen. */
+import { formatRecapLines, type RecapEntry } from "../../project/ledgers/recap.ts";
+import { formatVolumeSummaryLines, type VolumeSummary } from "../../project/ledgers/volume-summaries.ts";
+import { estimateTokens } from "../../text/token-budget.ts";
+
+export interface WrittenDigestInput {
+  recap: readonly RecapEntry[];
+  volumeSummaries: readonly VolumeSummary[];
+  /** The chapters that have a text. */
+  written: ReadonlySet<number>;
+  upToChapter: number;
+}
+
+const RECENT_CHAPTERS = 6;
+const MAX_TOKENS = 700;
+
+/** "" while nothing is written up to that chapter. */
+export function buildWrittenDigest({ recap, volumeSummaries, written, upToChapter }: WrittenDigestInput): string {
+  const chapters = [...written].filter((chapter) => chapter >= 1 && chapter <= upToChapter);
+  if (!chapters.length) return "";
+  const last = Math.max(...chapters);
+  const goesOn = [...written].some((chapter) => chapter > last);
+  const summaries = volumeSummaries
+    .filter(({ toChapter }) => toChapter !== null && toChapter <= last)
+    .sort((a, b) => a.volumeIndex - b.volumeIndex);
+  const recent = recap
+    .filter(({ index }) => written.has(index) && index <= last)
+    .sort((a, b) => a.index - b.index)
+    .slice(-RECENT_CHAPTERS);
+  const render = () =>
+    [
+      `## 已写正文对照（截至第 ${last} 章；与上面的卷走向、大纲梗概冲突时，以这里实际写出来的为准）`,
+      `- 进度：已写出 ${chapters.length} 章，最后一章是第 ${last} 章${goesOn ? "" : `；第 ${last} 章之后的章节都还没写`}`,
+      ...(summaries.length ? ["", "### 卷摘要（粗粒度，已写完的卷）", formatVolumeSummaryLines(summaries)] : []),
+      ...(recent.length ? ["", "### 最近几章提要（细粒度，近端脉络）", formatRecapLines(recent)] : []),
+    ].join("\n");
+  // The oldest go first: what a plan continues is the end of the book, not its beginning.
+  let text = render();
+  while (estimateTokens(text) > MAX_TOKENS && (recent.length || summaries.length)) {
+    (recent.length ? recent : summaries).shift();
+    text = render();
+  }
+  return text;
+}
