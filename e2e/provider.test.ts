@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { createBook, enterKey, notice, press, toShelf, useShelf } from "./shelf-kit.ts";
+import { createBook, enterKey, notice, press, studioOpens, toShelf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
 
@@ -85,5 +85,5 @@ test("while a task runs, its book stays open and can't be deleted", async () => 
   await press(page, "井中来信");
   await notice(page, "书名已改为《井中来信》（目录名不变）。");
   await page.getByRole("button", { name: "井中来信", exact: true }).click();
-  await page.getByRole("heading", { name: "井中来信" }).waitFor();
+  await studioOpens(page);
 });

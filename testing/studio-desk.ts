@@ -1,5 +1,7 @@
 /** The studio's host side with a page that only listens. */
 import { BatchController, type BatchRun } from "../core/ai/batch/batch-controller.ts";
+import { createCommandService } from "../core/studio/commands/command-service.ts";
+import type { CommandHost } from "../core/studio/commands/command-table.ts";
 import { StudioController } from "../core/studio/studio-controller.ts";
 import type { StudioMessage, StudioState } from "../core/studio/studio-protocol.ts";
 import { createTestContext, type TestContext, type TestContextOptions } from "./test-context.ts";
@@ -33,7 +35,7 @@ export async function openTestStudio(
     (name: string) =>
     (...args: unknown[]) =>
       void visited.push([name, ...args.filter((arg) => arg !== undefined)]);
-  const controller = new StudioController({
+  const host: CommandHost = {
     ctx: context,
     batch,
     isBatchRunning: () => batch.isRunning(),
@@ -43,6 +45,10 @@ export async function openTestStudio(
     openBrainstorm: () => {
       throw new Error("Nobody expected the brainstorm panel.");
     },
+  };
+  const controller = new StudioController({
+    ...host,
+    commands: createCommandService(host),
     pageRoot: () => page.root,
     isVisible: () => page.visible,
     post: (message) => void posted.push(structuredClone(message)),

@@ -7,7 +7,8 @@ import { longBookChapterTitle } from "../../testing/long-book.ts";
 import { openLongBook } from "../book.ts";
 import type { Row } from "../row.ts";
 
-const MOST_POSTED = 6_000_000;
+/** The whole state of such a book is eight million characters long. */
+const MOST_POSTED = 2_000_000;
 
 const studioState: Row = {
   id: "studio-state",
@@ -33,7 +34,7 @@ const studioState: Row = {
     return {
       run: () => push.sendChanges(),
       reset: () =>
-        writeChapterFile(project, index, longBookChapterTitle(index), `${chapter?.content}第${++edits}稿。\n`),
+        writeChapterFile(project, index, longBookChapterTitle(index), `${chapter?.content}${"雨".repeat(++edits)}。\n`),
       findings: () => [
         { text: `${(posted.length / 1e6).toFixed(1)} million characters sent`, holds: posted.length < MOST_POSTED },
       ],

@@ -13,8 +13,8 @@ export interface StatePushHost {
 
 export class StatePush {
   readonly #host: StatePushHost;
-  /** What the page has: the JSON text of each member. */
-  readonly #sent = new Map<string, string>();
+  /** What the page has. */
+  #sent: Partial<StudioState> = {};
   #running: Promise<void> | undefined;
   /** One more push that was asked for while one was running: it will see the latest changes. */
   #next: Promise<void> | undefined;
@@ -27,7 +27,7 @@ export class StatePush {
 
   /** For a page that has just been built: begins at once and sends everything. Fails when the state can't be computed. */
   sendAll(): Promise<void> {
-    this.#sent.clear();
+    this.#sent = {};
     return this.#start(true);
   }
 
@@ -59,15 +59,26 @@ export class StatePush {
     const now = this.#host.book();
     if (!now || now.root !== book.root || turn < this.#posted) return;
     this.#posted = turn;
-    const members: string[] = [];
-    for (const [name, value] of Object.entries(state)) {
-      const json = JSON.stringify(value) as string | undefined;
-      if (json === undefined || (!all && this.#sent.get(name) === json)) continue;
-      this.#sent.set(name, json);
-      members.push(`${JSON.stringify(name)}:${json}`);
+    // Most members are as they were. Comparing them costs a small part of what it costs to turn them into text.
+    const before = all ? {} : this.#sent;
+    const changed = Object.entries(state).filter(([name, value]) => !isSame(value, before[name as keyof StudioState]));
+    this.#sent = state;
+    if (changed.length > 0) {
+      this.#host.postJson(JSON.stringify({ type: "state", data: Object.fromEntries(changed) }));
     }
-    if (members.length > 0) this.#host.postJson(`{"type":"state","data":{${members.join(",")}}}`);
   }
+}
+
+/** Of two plain values. */
+function isSame(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (typeof a !== "object" || typeof b !== "object" || !a || !b) return false;
+  if (Array.isArray(a)) {
+    return Array.isArray(b) && a.length === b.length && a.every((item, at) => isSame(item, b[at]));
+  }
+  const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>];
+  const names = Object.keys(left);
+  return names.length === Object.keys(right).length && names.every((name) => isSame(left[name], right[name]));
 }
 
 function logFailure(error: unknown): void {

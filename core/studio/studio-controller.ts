@@ -2,13 +2,13 @@
  * The host's side of the studio page: answers its messages, writes what the author changes there, starts his commands,
  * and shows the page how the book stands.
  */
+import type { Project } from "../../src/platform/book/project.ts";
 import { loadProjectCached, studioDraftsKey } from "../../src/platform/book/project-loader.ts";
 import { type Disposable, debounce, onProjectChanged } from "../../src/platform/change-notification.ts";
 import type { DocKind } from "../../src/platform/project-layout.ts";
 import { type ApiKeyStatus, apiKeyStatus } from "../ai/api-keys.ts";
 import { formatLlmError } from "../ai/llm-errors.ts";
 import { isRecord } from "../text/json-record.ts";
-import { runCommand } from "./commands/run-command.ts";
 import { ANSWERS, type Answer } from "./message-table.ts";
 import { buildStudioState } from "./state/build-state.ts";
 import { emptyStudioState } from "./state/empty-state.ts";
@@ -63,7 +63,7 @@ export class StudioController {
   /** One message of the page; whatever is malformed is ignored. No failure leaves this method. */
   async handleMessage(message: unknown): Promise<void> {
     if (!isRecord(message)) return;
-    const { type, reqId } = message;
+    const { type } = message;
     const root = this.#host.pageRoot();
     if (type === "syncDrafts") {
       await storeDrafts(this.#host.ctx, studioDraftsKey(root ?? ""), message.drafts);
@@ -72,16 +72,27 @@ export class StudioController {
     // A page that is about to make way speaks of its own book, not of the one that is open by now.
     if (!this.#isPageCurrent()) return;
     const desk = this.#deskFor(root);
+    if (type === "ready") await this.#guardOperation(desk, message, {}, () => this.#greet(desk, root));
+    if (typeof type !== "string" || !Object.hasOwn(ANSWERS, type)) return;
+    const answer = ANSWERS[type as keyof typeof ANSWERS];
+    await this.#guardOperation(desk, message, answer, () => this.#answer(desk, answer, message));
+  }
+
+  /** A failure is told, and a request that asks for an end gets one, whatever became of it. */
+  async #guardOperation(
+    desk: StudioDesk,
+    message: Fields,
+    { failed, label = "操作失败" }: Pick<Answer, "failed" | "label">,
+    work: () => Promise<void>,
+  ): Promise<void> {
     try {
-      if (type === "ready") await this.#greet(desk, root);
-      else if (typeof type === "string" && Object.hasOwn(ANSWERS, type)) {
-        await this.#answer(desk, ANSWERS[type as keyof typeof ANSWERS], message);
-      }
+      await work();
     } catch (error) {
-      desk.reportError("操作失败", error);
-    } finally {
-      if (typeof reqId === "string" && reqId) desk.post({ type: "operationDone", reqId });
+      if (failed) failed(desk, message, error);
+      else desk.reportOperationError(label, error);
     }
+    const { reqId } = message;
+    if (typeof reqId === "string" && reqId) desk.post({ type: "operationDone", reqId });
   }
 
   #isPageCurrent(): boolean {
@@ -99,18 +110,17 @@ export class StudioController {
   }
 
   async #answer(desk: StudioDesk, answer: Answer, message: Fields): Promise<void> {
-    try {
-      if ("always" in answer) {
-        await answer.always(desk, message, this.#host);
-        return;
-      }
-      const project = await loadProjectCached(this.#host.ctx);
-      if (!project) answer.withoutBook?.(desk, message);
-      else await answer.withBook({ ...desk, project } satisfies BookDesk, message);
-    } catch (error) {
-      if (answer.failed) answer.failed(desk, message, error);
-      else desk.reportError(answer.label ?? "操作失败", error);
+    if ("always" in answer) {
+      await answer.always(desk, message, this.#host);
+      return;
     }
+    const project = await this.#currentProject();
+    if (project) await answer.withBook({ ...desk, project } satisfies BookDesk, message);
+    else answer.withoutBook?.(desk, message);
+  }
+
+  #currentProject(): Promise<Project | undefined> {
+    return loadProjectCached(this.#host.ctx);
   }
 
   #deskFor(root: string | undefined): StudioDesk {
@@ -125,9 +135,9 @@ export class StudioController {
       post,
       notice,
       pushState: () => this.refreshIfVisible(),
-      runCommand: (key, args) => runCommand(host, key, args),
+      commands: host.commands,
       openDoc: (kind) => host.shell.openDoc(kind),
-      reportError: (label, error) => {
+      reportOperationError: (label, error) => {
         const text = `${label}：${formatLlmError(error)}`;
         notice("error", text);
         ctx.adapter.notify.error(text);
@@ -137,7 +147,7 @@ export class StudioController {
 
   async #buildState(): Promise<StudioState> {
     const { ctx, batch } = this.#host;
-    const [project, apiKey] = await Promise.all([loadProjectCached(ctx), apiKeyStatus(ctx).catch(() => NO_KEY)]);
+    const [project, apiKey] = await Promise.all([this.#currentProject(), apiKeyStatus(ctx).catch(() => NO_KEY)]);
     return project ? buildStudioState(ctx, project, batch, apiKey) : emptyStudioState(ctx, batch, apiKey);
   }
 }

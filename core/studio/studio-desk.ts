@@ -2,7 +2,8 @@
 import type { Project } from "../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import type { DocKind } from "../../src/platform/project-layout.ts";
-import type { CommandArgs, CommandHost, CommandKey } from "./commands/command-table.ts";
+import type { CommandService } from "./commands/command-service.ts";
+import type { CommandHost } from "./commands/command-table.ts";
 import type { StudioMessage } from "./studio-protocol.ts";
 
 /** A message as it came: anything, to be looked at field by field. */
@@ -16,12 +17,11 @@ export interface StudioDesk {
   notice(level: "info" | "error", message: string): void;
   /** Resolves when the page has a state that was computed after the call. */
   pushState(): Promise<void>;
-  /** Fails when the command does. */
-  runCommand(key: CommandKey, args?: CommandArgs): Promise<unknown>;
+  readonly commands: CommandService;
   /** Shows a document in the studio. */
   openDoc(kind: DocKind): void;
   /** Tells the author, in the page and above it, what went wrong. */
-  reportError(label: string, error: unknown): void;
+  reportOperationError(label: string, error: unknown): void;
 }
 
 export interface BookDesk extends StudioDesk {
@@ -41,6 +41,7 @@ export interface StudioShell {
 }
 
 export interface StudioHost extends CommandHost {
+  commands: CommandService;
   shell: StudioShell;
   /** The book that the page was built for. Until it makes way, it may still speak after another book was opened. */
   pageRoot(): string | undefined;

@@ -22,9 +22,9 @@ export async function receiveCommand(desk: StudioDesk, message: Fields, host: St
     return;
   }
   try {
-    await desk.runCommand(command.slice("novel.".length) as CommandKey, args);
+    await desk.commands(command.slice("novel.".length) as CommandKey, args);
   } catch (error) {
-    return desk.reportError(`「${command}」执行失败`, error);
+    return desk.reportOperationError(`「${command}」执行失败`, error);
   }
   // Before the page learns that the command is done: with the old state on the screen the author would start it again.
   await desk.pushState();
@@ -63,7 +63,7 @@ export async function continueChapter(desk: BookDesk, { id, index }: Fields): Pr
   });
   const file = chapter && (await findOwnFile(desk.project, chapter, { fresh: true }));
   if (!file?.content.trim()) return desk.ctx.adapter.notify.info("这一章还没有正文，请先生成本章。");
-  await desk.runCommand("continueChapter", args);
+  await desk.commands("continueChapter", args);
 }
 
 export async function revise(desk: StudioDesk, message: Fields, host: StudioHost): Promise<void> {

@@ -111,7 +111,8 @@ export async function buildStudioState(
     hasProject: true,
     title: meta.title,
     apiKey,
-    docs: project.rawDocs,
+    // A copy: the book's own record changes in place, and what was sent is compared with what comes next.
+    docs: { ...project.rawDocs },
     premiseHookTitle: sellingPointHeading(project.premise.genre),
     charactersRoster: parseCastOverview(project.characters),
     canon: canonState(project, settings, dismissed),

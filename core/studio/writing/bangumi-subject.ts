@@ -4,7 +4,7 @@ import { readTextUpTo } from "../../ai/response-text.ts";
 import { BANGUMI_API, bangumiRequest } from "../../ai/settings/lookup-sources.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { writeFandomSourceRecord } from "../../fandom/sources/source-record.ts";
-import { parseFandomArchive } from "../../project/bible/fandom-archive.ts";
+import { parseFandomArchive, sourceWorkTitle } from "../../project/bible/fandom-archive.ts";
 import { parseJsonRecord } from "../../text/json-record.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { truncateWithEllipsis } from "../../text/word-count.ts";
@@ -22,7 +22,7 @@ export function refuseBangumiSubject({ ctx }: StudioDesk): void {
 
 export async function askBangumiSubject({ ctx, project }: BookDesk): Promise<void> {
   const { interaction, notify } = ctx.adapter;
-  const title = parseFandomArchive(project.fandom).source.trim();
+  const title = sourceWorkTitle(parseFandomArchive(project.fandom));
   if (!title) return notify.warn("先在「原作档案」里填「原著名称」，再填 Bangumi 条目 ID。");
   const typed = await interaction.input(
     `填 Bangumi 条目 ID（《${title}》）：在 ${SITE} 打开作品页，地址里 /subject/<数字> 的数字就是它。`,

@@ -54,5 +54,7 @@ async function offerMissingCards(desk: BookDesk, count: number): Promise<void> {
       `已保存 ${count} 人；${missing.length} 人还没有卡，可稍后在人物页「管理总览」再保存时补，或用顶栏「重新生成 → 补齐缺失的人物卡」。`,
     );
   }
-  await desk.runCommand("generateMissingCharacterCards").catch((error) => desk.reportError("生成缺少的人物卡", error));
+  await desk
+    .commands("generateMissingCharacterCards")
+    .catch((error) => desk.reportOperationError("生成缺少的人物卡", error));
 }

@@ -16,6 +16,7 @@ import type { StudioMessage } from "../../../core/studio/studio-protocol.ts";
 import type { PanelBus } from "../../panels/panel-bus.ts";
 import type { PanelViewManager } from "../../panels/panel-view-manager.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";
+import { returnToHash } from "../back/back-guard.ts";
 import { VIEW_CHANGE_EVENT } from "../dialogs/sheet-frame.ts";
 import { onFirstUse } from "../first-use.ts";
 import type { AppShell } from "../router/app-shell.ts";
@@ -33,22 +34,25 @@ export function wireStudio({ ctx, bus, views, shell, loadCandidates }: StudioWir
   setBatchRunningProbe(() => isBatchRunning());
 
   const studio = onFirstUse(async () => {
-    const [{ StudioController }, { runCommand }, { BatchController }, ideas, openCandidates] = await Promise.all([
-      import("../../../core/studio/studio-controller.ts"),
-      import("../../../core/studio/commands/run-command.ts"),
-      import("../../../core/ai/batch/batch-controller.ts"),
-      import("../brainstorm/brainstorm-panel.ts"),
-      loadCandidates(),
-    ]);
+    const [{ StudioController }, { createCommandService }, { BatchController }, ideas, openCandidates] =
+      await Promise.all([
+        import("../../../core/studio/studio-controller.ts"),
+        import("../../../core/studio/commands/command-service.ts"),
+        import("../../../core/ai/batch/batch-controller.ts"),
+        import("../brainstorm/brainstorm-panel.ts"),
+        loadCandidates(),
+      ]);
     const batch = new BatchController(ctx, async (...run) => {
       const { runBatch } = await import("../../../core/chapters/batch/run-batch.ts");
       return runBatch(...run);
     });
     isBatchRunning = () => batch.isRunning();
     const openBrainstorm = ideas.createBrainstormPanelFactory(bus);
-    const commands = { ctx, batch, isBatchRunning, openCandidates, openBrainstorm };
+    const host = { ctx, batch, isBatchRunning, openCandidates, openBrainstorm };
+    const commands = createCommandService(host);
     const controller = new StudioController({
-      ...commands,
+      ...host,
+      commands,
       pageRoot: () => shell.book.studioRoot,
       isVisible: () => views.isShown("studio", shell.book.studioRoot),
       post: (message: StudioMessage) => channel.post(message),
@@ -60,11 +64,11 @@ export function wireStudio({ ctx, bus, views, shell, loadCandidates }: StudioWir
         openSearch: (query) => shell.openSearchCurrent(query),
         openAssistant: (seed) => shell.openAssistantCurrent(seed),
         openHistory: (chapter) => shell.openHistoryCurrent(chapter),
-        navigateHome: () => shell.navigate("home"),
+        navigateHome: () => returnToHash("#/"),
         openDoc: (kind) => shell.focusDoc(kind),
       },
     });
-    return { controller, run: (key: CommandKey, args?: CommandArgs) => runCommand(commands, key, args) };
+    return { controller, commands };
   });
 
   /** For what nobody waits for here: without the host's side the page would stay empty, and the author should know why. */
@@ -93,7 +97,7 @@ export function wireStudio({ ctx, bus, views, shell, loadCandidates }: StudioWir
     const root = ctx.projectRoot;
     withController((controller) => controller.sendDocDraft(kind, text, root));
   });
-  const command = (key: CommandKey) => async (args?: CommandArgs) => (await studio()).run(key, args);
+  const command = (key: CommandKey) => async (args?: CommandArgs) => (await studio()).commands(key, args);
   registerHostCommands({
     contractReview: command("contractReview"),
     syncCanon: command("syncCanon"),
