@@ -24,6 +24,16 @@ test("a state that can't be read or written is no state", () => {
   expect(() => writePanelState(storage, "diff", undefined, 1)).not.toThrow();
 });
 
+test("where the newest text finds no room, no older one may pass for it", () => {
+  const storage = memoryPageStorage();
+  writePanelState(storage, "studio", "长夜", { text: "甲" });
+  storage.setItem = () => {
+    throw new Error("full");
+  };
+  writePanelState(storage, "studio", "长夜", { text: "甲乙" });
+  expect(readPanelState(storage, "studio", "长夜")).toBeUndefined();
+});
+
 test("only a changed state is written", () => {
   const storage = memoryPageStorage();
   const write = vi.spyOn(storage, "setItem");

@@ -17,14 +17,19 @@ export function readPanelState(storage: PageStorage, id: PanelId, root: string |
   }
 }
 
-/** A state that finds no room is not kept: the panel then starts from its defaults. */
+/**
+ * A state that finds no room is not kept, and the one before it goes: its older text would pass for the author's latest,
+ * and win over the drafts that the book has of it.
+ */
 export function writePanelState(storage: PageStorage, id: PanelId, root: string | undefined, state: unknown): void {
   const key = panelStateKey(id, root);
   const text = JSON.stringify(state) ?? "null";
   try {
     // Pages save their state on every step, mostly unchanged, and a studio's state can hold a whole outline.
     if (storage.getItem(key) !== text) storage.setItem(key, text);
-  } catch {}
+  } catch {
+    removePanelState(storage, id, root);
+  }
 }
 
 export function removePanelState(storage: PageStorage, id: PanelId, root: string | undefined): void {
