@@ -209,6 +209,8 @@ test("the settings show what their values mean, and follow a change of provider"
   expect(await settings.getByLabel("每章目标字数", { exact: true }).inputValue()).toBe("3500");
   expect(await settings.getByLabel("字数容差（%）").inputValue()).toBe("100");
   expect(await settings.getByLabel("成对引号/括号检查").isChecked()).toBe(true);
+  const tolerance = settings.locator(".set-item", { has: settings.getByLabel("字数容差（%）") });
+  expect(await tolerance.locator("summary").textContent()).toBe("说明");
   await settings.getByLabel("供应商", { exact: true }).selectOption({ label: "月之暗面 Kimi" });
   await chips.getByText("月之暗面 Kimi API Key").waitFor();
 

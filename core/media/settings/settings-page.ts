@@ -11,6 +11,7 @@ import {
   type SettingValue,
 } from "../../ai/settings/settings-protocol.ts";
 import { html, type Markup, setMarkup } from "../../text/markup.ts";
+import { foldExplanations } from "../shared/help-fold.ts";
 import { onHostMessage, openPageChannel } from "../shared/page-channel.ts";
 import { page } from "../shared/page-elements.ts";
 
@@ -241,6 +242,7 @@ onHostMessage<SettingsAnswer>((message) => {
     case "init":
       keep(message.payload);
       setMarkup(page, drawPage(message.payload));
+      foldExplanations(page);
       showValues();
       return;
     case "values":
