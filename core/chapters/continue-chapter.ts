@@ -48,7 +48,7 @@ export async function continueChapter(ctx: ProjectContext, { chapterId, chapterI
 }
 
 async function continueFile(ctx: ProjectContext, project: Project, file: ChapterFile): Promise<void> {
-  const { notify } = ctx.adapter;
+  const { notify, interaction } = ctx.adapter;
   const { index, title, content: existing } = file;
   const settings = getSettings(ctx);
   const chapters = outlineChapters(project.outline);
@@ -130,7 +130,9 @@ async function continueFile(ctx: ProjectContext, project: Project, file: Chapter
   void recordCanonInjection(project.fs, project.root, written.index, prepared.context.canonInjection);
   await checkChapterNameDrift(ctx, project, written, text);
   notify.info(`已续写 ${passes} 轮，共新增 ${text.length - existing.length} 字。`);
-  await runChapterLedger(ctx, project, written, text);
+  await interaction.withProgress({ title: `正在给第${written.index}章记账…` }, () =>
+    runChapterLedger(ctx, project, written, text),
+  );
   notifyProjectChanged();
 }
 

@@ -216,7 +216,9 @@ async function writeOutlineChapter(
   const text = accepted.merged;
   void recordCanonInjection(project.fs, project.root, written.index, prepared.context.canonInjection);
   await checkChapterNameDrift(ctx, project, written, text);
-  await pipeline.commitLedger(written, text);
+  await interaction.withProgress({ title: `正在给第${written.index}章记账…` }, () =>
+    pipeline.commitLedger(written, text),
+  );
   await pipeline.commitCanonPatch(written);
   notifyProjectChanged();
   notify.info(`第${written.index}章已生成（${countWords(text)} 字）。`);

@@ -70,10 +70,18 @@ interface SourceFinder {
   inContext(name: string): boolean;
 }
 
-function findInSources({ chapterTitle = "", chapterSummary, volumeNoteText, contextSources }: TriggerSources) {
+/** Cards of every kind are looked for in the same sources. */
+const finders = new WeakMap<TriggerSources, SourceFinder>();
+
+function findInSources(sources: TriggerSources): SourceFinder {
+  const known = finders.get(sources);
+  if (known) return known;
+  const { chapterTitle = "", chapterSummary, volumeNoteText, contextSources } = sources;
   // No name holds a line break, so none is found where two texts meet.
   const inPlan = wordFinder([chapterTitle, chapterSummary, volumeNoteText].join("\n"));
-  return { inPlan, inContext: wordFinder(contextSources.join("\n")) };
+  const finder = { inPlan, inContext: wordFinder(contextSources.join("\n")) };
+  finders.set(sources, finder);
+  return finder;
 }
 
 function selectItems<Item>(

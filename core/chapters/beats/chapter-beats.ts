@@ -42,6 +42,12 @@ async function requestChapterBeats(ctx: ProjectContext, input: BeatsPromptInput)
 
 const withBeats = (summary: string, lines: readonly string[]) => [summary, ...lines].filter(Boolean).join("\n");
 
+/** The same while the author waits for it. */
+function requestWithProgress(ctx: ProjectContext, input: BeatsPromptInput): Promise<BeatsReply> {
+  const title = `正在排第${input.chapter.index}章的场景节拍…`;
+  return ctx.adapter.interaction.withProgress({ title }, () => requestChapterBeats(ctx, input));
+}
+
 /** Shows one version after the other until the author has decided. A request for another that fails shows the last again. */
 async function reviewBeats(
   ctx: ProjectContext,
@@ -84,7 +90,7 @@ export async function ensureChapterBeats(
 
   const { index, summary: base } = planned;
   const input = buildBeatsPromptInput(project, settings, planned, previousText);
-  const reply = await requestChapterBeats(ctx, input);
+  const reply = await (mode === "batch" ? requestChapterBeats : requestWithProgress)(ctx, input);
   if (!reply.lines) {
     if (mode === "interactive" && reply.reason !== "no-key") {
       notify.warn(
@@ -102,7 +108,7 @@ export async function ensureChapterBeats(
     label: `第${index}章 场景节拍`,
     summaryWith: (lines) => withBeats(base, lines),
     another: async () => {
-      const { lines } = await requestChapterBeats(ctx, input);
+      const { lines } = await requestWithProgress(ctx, input);
       if (!lines) notify.info("重新生成未得到有效节拍，保留上一版节拍写本章。");
       return lines;
     },
@@ -156,7 +162,7 @@ export async function regenChapterBeats(ctx: ProjectContext, args: ChapterArgs):
     const [previous] = await previousChapters(project, index, 1);
     const input = buildBeatsPromptInput(project, getSettings(ctx), chapter, previous?.text ?? "");
     const request = async () => {
-      const reply = await requestChapterBeats(ctx, input);
+      const reply = await requestWithProgress(ctx, input);
       if (reply.lines) return reply.lines;
       if (reply.reason === "request-failed") notify.warn(`第${index}章节拍生成失败：${reply.detail}`);
       else if (reply.reason === "no-beats") notify.warn(`第${index}章模型未给出有效节拍，大纲未改动。`);

@@ -18,10 +18,9 @@ export interface KnowledgeBoundaryOptions {
   maxTokens?: number;
 }
 
-export interface PersonKnowledge {
-  person: string;
-  known: KnowledgeRecord[];
-  unknown: KnowledgeRecord[];
+interface LearnedFact {
+  record: KnowledgeRecord;
+  isKnown: boolean;
 }
 
 const KNOWLEDGE_BLOCK_MAX_TOKENS = 400;
@@ -29,38 +28,35 @@ const KNOWLEDGE_BLOCK_MAX_TOKENS = 400;
 const NEWEST_FACTS = 12;
 const INSTRUCTION = "写作时：仍不知情的人不得说出、点破或明显暗示这些事实；已知情的人可以自然使用。";
 
-/** What each person knows and does not know before the chapter: first those who know something, then the others. */
-export function foldKnowledge(
-  notes: readonly KnowledgeChapter[],
-  chapter: number,
-  aliases: AliasMap,
-): PersonKnowledge[] {
-  const known = new Map<string, FactList>();
-  const unknown = new Map<string, FactList>();
-  const factsOf = (people: Map<string, FactList>, person: string) => {
-    const facts = people.get(person) ?? new FactList();
-    people.set(person, facts);
-    return facts;
+/** What the chapters before this one note of each person, in their order. */
+function factsByPerson({ records, chapter, aliases }: KnowledgeBoundaryOptions): Map<string, LearnedFact[]> {
+  const people = new Map<string, LearnedFact[]>();
+  const note = (record: KnowledgeRecord, isKnown: boolean) => {
+    const person = canonicalPerson(record.person, aliases);
+    const facts = people.get(person);
+    if (facts) facts.push({ record, isKnown });
+    else people.set(person, [{ record, isKnown }]);
   };
-  for (const note of notes.filter((entry) => entry.chapter < chapter)) {
-    for (const record of note.known) {
-      const person = canonicalPerson(record.person, aliases);
-      factsOf(known, person).add(record);
-      unknown.get(person)?.remove(record);
-    }
-    for (const record of note.unknown) {
-      const person = canonicalPerson(record.person, aliases);
-      if (!known.get(person)?.has(record)) factsOf(unknown, person).add(record);
+  for (const { known, unknown } of records.filter((entry) => entry.chapter < chapter)) {
+    for (const record of known) note(record, true);
+    for (const record of unknown) note(record, false);
+  }
+  return people;
+}
+
+/** What one person knows in the end, and what not yet: of each the newest. */
+function foldFacts(facts: readonly LearnedFact[]) {
+  const known = new FactList();
+  const unknown = new FactList();
+  for (const { record, isKnown } of facts) {
+    if (isKnown) {
+      known.add(record);
+      unknown.remove(record);
+    } else if (!known.has(record)) {
+      unknown.add(record);
     }
   }
-  const people = new Set([...known.keys(), ...unknown.keys()]);
-  return [...people]
-    .map((person) => ({
-      person,
-      known: known.get(person)?.records ?? [],
-      unknown: unknown.get(person)?.records ?? [],
-    }))
-    .filter((facts) => facts.known.length + facts.unknown.length > 0);
+  return { known: known.records.slice(-NEWEST_FACTS), unknown: unknown.records.slice(-NEWEST_FACTS) };
 }
 
 /** Facts in the order in which they came, each once. */
@@ -96,40 +92,34 @@ class FactList {
 /** "" when there is nothing to say of the chapter's people, or no room to say it. */
 export function renderKnowledgeBoundary(options: KnowledgeBoundaryOptions): string {
   const { maxTokens = KNOWLEDGE_BLOCK_MAX_TOKENS } = options;
-  // Nobody's line takes less than a token, so that the others need not be tried.
-  const people = peopleOfChapter(options).slice(0, Math.max(0, maxTokens));
-  const shown = people.map(({ person, known, unknown }) => ({
-    person,
-    known: known.slice(-NEWEST_FACTS),
-    unknown: unknown.slice(-NEWEST_FACTS),
-  }));
-  const render = () => [INSTRUCTION, ...shown.map(formatPerson)].join("\n");
-  while (shown.length > 0 && estimateTokens(render()) > maxTokens) {
-    const alone = shown.length === 1 ? shown[0] : undefined;
-    const facts = alone && [alone.known, alone.unknown].find((list) => list.length > 0);
-    facts?.shift();
-    if (!alone || alone.known.length + alone.unknown.length === 0) shown.pop();
+  const facts = factsByPerson(options);
+  let block = "";
+  for (const person of peopleOfChapter([...facts.keys()], options)) {
+    const { known, unknown } = foldFacts(facts.get(person) ?? []);
+    const longer = () => `${block || INSTRUCTION}\n${formatPerson(person, known, unknown)}`;
+    // The first person's facts may go one by one, oldest first; after him, whoever doesn't fit ends the list.
+    while (!block && known.length + unknown.length > 1 && estimateTokens(longer()) > maxTokens) {
+      (known.length > 0 ? known : unknown).shift();
+    }
+    if (estimateTokens(longer()) > maxTokens) break;
+    block = longer();
   }
-  return shown.length > 0 ? render() : "";
+  return block;
 }
 
-function peopleOfChapter({
-  records,
-  chapter,
-  scanText,
-  aliases,
-  protagonist,
-}: KnowledgeBoundaryOptions): PersonKnowledge[] {
-  const people = foldKnowledge(records, chapter, aliases);
-  const places = new Map(people.map(({ person }) => [person, placeOf(person, scanText, aliases)]));
-  const named = people.filter(({ person }) => (places.get(person) ?? -1) >= 0);
-  if (named.length > 0) {
-    const place = ({ person }: PersonKnowledge) => places.get(person) ?? 0;
-    return named.sort((a, b) => place(a) - place(b) || compareChinese(a.person, b.person));
-  }
+/** Those whom the plan names, in its order; the protagonist when it names nobody. */
+function peopleOfChapter(
+  people: readonly string[],
+  { scanText, aliases, protagonist }: KnowledgeBoundaryOptions,
+): string[] {
+  const named = people
+    .map((person) => ({ person, place: placeOf(person, scanText, aliases) }))
+    .filter(({ place }) => place >= 0)
+    .sort((a, b) => a.place - b.place || compareChinese(a.person, b.person));
+  if (named.length > 0) return named.map(({ person }) => person);
   const [name = ""] = protagonist.split(/[：:]/, 1);
   const hero = canonicalPerson(name.trim(), aliases);
-  return people.filter(({ person }) => person === hero);
+  return people.filter((person) => person === hero);
 }
 
 /** Where the text first calls the person, by whatever name; -1 when it doesn't. An empty text is about everybody. */
@@ -140,7 +130,7 @@ function placeOf(person: string, text: string, aliases: AliasMap): number {
   return places.length > 0 ? Math.min(...places) : -1;
 }
 
-function formatPerson({ person, known, unknown }: PersonKnowledge): string {
+function formatPerson(person: string, known: readonly KnowledgeRecord[], unknown: readonly KnowledgeRecord[]): string {
   const parts = [
     { verb: "知道", facts: known },
     { verb: "还不知道", facts: unknown },
