@@ -18,8 +18,8 @@ export interface OutlineCommitHooks {
   cancelNotice?(): void;
 }
 
-/** True when the outline was written. Whatever follows that can no longer make it false. */
-export async function commitOutlinePlan(
+/** True when the outline was written. */
+async function commitOutlinePlan(
   ctx: ProjectContext,
   plan: PreparedOutline,
   hooks: OutlineCommitHooks,
@@ -27,14 +27,17 @@ export async function commitOutlinePlan(
   const { notify } = ctx.adapter;
   try {
     await hooks.beforeCommit?.();
-    if (!(await plan.commit())) {
-      hooks.cancelNotice?.();
-      return false;
-    }
+    if (await plan.commit()) return true;
+    hooks.cancelNotice?.();
   } catch (error) {
     notify.error(`应用大纲失败：${failureText(error, "未知错误")}`);
-    return false;
   }
+  return false;
+}
+
+/** Nothing that fails here can take the outline back. */
+async function followUp(ctx: ProjectContext, plan: PreparedOutline, hooks: OutlineCommitHooks): Promise<void> {
+  const { notify } = ctx.adapter;
   try {
     await hooks.afterCommit?.();
   } catch (error) {
@@ -49,7 +52,6 @@ export async function commitOutlinePlan(
       `这些卷的旧灵感在新卷结构里找不到归属，已随 .novel/structure-backup-* 备份保留：${plan.unmatchedVolumeNotes.join("、")}。可打开 outline.md 手动搬回。`,
     );
   }
-  return true;
 }
 
 /**
@@ -70,7 +72,9 @@ export async function reviewOutlinePlan(
     holdArchiveOnAccept: true,
     ...(!regenerate && { canRegenerate: false }),
   });
+  // The recheck takes a while: were the program ended in it, a copy would claim that the outline was never written.
   const committed =
     choice === "accept" && (await savePendingText(ctx, label, () => commitOutlinePlan(ctx, plan, hooks)));
+  if (committed) await followUp(ctx, plan, hooks);
   return { choice, committed };
 }
