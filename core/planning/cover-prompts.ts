@@ -11,13 +11,11 @@ import { collapseBlanks } from "../text/one-line.ts";
 import { trimEndOf } from "../text/trim-end.ts";
 import { cutToLength } from "../text/word-count.ts";
 import { bookOutlineTitles, buildBrainstormContext } from "./brainstorm/brainstorm-context.ts";
+import { batchTemperature } from "./brainstorm/brainstorm-modes.ts";
 import { parseBrainstormItems } from "./brainstorm/brainstorm-reply.ts";
 
 const COVER_PROMPT_COUNT = 4;
 const COVER_MAX_TOKENS = 2048;
-/** Each further batch is freer than the one before. */
-const COVER_TEMPERATURE_STEP = 0.1;
-const COVER_TEMPERATURE_MAX = 1.3;
 const COVER_CHARACTERS_MAX_CHARS = 1500;
 /** Anything shorter is a heading or a number, no picture. */
 const MIN_PROMPT_LENGTH = 10;
@@ -76,13 +74,11 @@ async function generateCoverPromptBatch(
     return undefined;
   }
   try {
-    const { temperatureCreative } = getSettings(ctx);
-    const temperature = Math.min(temperatureCreative + batch * COVER_TEMPERATURE_STEP, COVER_TEMPERATURE_MAX);
     const progress = { title: "AI 正在根据作品设定写封面提示词…" };
     const reply = await ctx.adapter.interaction.withProgress(progress, () =>
       runCheapTask(ctx, buildCoverPromptPrompt(input), COVER_MAX_TOKENS, {
         tier: "planning",
-        temperature,
+        temperature: batchTemperature(getSettings(ctx), batch),
         category: "封面提示词",
       }),
     );

@@ -27,6 +27,7 @@ import {
   BRAINSTORM_NAMING_MODE,
   BRAINSTORM_PLOT_MODE,
   type BrainstormMode,
+  batchTemperature,
   mergeBrainstormModes,
 } from "./brainstorm-modes.ts";
 import { buildBrainstormPrompt } from "./brainstorm-prompt.ts";
@@ -37,9 +38,6 @@ import { type BrainstormStart, type BrainstormTarget, resolveBrainstormTarget } 
 import { adoptAsVolumeInspiration, copyItem, injectIntoNextChapter } from "./item-actions.ts";
 
 const BATCH_MAX_TOKENS = 2048;
-/** Each further batch is freer than the one before. */
-const TEMPERATURE_STEP = 0.1;
-const TEMPERATURE_CAP = 1.3;
 
 export async function commandBrainstorm(
   ctx: ProjectContext,
@@ -161,7 +159,7 @@ async function requestIdeas(
       { role: "user", content: user },
     ],
     model,
-    temperature: Math.min(settings.temperatureCreative + batch * TEMPERATURE_STEP, TEMPERATURE_CAP),
+    temperature: batchTemperature(settings, batch),
     maxTokens: clampMaxTokens(BATCH_MAX_TOKENS, settings),
     onDelta,
   });

@@ -91,3 +91,11 @@ export function mergeBrainstormModes(
   }
   return merged;
 }
+
+const TEMPERATURE_STEP = 0.1;
+const TEMPERATURE_MAX = 1.3;
+
+/** Whoever asks for another batch wants something else: each is a little freer than the one before. */
+export function batchTemperature({ temperatureCreative }: { temperatureCreative: number }, batch: number): number {
+  return Math.min(temperatureCreative + batch * TEMPERATURE_STEP, TEMPERATURE_MAX);
+}

@@ -6,6 +6,7 @@ import { getSettings } from "../../../core/ai/settings/settings-model.ts";
 import { releaseTaskLock, tryAcquireTaskLock } from "../../../core/ai/task-lock.ts";
 import type { Prompt } from "../../../core/craft/prompt.ts";
 import { bookOutlineTitles, buildBrainstormContext } from "../../../core/planning/brainstorm/brainstorm-context.ts";
+import { batchTemperature } from "../../../core/planning/brainstorm/brainstorm-modes.ts";
 import { parseBrainstormItems } from "../../../core/planning/brainstorm/brainstorm-reply.ts";
 import type { Project } from "../../platform/book/project.ts";
 import { ProjectContext } from "../../platform/platform-adapter.ts";
@@ -13,9 +14,6 @@ import { askManualTitle, cleanTitle, TITLE_MAX_CHARS } from "./book-title.ts";
 
 const TITLE_SUGGESTION_COUNT = 6;
 const TITLE_MAX_TOKENS = 1024;
-/** Each further batch is freer than the one before. */
-const TITLE_TEMPERATURE_STEP = 0.1;
-const TITLE_TEMPERATURE_CAP = 1.3;
 const RECENT_RECAPS = 3;
 
 const TITLE_SYSTEM_PROMPT = "你是番茄小说这类网文平台的资深编辑，最清楚什么样的书名能让读者在书库里一眼停下、点进来。";
@@ -69,10 +67,9 @@ async function requestTitles(
   // The cost belongs to the book that gets the title, which need not be the open one.
   const book = new ProjectContext(adapter);
   book.projectRoot = project.root;
-  const { temperatureCreative } = getSettings(book);
   const reply = await runCheapTask(book, buildTitlePrompt(project), TITLE_MAX_TOKENS, {
     tier: "planning",
-    temperature: Math.min(temperatureCreative + batch * TITLE_TEMPERATURE_STEP, TITLE_TEMPERATURE_CAP),
+    temperature: batchTemperature(getSettings(book), batch),
     category: "起名",
     signal,
   });
