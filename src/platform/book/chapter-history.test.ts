@@ -16,7 +16,7 @@ import {
 const HASH = "0123456789abcdef";
 
 test("keys are ids or numbers, and nothing that could be a path", () => {
-  expect([snapshotKey("ab12cd34", 7), snapshotKey("", 7)]).toEqual(["ab12cd34", "i7"]);
+  expect(["ab12cd34", "", "old_1"].map((id) => snapshotKey(id, 7))).toEqual(["ab12cd34", "i7", "i7"]);
   const refused = ["i0", "i07", "AB12cd34", "ab12cd345", "../ab12cd", "a/b2cd34", ""];
   expect(["ab12cd34", "i7", "i1024", ...refused].filter(isSnapshotKey)).toEqual(["ab12cd34", "i7", "i1024"]);
 });

@@ -43,9 +43,9 @@ export const SNAPSHOT_KEEP_DAYS = 7;
 
 const SNAPSHOT_NAME_RE = /^(\d{13})-([0-9a-f]{16})-([a-z]{1,16})-(\d{1,10})\.md$/;
 
-/** A chapter without an id goes by its number. */
+/** A chapter goes by its number when it has no id, or one of a form that names no folder. */
 export function snapshotKey(id: string, index: number): string {
-  return id || `i${index}`;
+  return isChapterId(id) ? id : `i${index}`;
 }
 
 export function isSnapshotKey(text: string): boolean {

@@ -54,6 +54,14 @@ test("a newer review rejects the one that waits", async () => {
   expect(await newer).toBe("accept");
 });
 
+test("a comparison that was only looked at makes way without a word", async () => {
+  const { confirm, notify } = openConfirmer();
+  const view = confirm({ ...REQUEST, readonly: true });
+  void confirm({ ...REQUEST, label: "第 2 章" });
+  expect(await view).toBe("reject");
+  expect(notify.warn).not.toHaveBeenCalled();
+});
+
 test("risk marks travel only when there are any", () => {
   const { confirm, posted } = openConfirmer();
   void confirm({ ...REQUEST, risk: { names: ["林青"] } });

@@ -55,8 +55,9 @@ export function createDiffConfirmer(bus: Pick<PanelOpener, "openPanel" | "notify
 
   return (request) => {
     if (open?.pending) {
+      const wasDecision = !open.lastData.readonly;
       settle("reject");
-      bus.notify?.warn("上一个待确认的 AI 对比已按「放弃」处理。");
+      if (wasDecision) bus.notify?.warn("上一个待确认的 AI 对比已按「放弃」处理。");
     }
     const lastData = reviewOf(request);
     return new Promise((pending) => {
