@@ -1,8 +1,8 @@
 /** Short fingerprints of texts. Ids made from them stand in the authors' books: their values must never change. */
 
-/** FNV-1a over the UTF-16 code units, as an unsigned 32-bit number. */
-export function fnv1a32(text: string): number {
-  let hash = 2166136261;
+/** FNV-1a over the UTF-16 code units, as an unsigned 32-bit number. Another seed gives an independent one. */
+export function fnv1a32(text: string, seed = 0): number {
+  let hash = 2166136261 ^ seed;
   for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619);
   return hash >>> 0;
 }

@@ -50,6 +50,8 @@ export const TEMPLATES_DIR = "materials/templates";
 export const HOTSPOTS_FILE = "materials/hotspots.md";
 /** In `MATERIALS_DIR`: what topic development worked out for the book. */
 export const DEV_PACK_FILE = "选题开发.md";
+/** In the materials: which of its promises the first volume has kept. */
+export const PAYOFF_REPORT_FILE = "兑现核对.md";
 /** In the materials: what was found out about the source work of fan fiction. */
 export const RESEARCH_BRIEF_FILE = "原作检索底稿.md";
 /** Setting changes that chapters brought along, until the author merges them into the ledgers. */
@@ -68,6 +70,10 @@ export const CHAPTER_HISTORY_DIR = ".novel/chapter-history";
 export const REPORT_ARCHIVE_DIR = ".novel/report-archive";
 export const OUTLINE_SYNC_DIR = ".novel/outline-sync";
 export const FANDOM_SOURCE_FILE = ".novel/fandom-source.json";
+/** What the book's AI calls took. */
+export const USAGE_FILE = ".novel/usage.json";
+/** How many words each day brought. */
+export const STATS_FILE = ".novel/stats.json";
 export const SCAN_CACHE_FILE = ".novel/scan-cache.json";
 export const PHRASE_WHITELIST_FILE = ".novel/phrase-whitelist.md";
 

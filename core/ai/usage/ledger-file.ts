@@ -2,7 +2,7 @@
 import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import { enqueueByKey } from "../../../src/platform/keyed-queue.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
-import { META_DIR } from "../../../src/platform/project-layout.ts";
+import { USAGE_FILE } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
 import { PROMPT_VERSION } from "../../craft/prompt-version.ts";
 import type { ChatResult, LlmUsage } from "../chat-types.ts";
@@ -25,7 +25,7 @@ const CALIBRATION_MIN = 0.5;
 const CALIBRATION_MAX = 1;
 
 export function usageLedgerPath(ctx: ProjectContext): string | undefined {
-  return ctx.projectRoot ? joinPath(ctx.projectRoot, META_DIR, "usage.json") : undefined;
+  return ctx.projectRoot ? joinPath(ctx.projectRoot, USAGE_FILE) : undefined;
 }
 
 export async function readUsageLedgerFile(ctx: ProjectContext, path: string): Promise<UsageLedger> {

@@ -5,7 +5,7 @@
 import { updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { readTextOrEmpty } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
-import { META_DIR } from "../../../src/platform/project-layout.ts";
+import { STATS_FILE } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
 import { countWords } from "../../text/word-count.ts";
 import { stripChapterIdMarker } from "../outline/chapter-id.ts";
@@ -18,7 +18,7 @@ import {
 } from "./writing-stats.ts";
 
 function statsPath(root: string): string {
-  return joinPath(root, META_DIR, "stats.json");
+  return joinPath(root, STATS_FILE);
 }
 
 /** The open book's record; null when no book is open. */

@@ -5,8 +5,7 @@ import type { HomeDeps } from "./home-deps.ts";
 
 export function renderBackupCard(
   reminder: BackupReminder,
-  { ctx, toasts }: HomeDeps,
-  exportBook: (book: BackupReminder) => unknown,
+  { ctx, toasts, onExport }: HomeDeps,
   redraw: () => void,
 ): HTMLElement {
   const { root, title, days, never } = reminder;
@@ -20,7 +19,7 @@ export function renderBackupCard(
   later.setAttribute("aria-label", "稍后再说，3 天内不再提醒");
   const buttons = element("div", "home-buttons");
   buttons.append(
-    button("立即备份", "home-button", () => exportBook(reminder)),
+    button("立即备份", "home-button", () => onExport?.(root)),
     later,
   );
   card.append(

@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { bookFiles } from "../testing/written-book.ts";
+import { openBookPage } from "./book-kit.ts";
+import { DESKTOP, PHONE, useBrowser } from "./browser.ts";
+import { notice, press } from "./shelf-kit.ts";
+
+const browser = useBrowser();
+
+test("a book leaves as a text, and the shelf's reminder is quiet", async () => {
+  const page = await browser.open(PHONE);
+  await openBookPage(page, bookFiles(), "导出");
+  await page.getByText("还没有导出过——导出一次，换机、清缓存都不怕丢稿").waitFor();
+  // The whole book for the rows, the first three chapters for the package.
+  await page.getByRole("group", { name: "导出范围" }).last().getByRole("button", { name: "前 1 万字" }).click();
+  await press(page, /^修改导出文件名/);
+  await page.getByRole("textbox").fill("剑/灯");
+  await press(page, "确定");
+  const row = page.getByRole("button", { name: /^TXT 合本/ });
+  const download = page.waitForEvent("download");
+  await row.click();
+  expect((await download).suggestedFilename()).toBe("剑灯.txt");
+  await notice(page, "已导出「剑灯.txt」到浏览器下载列表。");
+  await page.getByText("今天导出过").waitFor();
+  await expect.poll(() => row.evaluate((element) => element === document.activeElement)).toBe(true);
+
+  // What was chosen is still so after a look elsewhere.
+  await press(page, /^返回/);
+  await page.getByText("我的项目").waitFor();
+  expect(await page.getByRole("heading", { name: /导出/ }).count()).toBe(0);
+  await page.evaluate(() => {
+    location.hash = "#/export";
+  });
+  await page.getByRole("button", { name: "修改导出文件名，当前为 剑灯" }).waitFor();
+  expect(await page.getByRole("button", { name: "前 1 万字", pressed: true }).count()).toBe(1);
+});
+
+test("a book without a chapter has only its backup to export", async () => {
+  const page = await browser.open(DESKTOP);
+  await openBookPage(page, { "雨夜/novel.json": '{"title":"雨夜"}' }, "导出");
+  await expect.poll(() => page.locator('[aria-disabled="true"]').count()).toBe(7);
+  await page.getByRole("button", { name: /^EPUB/ }).click({ force: true });
+  await notice(page, "这本书还没有已成章的正文：先写一章，或至少生成一次正文再导出。");
+  const download = page.waitForEvent("download");
+  await press(page, /^项目备份/);
+  expect((await download).suggestedFilename()).toBe("雨夜.zip");
+});

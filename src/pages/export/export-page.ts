@@ -1,0 +1,253 @@
+/** The export centre: the book as a manuscript, as an e-book or as a backup, each with one press. */
+import "./export-page.css";
+import { failureText } from "../../../core/text/failure-text.ts";
+import { formatThousands } from "../../../core/text/number-format.ts";
+import { daysSinceExport, readBackupRecord, recordExport } from "../../shell/bookshelf/backup-record.ts";
+import { showTextAreaDialog } from "../../shell/dialogs/sheets.ts";
+import { button, element } from "../../shell/elements.ts";
+import type { PageHost } from "../../shell/router/view-table.ts";
+import { pageHead } from "../page-head.ts";
+import { openPageView, restWhile } from "../page-view.ts";
+import { NOTHING_WRITTEN, runExport } from "./build-export.ts";
+import {
+  EXPORT_RANGE_LABELS,
+  type ExportBook,
+  type ExportRange,
+  loadExportBook,
+  selectExportRange,
+  totalWords,
+} from "./export-book.ts";
+import { type ExportChoices, exportChoices } from "./export-choices.ts";
+import {
+  EXPORT_FORMATS,
+  EXPORT_GROUPS,
+  type ExportFormat,
+  type ExportFormatId,
+  exportFormatById,
+} from "./export-formats.ts";
+import { sanitizeFileStem } from "./export-names.ts";
+import { splitTagText } from "./submission/tags.ts";
+
+/** Time for the page to show what it says before the work takes it. */
+const DRAW_MS = 40;
+
+/** One at a time, whichever page began it: the author may leave and come back meanwhile. */
+let running: Promise<void> | undefined;
+
+export async function renderExportCenter(slot: HTMLElement, root: string, host: PageHost): Promise<void> {
+  const view = openPageView(slot, "export-page");
+  view.append(element("p", "page-note", "正在整理书稿…"));
+  const { fs } = host.ctx.adapter;
+  let book: ExportBook;
+  try {
+    book = await loadExportBook(fs, root);
+  } catch (error) {
+    console.error("[export] book not loaded", error);
+    const reason = failureText(error, "项目文件暂时读不出来。请回到书架重新打开。");
+    view.replaceChildren(element("h2", "", "这本书打不开了"), element("p", "page-note", reason));
+    return;
+  }
+  const page = new ExportPage(view, book, host);
+  await page.showLastExport();
+  const earlier = running;
+  if (earlier) void restWhile(view, () => earlier).then(() => page.showLastExport());
+}
+
+class ExportPage {
+  readonly #view: HTMLFieldSetElement;
+  readonly #book: ExportBook;
+  readonly #host: PageHost;
+  readonly #choices: ExportChoices;
+  readonly #lastExport = element("p", "page-note");
+  /** Each puts the present choices into one part of the page. */
+  readonly #updates: (() => void)[] = [];
+
+  constructor(view: HTMLFieldSetElement, book: ExportBook, host: PageHost) {
+    this.#view = view;
+    this.#book = book;
+    this.#host = host;
+    this.#choices = exportChoices(book);
+    const head = pageHead("导出中心", book.title, this.#statistics());
+    head.append(this.#lastExport);
+    view.replaceChildren(
+      head,
+      this.#fileName(),
+      this.#submissionCard(),
+      this.#field("正文范围", "range"),
+      ...EXPORT_GROUPS.map(({ id, heading, note }) => {
+        const group = element("section", "export-group");
+        const title = element("h3", "export-group__title", heading);
+        title.append(element("small", "page-note", note));
+        const formats = EXPORT_FORMATS.filter((format) => format.group === id);
+        group.append(title, ...formats.map((format) => this.#row(format)));
+        return group;
+      }),
+      element(
+        "p",
+        "page-note",
+        "Web 版保存到浏览器下载列表；Android 版保存到「文档/quillery/导出」。项目备份 zip 可在书架「导入」原样回导。",
+      ),
+    );
+    this.#refresh();
+  }
+
+  async showLastExport(): Promise<void> {
+    const days = daysSinceExport(await readBackupRecord(this.#book.fs, this.#book.root));
+    if (days === undefined) this.#lastExport.textContent = "还没有导出过——导出一次，换机、清缓存都不怕丢稿";
+    else this.#lastExport.textContent = days === 0 ? "今天导出过" : `${days} 天前导出过`;
+  }
+
+  #statistics(): string {
+    const { chapters, plannedChapters } = this.#book;
+    const count = chapters.length;
+    if (count === 0) return "还没有已成章的正文：先写一章，或至少生成一次正文再导出";
+    const written = `已成章 ${formatThousands(count)} 章 · 约 ${formatThousands(totalWords(chapters))} 字`;
+    return plannedChapters > count ? `${written} · 计划 ${formatThousands(plannedChapters)} 章` : written;
+  }
+
+  #refresh(): void {
+    for (const update of this.#updates) update();
+  }
+
+  #choose(choice: Partial<ExportChoices>): void {
+    Object.assign(this.#choices, choice);
+    this.#refresh();
+  }
+
+  /** Text that follows the choices. */
+  #live<Target extends HTMLElement>(target: Target, text: () => string): Target {
+    this.#updates.push(() => {
+      target.textContent = text();
+    });
+    return target;
+  }
+
+  #chapterCount(range: ExportRange): string {
+    return `${formatThousands(selectExportRange(this.#book.chapters, range).length)} 章`;
+  }
+
+  #fileName(): HTMLElement {
+    const { input } = this.#host.interaction;
+    const change = button("", "export-name", async () => {
+      const name = await input("导出文件名（不含扩展名）", this.#choices.fileStem, "例如：剑与灯");
+      if (name !== undefined) this.#choose({ fileStem: sanitizeFileStem(name) });
+    });
+    change.append(
+      element("span", "page-note", "文件名"),
+      this.#live(element("strong", "export-name__stem"), () => this.#choices.fileStem),
+      element("span", "export-name__change", "修改"),
+    );
+    this.#updates.push(() => change.setAttribute("aria-label", `修改导出文件名，当前为 ${this.#choices.fileStem}`));
+    return change;
+  }
+
+  #submissionCard(): HTMLElement {
+    const card = element("section", "page-card");
+    const writeSynopsis = this.#live(
+      button("", "page-button", async () => {
+        const synopsis = await showTextAreaDialog(document.body, {
+          prompt: "投稿包简介（建议 100–300 字；留空则使用创作要求里的一句话简介）",
+          value: this.#choices.synopsis,
+          placeHolder: "例：少年提灯夜行，以寿命为引点亮一盏灯……",
+          rows: 8,
+        });
+        if (synopsis !== undefined) this.#choose({ synopsis: synopsis.trim() });
+      }),
+      () => (this.#choices.synopsis ? "编辑简介" : "填写简介"),
+    );
+    const editTags = button("编辑标签", "page-button", async () => {
+      const prompt = "投稿标签（逗号或顿号分隔，按平台标签库调整）";
+      const tags = await this.#host.interaction.input(prompt, this.#choices.tagsText, "例如：仙侠，热血，升级流");
+      if (tags !== undefined) this.#choose({ tagsText: splitTagText(tags).join("，") });
+    });
+    const texts = element("div", "page-buttons");
+    texts.append(writeSynopsis, editTags);
+    card.append(
+      element("span", "page-badge", "投稿包"),
+      element("h3", "page-card__title", "一键备齐投稿材料"),
+      element("p", "page-note", "简介、标签、大纲、人物设定、正文样章、全文合本与 AI 使用说明，打包成一个 zip。"),
+      this.#field("正文样章", "submissionRange"),
+      labelled("文案", texts),
+      button("生成投稿包", "page-button page-button--main", () => void this.#export("submission")),
+    );
+    return card;
+  }
+
+  /** A range to choose, with the number of chapters in it. */
+  #field(label: string, choice: "range" | "submissionRange"): HTMLElement {
+    const chips = element("div", "page-chips");
+    chips.setAttribute("role", "group");
+    chips.setAttribute("aria-label", "导出范围");
+    for (const [range, name] of Object.entries(EXPORT_RANGE_LABELS) as [ExportRange, string][]) {
+      const chip = button(name, "page-chip", () => this.#choose({ [choice]: range }));
+      this.#updates.push(() => chip.setAttribute("aria-pressed", String(this.#choices[choice] === range)));
+      chips.append(chip);
+    }
+    const count = this.#live(element("span", "page-note"), () => this.#chapterCount(this.#choices[choice]));
+    return labelled(label, chips, count);
+  }
+
+  #row({ id, label, description, extension, needsChapters }: ExportFormat): HTMLElement {
+    const row = button("", "export-row", () => void this.#export(id));
+    row.setAttribute("aria-label", `${label}：${description}`);
+    // It can still be pressed, and then says why nothing comes of it.
+    if (needsChapters && this.#book.chapters.length === 0) row.setAttribute("aria-disabled", "true");
+    const text = element("span", "export-row__text");
+    text.append(element("strong", "", label), element("small", "page-note", description));
+    const side = element("span", "export-row__side");
+    const count = element("span", "export-row__count");
+    side.append(
+      element("span", "export-row__extension", `.${extension}`),
+      needsChapters ? this.#live(count, () => this.#chapterCount(this.#choices.range)) : count,
+    );
+    row.append(text, side);
+    return row;
+  }
+
+  async #export(id: ExportFormatId): Promise<void> {
+    if (running) return;
+    const { needsChapters } = exportFormatById(id);
+    if (needsChapters && this.#book.chapters.length === 0) {
+      this.#host.toasts.warn(NOTHING_WRITTEN);
+      return;
+    }
+    running = restWhile(this.#view, () => this.#run(id)).finally(() => {
+      running = undefined;
+    });
+    await running;
+  }
+
+  async #run(id: ExportFormatId): Promise<void> {
+    const { interaction, toasts } = this.#host;
+    const { range, submissionRange, fileStem, synopsis, tagsText } = this.#choices;
+    const options = {
+      range: id === "submission" ? submissionRange : range,
+      fileStem,
+      synopsis,
+      tags: splitTagText(tagsText),
+    };
+    try {
+      const { name, place } = await interaction.withProgress(
+        { title: `正在生成${exportFormatById(id).label}…` },
+        (progress) =>
+          runExport(this.#book, id, options, (message) => {
+            progress.report(message);
+            return new Promise((resolve) => setTimeout(resolve, DRAW_MS));
+          }),
+      );
+      toasts.info(`已导出「${name}」到${place}。`);
+    } catch (error) {
+      console.error(`[export] ${id} failed`, error);
+      toasts.error(failureText(error, "导出失败，请重试。"));
+      return;
+    }
+    await recordExport(this.#book.fs, this.#book.root, id);
+    await this.showLastExport();
+  }
+}
+
+function labelled(label: string, ...content: HTMLElement[]): HTMLElement {
+  const field = element("div", "export-field");
+  field.append(element("span", "export-field__label", label), ...content);
+  return field;
+}

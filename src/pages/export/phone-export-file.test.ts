@@ -1,0 +1,57 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { SimulatedPhone } from "../../../testing/simulated-device.ts";
+import type { Bytes } from "../../platform/zip/zip-writer.ts";
+import { saveExportFile } from "./export-file.ts";
+
+afterEach(() => vi.unstubAllGlobals());
+
+const bytes = (text: string): Bytes => new TextEncoder().encode(text);
+const save = (name: string, ...texts: string[]) =>
+  saveExportFile(name, "application/zip", (write) => write(texts.map(bytes)));
+
+function startPhone(): SimulatedPhone {
+  const phone = new SimulatedPhone();
+  vi.stubGlobal("quilleryDevice", phone.launch());
+  return phone;
+}
+
+test("a backup goes beside the earlier one, in few calls", async () => {
+  const phone = startPhone();
+  expect(await save("雨夜.zip", "一", "", "二")).toEqual({
+    name: "雨夜.zip",
+    place: "文件管理器「文档/quillery/导出」",
+  });
+  const long = "灯".repeat(400_000);
+  phone.calls.length = 0;
+  expect((await save("雨夜.zip", ...Array(50).fill("火"), long)).name).toBe("雨夜 2.zip");
+  expect(phone.calls.length).toBeLessThan(8);
+  expect(await save("空.txt")).toMatchObject({ name: "空.txt" });
+  expect(phone.snapshot()).toEqual({
+    "quillery/导出/空.txt": "",
+    "quillery/导出/雨夜.zip": "一二",
+    "quillery/导出/雨夜 2.zip": "火".repeat(50) + long,
+  });
+});
+
+test("an app that ends half-way leaves the earlier backup, and nothing that passes for one", async () => {
+  const phone = startPhone();
+  await save("雨夜.zip", "昨天");
+  phone.killHalfway();
+  void save("雨夜.zip", "今天");
+  await phone.ended;
+  const zips = Object.entries(phone.snapshot()).filter(([path]) => path.endsWith(".zip"));
+  expect(zips).toEqual([["quillery/导出/雨夜.zip", "昨天"]]);
+
+  vi.stubGlobal("quilleryDevice", phone.launch());
+  await save("雨夜.zip", "明天");
+  expect(phone.snapshot()).toEqual({ "quillery/导出/雨夜.zip": "昨天", "quillery/导出/雨夜 2.zip": "明天" });
+});
+
+test("a failed export is cleared away", async () => {
+  const phone = startPhone();
+  phone.beforeCall = ({ name }) => {
+    if (name === "files.appendFile") throw new Error("No space left on device");
+  };
+  await expect(save("雨夜.zip", "灯".repeat(400_000))).rejects.toThrow("No space");
+  expect(phone.snapshot()).toEqual({});
+});
