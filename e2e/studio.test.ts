@@ -158,9 +158,9 @@ test("drafts that were never saved come back, and are let go once they are saved
     await say({ type: "saved", kind: "chapter", index, ok: true });
   }
   await page.evaluate(() => window.host.say({ type: "material", name: "甲.md", found: true, text: "材料" }));
-  await say({ type: "focusView", view: "materials" });
-  expect(await unsaved()).toEqual(["素材箱"]);
-  await expect.poll(async () => (await heard("syncDrafts")).at(-1)?.drafts).toMatchObject({ docs: {}, chapters: [] });
+  await expect.poll(unsaved).toEqual([]);
+  const nothing = { docs: {}, chapters: [], materials: [] };
+  await expect.poll(async () => (await heard("syncDrafts")).at(-1)?.drafts).toEqual(nothing);
 });
 
 test("a chapter that is gone from the outline leaves its unsaved text among the materials", async () => {

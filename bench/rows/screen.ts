@@ -1,6 +1,9 @@
 /** What the author sees while a model writes. */
 import "../../src/shell/shell.css";
 import "../../src/shell/feedback/feedback.css";
+import { redraw } from "../../core/media/shared/redraw.ts";
+import { newSession, typeText } from "../../core/media/studio/edit-session.ts";
+import { html } from "../../core/text/markup.ts";
 import { StreamingPreview } from "../../src/shell/feedback/streaming-preview.ts";
 import { longBookTexts } from "../book.ts";
 import type { Row } from "../row.ts";
@@ -44,4 +47,56 @@ const preview: Row = {
   },
 };
 
-export const SCREEN_ROWS = [preview];
+/** A card of the outline has about so many parts. */
+const CARD_PARTS = 20;
+const VOLUME_CHAPTERS = 50;
+
+const board: Row = {
+  id: "redraw",
+  title: "one chapter changed on a board of all chapters",
+  bound: 100,
+  growth: "none",
+  prepare(chapters) {
+    const region = document.createElement("div");
+    document.body.append(region);
+    const part = html`<span>字</span>`;
+    const card = (index: number, title: string) =>
+      html`<article class="cc-card" data-index="${index}"><b>${title}</b>${Array.from({ length: CARD_PARTS }, () => part)}</article>`;
+    const draw = (changed: number) =>
+      Array.from({ length: Math.ceil(chapters / VOLUME_CHAPTERS) }, (_, volume) => {
+        const first = volume * VOLUME_CHAPTERS;
+        const cards = Array.from({ length: VOLUME_CHAPTERS }, (_, at) =>
+          card(first + at, first + at === changed ? "新题目" : "题目"),
+        );
+        return html`<section>${cards}</section>`;
+      });
+    let changed = 0;
+    redraw(region, draw(-1));
+    return {
+      run() {
+        redraw(region, draw(changed++ % chapters));
+        return region.getBoundingClientRect();
+      },
+    };
+  },
+};
+
+const typing: Row = {
+  id: "typing",
+  title: "one more letter in the outline's editor",
+  bound: 10,
+  prepare(chapters) {
+    const outline = longBookTexts(chapters).document("outline.md").replaceAll("\n", "\r\n");
+    const session = newSession(outline);
+    let text = outline.replaceAll("\r", "");
+    return {
+      run() {
+        text += "字";
+        typeText(session, text);
+        return session.dirty;
+      },
+    };
+  },
+};
+
+export const SCREEN_ROWS = [preview, board, typing];

@@ -13,20 +13,24 @@ export type DrawInline = (text: string) => Markup;
 const plain: DrawInline = (text) => html`${text}`;
 
 export function renderMarkdown(text: string, inline?: DrawInline, bullets?: string): Markup {
-  return html`${renderMarkdownBlocks(text, inline, bullets)}`;
+  const { blocks, draw } = readMarkdown(text, inline, bullets);
+  return html`${blocks.map((_, at) => draw(at))}`;
 }
 
-/** The same, with an element for each of the text's blocks: for texts that are drawn piece by piece. */
-export function renderMarkdownBlocks(
-  text: string,
-  inline: DrawInline = plain,
-  bullets?: string,
-  range: { from?: number; to?: number } = {},
-): Markup[] {
+/** A text that is drawn piece by piece: one element for each of its blocks. */
+export interface DrawableText {
+  readonly blocks: readonly MarkdownBlock[];
+  draw(at: number): Markup;
+}
+
+export function readMarkdown(text: string, inline: DrawInline = plain, bullets?: string): DrawableText {
   const lines = splitLines(text);
-  return markdownBlocks(text, bullets)
-    .slice(range.from, range.to)
-    .map(({ kind, firstLine, lastLine }) => drawBlock(kind, lines.slice(firstLine, lastLine + 1), inline));
+  const blocks = markdownBlocks(text, bullets);
+  const draw = (at: number) => {
+    const block = blocks[at];
+    return block ? drawBlock(block.kind, lines.slice(block.firstLine, block.lastLine + 1), inline) : html``;
+  };
+  return { blocks, draw };
 }
 
 function drawBlock(kind: MarkdownBlock["kind"], lines: readonly string[], inline: DrawInline): Markup {

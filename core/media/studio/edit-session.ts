@@ -46,8 +46,18 @@ export interface MaterialSession extends EditSession {
 /** What can be edited: a document by its kind, else the open chapter or material. */
 export type EditKind = DocKind | "chapter" | "material";
 
+/** A whole outline is compared with its file at every key: the file's text is brought into shape once. */
+let latest = { text: "", plain: "" };
+
+function plainText(text: string): string {
+  if (!text.includes("\r")) return text;
+  if (latest.text !== text) latest = { text, plain: normalizeNewlines(text) };
+  return latest.plain;
+}
+
+/** How lines end is no difference to the author. */
 export function sameText(a: string, b: string): boolean {
-  return a === b || normalizeNewlines(a) === normalizeNewlines(b);
+  return a === b || plainText(a) === plainText(b);
 }
 
 const isBlank = (text: string) => text.trim() === "";

@@ -6,6 +6,7 @@ export function startEdit(kind: EditKind): void {
   const session = sessionOf(kind);
   if (!session) return;
   session.mode = "edit";
+  if (kind !== "chapter" && kind !== "material") panel.editedDoc = kind;
   if (kind === "premise") show("premise-edit");
   else {
     persist();

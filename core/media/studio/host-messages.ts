@@ -25,7 +25,7 @@ import {
   show,
   toast,
 } from "./panel.ts";
-import { restoreDrafts } from "./panel-memory.ts";
+import { applyDrafts } from "./panel-memory.ts";
 import { applySaved, rescueChapter, sentTexts } from "./saving.ts";
 import { matchChapters, matchMaterials } from "./session-updates.ts";
 import { viewOf } from "./views.ts";
@@ -134,7 +134,7 @@ export const hostMessages: Feature["messages"] = {
     redraw();
   },
   drafts: ({ data }) => {
-    const count = restoreDrafts(panel, data);
+    const count = applyDrafts(panel, data);
     releaseDrafts();
     if (count === 0) return;
     toast(`已恢复 ${count} 份上次未保存的草稿。`);

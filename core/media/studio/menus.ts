@@ -131,7 +131,9 @@ document.addEventListener("click", ({ target }) => {
   const element = target as Element;
   if (!open || open.toggle.contains(element)) return;
   // A choice closes the menu; a note in it doesn't.
-  if (!open.menu.contains(element) || element.closest("button:enabled")) closeMenu();
+  const isChoice = open.menu.contains(element);
+  // What the choice opens will give the focus back to where it was: the menu's button is still there then.
+  if (!isChoice || element.closest("button:enabled")) closeMenu({ giveFocusBack: isChoice });
 });
 
 layer.addEventListener("keydown", (event) => {

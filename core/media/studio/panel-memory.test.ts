@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { newChapterSession, newSession, restoreEdits } from "./edit-session.ts";
-import { panelState, restoreDrafts, restorePanelState, unsavedDrafts } from "./panel-memory.ts";
+import { applyDrafts, panelState, restorePanelState, unsavedDrafts } from "./panel-memory.ts";
 import { newPanelRecord } from "./panel-record.ts";
 
 function restored(saved: unknown) {
@@ -45,7 +45,7 @@ test.each([
 test("the host's copies fill in what the page has lost, and never replace newer edits", () => {
   const panel = restored({ view: "chapter", chapterDraft: { id: "a", index: 3, current: "新", baseline: "" } });
   const draft = (text: string) => ({ current: text, baseline: "" });
-  const count = restoreDrafts(panel, {
+  const count = applyDrafts(panel, {
     docs: { world: draft("世界"), constructor: draft("?"), state: { baseline: "no text" } },
     chapters: [
       { id: "a", index: 3, ...draft("旧") },

@@ -159,7 +159,7 @@ function addMaterial(panel: PanelRecord, draft: DraftText & Record<string, unkno
 }
 
 /** Puts the host's copies back where the page has no newer edits of its own, and tells how many there were. */
-export function restoreDrafts(panel: PanelRecord, drafts: unknown): number {
+export function applyDrafts(panel: PanelRecord, drafts: unknown): number {
   if (!isRecord(drafts)) return 0;
   let count = 0;
   const docs = isRecord(drafts.docs) ? drafts.docs : {};

@@ -24,6 +24,8 @@ export interface PanelRecord {
   /** The document was opened from the list of settings, and back leads there. */
   docsReturn: boolean;
   docs: Map<DocKind, EditSession>;
+  /** The document that was opened last for editing. */
+  editedDoc: DocKind | undefined;
   /** By `chapterKey`, the one opened last at the end. */
   chapters: Map<string, ChapterSession>;
   chapter: ChapterSession | undefined;
@@ -49,6 +51,7 @@ export function newPanelRecord(): PanelRecord {
     view: "overview",
     docsReturn: false,
     docs: new Map(),
+    editedDoc: undefined,
     chapters: new Map(),
     chapter: undefined,
     chapterIndex: 0,

@@ -65,13 +65,13 @@ let draftsDue = false;
 /** Until the host has handed its copies over, an empty list would delete them. */
 let draftsHeld = true;
 
-function saveState(): void {
+function persistNow(): void {
   window.clearTimeout(stateTimer);
   stateTimer = undefined;
   channel.setState(panelState(panel));
 }
 
-function syncDrafts(): void {
+function syncDraftsNow(): void {
   if (!draftsDue || draftsHeld) return;
   window.clearTimeout(draftsTimer);
   draftsDue = false;
@@ -81,21 +81,21 @@ function syncDrafts(): void {
 /** After every change that must outlive the page: soon after the last of several, where the author is and what he typed. */
 export function persist(): void {
   window.clearTimeout(stateTimer);
-  stateTimer = window.setTimeout(saveState, STATE_DELAY_MS);
+  stateTimer = window.setTimeout(persistNow, STATE_DELAY_MS);
   window.clearTimeout(draftsTimer);
   draftsDue = true;
-  draftsTimer = window.setTimeout(syncDrafts, DRAFTS_DELAY_MS);
+  draftsTimer = window.setTimeout(syncDraftsNow, DRAFTS_DELAY_MS);
 }
 
 export function releaseDrafts(): void {
   draftsHeld = false;
-  syncDrafts();
+  syncDraftsNow();
 }
 
 /** Writes at once what waits: the page may be gone the next moment. */
 export function flushMemory(): void {
-  if (stateTimer !== undefined) saveState();
-  syncDrafts();
+  if (stateTimer !== undefined) persistNow();
+  syncDraftsNow();
 }
 
 // What is open

@@ -65,12 +65,15 @@ export function rescueChapter({ index, current }: ChapterSession): void {
 }
 
 function takeAnswered({ kind, index, name, scope }: SavedMessage): PendingSave | undefined {
-  const at = pending.findIndex(({ request }) => {
-    if (request.kind !== kind) return false;
-    if (request.kind === "chapter") return index === undefined || request.index === index;
+  const ofKind = pending.filter(({ request }) => request.kind === kind);
+  const answered = ofKind.find(({ request }) => {
+    if (request.kind === "chapter") return request.index === index;
     return request.kind !== "material" || (request.name === name && request.scope === scope);
   });
-  return at < 0 ? undefined : pending.splice(at, 1)[0];
+  // A chapter may have got another number while it was being saved.
+  const save = answered ?? (kind === "chapter" ? ofKind[0] : undefined);
+  if (save) pending.splice(pending.indexOf(save), 1);
+  return save;
 }
 
 export function applySaved(message: SavedMessage): void {

@@ -35,7 +35,7 @@ export function actionButton(label: string | Markup, action: string, options: Bu
 }
 
 /** Starts a command. It rests while the host is still busy with an earlier press. */
-export function commandButton(label: string, command: CommandId, options: ButtonOptions = {}): Markup {
+export function commandButton(label: string | Markup, command: CommandId, options: ButtonOptions = {}): Markup {
   const busy = isBusy(`cmd:${command}`);
   return actionButton(busy ? html`<span class="spinner"></span>${label}` : label, "command", {
     ...options,

@@ -52,10 +52,16 @@ function moreButton(active: NavSection | undefined): Markup {
 const INDICATOR_WIDTH = 0.46;
 const INDICATOR_UP_PX = 7;
 
-/** Slides the bar under the active section. */
+let placedFor = "";
+
+/** Slides the bar under the active section. Measuring makes the browser lay out the whole page, so it's done when needed. */
 export function placeIndicator(nav: HTMLElement): void {
+  const place = `${activeSection()?.view} ${window.innerWidth}`;
+  if (place === placedFor || !window.matchMedia("(max-width: 640px)").matches) return;
+  placedFor = place;
   const indicator = nav.querySelector<HTMLElement>(".nav-indicator");
-  const active = nav.querySelector<HTMLElement>(".nav-item.active[data-view]");
+  // Of a section behind "更多", that button bears the mark.
+  const active = [...nav.querySelectorAll<HTMLElement>(".nav-item.active")].find((item) => item.offsetWidth > 0);
   if (!indicator) return;
   indicator.style.opacity = active ? "1" : "0";
   if (!active) return;

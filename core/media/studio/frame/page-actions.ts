@@ -42,6 +42,8 @@ function navigate(target: string | undefined): void {
     askBeforeLeaving(view);
     return;
   }
+  const premise = panel.docs.get("premise");
+  if (premise && !premise.dirty) premise.mode = "view";
   panel.docsReturn = panel.view === "docs" && isHubDoc(view);
   show(view);
 }

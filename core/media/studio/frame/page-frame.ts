@@ -12,11 +12,13 @@ import { dialogLayer } from "../dialogs/dialog-layer.ts";
 import { fillEditors, typeInEditor } from "../document-editor.ts";
 import { chapterKey, materialKey } from "../edit-session.ts";
 import type { Feature, Field, Screen } from "../feature.ts";
+import { fillLists } from "../growing-list.ts";
 import { keepMenuWithPage, menuLayer, useMenus } from "../menus.ts";
 import { drawWith, flushMemory, panel, post, redraw } from "../panel.ts";
 import { editedKind, requestSave } from "../saving.ts";
 import type { ViewId } from "../views.ts";
 import { placeIndicator, renderNav } from "./navigation.ts";
+import { overlayOpen } from "./overlays.ts";
 import { polish, restButtons } from "./polish.ts";
 import { placeToast, toastElement } from "./toasts.ts";
 import { renderHeader } from "./top-bar.ts";
@@ -74,7 +76,7 @@ export function startPage(features: readonly Feature[]): void {
     if (event.isComposing || !(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== "s") return;
     // Nobody wants the page as a file.
     event.preventDefault();
-    const kind = editedKind();
+    const kind = overlayOpen() ? undefined : editedKind();
     if (kind) saveButtonPressed(kind);
   });
   window.addEventListener("resize", () => {
@@ -127,6 +129,7 @@ function drawFrame(screen: Screen | undefined): void {
   const drawn = panel.state ? (screen?.draw() ?? []) : LOADING;
   content.dataset.view = panel.view;
   putIn(content, Array.isArray(drawn) ? drawn : [drawn as Markup], polish);
+  fillLists(content, polish);
   fillEditors(content);
   restButtons(content);
   putIn(conflict, panel.conflict ? [conflictBar()] : []);

@@ -65,7 +65,7 @@ function dismiss(): void {
 
 /** Above the bar that asks about a save, while there is one. */
 export function placeToast(): void {
-  const bar = document.querySelector(".conflict-bar")?.getBoundingClientRect();
+  const bar = document.querySelector(".conflict-bar:not([hidden])")?.getBoundingClientRect();
   element.style.bottom = bar?.height
     ? `${Math.max(BOTTOM_PX, Math.round(window.innerHeight - bar.top) + ABOVE_BAR_PX)}px`
     : "";

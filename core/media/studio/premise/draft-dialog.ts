@@ -70,7 +70,7 @@ function adopt(values: PremiseValues): void {
 }
 
 /** Called when the form opens, too: a draft that was put aside comes back there. */
-export function offerDraft(): void {
+export function openPremiseDraftPreview(): void {
   if (draft !== undefined && !shown) openWhenFree(makeDialog);
 }
 
@@ -81,11 +81,11 @@ export const premiseDraft: Feature = {
     docDraft: ({ kind, text }) => {
       if (kind !== "premise" || typeof text !== "string") return;
       draft = text;
-      offerDraft();
+      openPremiseDraftPreview();
     },
   },
   redrawn() {
-    if (panel.view === "premise-edit" && lastView !== panel.view) offerDraft();
+    if (panel.view === "premise-edit" && lastView !== panel.view) openPremiseDraftPreview();
     lastView = panel.view;
   },
 };

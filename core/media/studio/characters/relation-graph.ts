@@ -1,0 +1,193 @@
+/** The people of the book and what they are to each other, as far as their cards say it in a form that can be drawn. */
+import { splitCastName } from "../../../project/bible/person-names.ts";
+import type { RelationEdge, RelationsGraph, StudioState } from "../../../studio/studio-protocol.ts";
+import { compareChinese } from "../../../text/collation.ts";
+import { html, type Markup } from "../../../text/markup.ts";
+import { hasSection, openCard } from "../documents/section-jump.ts";
+import type { Feature } from "../feature.ts";
+import { actionButton } from "../frame/controls.ts";
+import { panel, redraw } from "../panel.ts";
+import { BUTTON_STEP, mountGraph, showAll, wasDragged, zoom } from "./graph-camera.ts";
+import { type DrawnRelation, drawRelations } from "./relation-labels.ts";
+import { boundsOf, layoutRelations, type Pill } from "./relation-layout.ts";
+
+const PADDING = 40;
+const MIN_WIDTH = 320;
+const MIN_HEIGHT = 300;
+const CORE_DEGREE = 6;
+const UNLINKED_SHOWN = 8;
+
+/** Moving people apart takes a third of a second in a large cast, and the author taps one after the other. */
+const layouts = new WeakMap<RelationsGraph, Pill[]>();
+
+let focus = "";
+
+export function relationGraph(state: StudioState): Markup {
+  const { relations } = state;
+  const { edges, nodes } = relations;
+  if (edges.length === 0) {
+    focus = "";
+    return noRelations();
+  }
+  let pills = layouts.get(relations);
+  if (!pills) {
+    pills = layoutRelations(relations);
+    layouts.set(relations, pills);
+  }
+  const focused = pills.find(({ name }) => name === focus);
+  if (!focused) focus = "";
+  const isDense = edges.length > Math.max(120, 5 * nodes.length);
+  return html`<section class="rg">
+    <h2 class="section-title">人物关系图谱</h2>
+    <p class="rg-hint"></p>
+    <div class="rg-tools">
+      <span>${nodes.length} 人 · ${edges.length} 条关系</span><span class="spacer"></span>
+      ${tool("＋", "in", "放大")}${tool("－", "out", "缩小")}${tool("全图", "fit", "显示全图")}
+    </div>
+    <div class="rg-view">${drawGraph(pills, edges, isDense)}</div>
+    ${focused && focusCard(focused, edges)}
+    <p class="rg-legend"><span class="rg-key one"></span>单向<span class="rg-key two"></span>双向<span class="rg-key ghost"></span>无人物卡</p>
+    ${unlinkedLine(state, new Set(nodes.map(({ name }) => name)))}
+  </section>`;
+}
+
+function noRelations(): Markup {
+  return html`<section class="empty-card">
+    <h2>还没有可绘制的关系</h2>
+    <p>图谱只识别人物卡里可机读的关系行（自由文本不画，宁缺勿滥）。在人物卡（每人一个 <code>## 姓名</code> 小节）里按下面的格式一行写一条，保存后图谱自动更新：</p>
+    <pre class="rg-sample">- 林青 → 沈舟：师父
+- 林青 ↔ 苏叶：旧友（双向用 ↔）
+- → 顾宁：债主（来源省略 = 本卡主人）</pre>
+    <p>实体词表里的别名会自动并到主名；「甲 → 乙」与「乙 → 甲」同标签会合并成一条双向边。</p>
+  </section>`;
+}
+
+const tool = (label: string, data: string, title: string) =>
+  actionButton(label, "rg-zoom", { className: "rg-tool", title, spokenName: title, data: { zoom: data } });
+
+const round = (value: number) => Math.round(value * 10) / 10;
+
+function drawGraph(pills: readonly Pill[], edges: readonly RelationEdge[], isDense: boolean): Markup {
+  const bounds = boundsOf(pills);
+  const width = Math.max(MIN_WIDTH, bounds.width + 2 * PADDING);
+  const height = Math.max(MIN_HEIGHT, bounds.height + 2 * PADDING);
+  const left = bounds.x - (width - bounds.width) / 2;
+  const top = bounds.y - (height - bounds.height) / 2;
+  const signature = `${pills.map(({ name }) => name).join("|")}#${edges.length}`;
+  const near = new Set(edges.flatMap(({ from, to }) => (from === focus ? [to] : to === focus ? [from] : [])));
+  return html`<svg class="rg-svg${isDense && " is-dense"}" viewBox="${[left, top, width, height].map(round).join(" ")}" data-signature="${signature}" data-action="rg-clear" role="group" aria-label="人物关系图谱">
+    <defs>${["rg-arrow", "rg-arrow-hot"].map((id) => html`<marker id="${id}" viewBox="0 0 8 8" refX="7" refY="4" markerWidth="7" markerHeight="7" orient="auto-start-reverse"><path d="M0 0.8 7.4 4 0 7.2z" /></marker>`)}</defs>
+    <g class="rg-scene">
+      ${drawRelations(pills, edges, focus).map(drawEdge)}
+      ${pills.map((pill) => drawPerson(pill, near))}
+    </g>
+  </svg>`;
+}
+
+function drawEdge({ edge, from, bend, to, label, labelAt }: DrawnRelation): Markup {
+  const isHot = focus !== "" && (edge.from === focus || edge.to === focus);
+  const marker = isHot ? "rg-arrow-hot" : "rg-arrow";
+  const path = `M${round(from.x)} ${round(from.y)}Q${round(bend.x)} ${round(bend.y)} ${round(to.x)} ${round(to.y)}`;
+  return html`<g class="rg-edge${edge.mutual && " mutual"}${isHot ? " hot" : focus && " dim"}"><title>${edge.from} ${edge.mutual ? "↔" : "→"} ${edge.to}：${edge.label}</title><path d="${path}" marker-end="url(#${marker})"${edge.mutual && html` marker-start="url(#${marker})"`} />${
+    labelAt && html`<text x="${round(labelAt.x)}" y="${round(labelAt.y)}" dy="0.35em">${label}</text>`
+  }</g>`;
+}
+
+function drawPerson(pill: Pill, near: ReadonlySet<string>): Markup {
+  const { name, hasCard, degree, x, y, width, height, fontSize, isBold } = pill;
+  const state = !focus ? "" : name === focus ? " focus" : near.has(name) ? " near" : " dim";
+  const title = name !== focus ? "点一下看他的关系" : hasCard ? "再点一次打开人物卡" : "还没有人物卡小节";
+  return html`<g class="rg-node ${hasCard ? "linked" : "ghost"}${degree >= CORE_DEGREE && " core"}${state}" role="button" tabindex="0" data-action="rg-node" data-name="${name}" aria-label="${name}，${degree} 条关系${!hasCard && "，没有人物卡小节"}"><title>${title}</title><rect x="${round(x - width / 2)}" y="${round(y - height / 2)}" width="${width}" height="${height}" rx="${height / 2}" /><text x="${round(x)}" y="${round(y)}" font-size="${fontSize}"${isBold && html` font-weight="600"`}>${name}</text></g>`;
+}
+
+function focusCard({ name, degree, hasCard }: Pill, edges: readonly RelationEdge[]): Markup {
+  const rows = edges
+    .filter(({ from, to }) => from === name || to === name)
+    .map(({ from, to, label, mutual }) => {
+      const isSource = from === name;
+      return { other: isSource ? to : from, arrow: mutual ? "↔" : isSource ? "→" : "←", label };
+    })
+    .sort((a, b) => compareChinese(a.label, b.label) || compareChinese(a.other, b.other));
+  return html`<section class="rg-focus">
+    <div class="rg-focus-head"><h3>${name}</h3><span>${degree} 条关系</span><span class="spacer"></span>${
+      hasCard
+        ? actionButton("人物卡", "rg-card", {
+            className: "card-link",
+            title: "打开人物卡",
+            spokenName: "打开人物卡",
+            data: { name },
+          })
+        : html`<span>没有人物卡小节</span>`
+    }${actionButton("×", "rg-clear", { className: "rg-close", spokenName: "取消聚焦" })}</div>
+    ${
+      rows.length > 0
+        ? html`<div class="rg-focus-list">${rows.map(({ other, arrow, label }) =>
+            actionButton(
+              html`<span class="rg-other">${other}</span><span class="rg-way">${arrow}</span><span>${label}</span>`,
+              "rg-focus",
+              {
+                className: "rg-focus-row",
+                title: `${other}：${label}`,
+                data: { name: other },
+              },
+            ),
+          )}</div>`
+        : html`<p>这个人还没有可机读的关系行。</p>`
+    }
+  </section>`;
+}
+
+/** People of the roster whom no relation mentions under any of their names. */
+function unlinkedLine({ charactersRoster, entityIndex, docs }: StudioState, drawn: ReadonlySet<string>): Markup {
+  const titles = new Map(entityIndex.map(({ name, title }) => [name, title]));
+  const names = new Set<string>();
+  for (const { name } of charactersRoster) {
+    const { base } = splitCastName(name);
+    const person = titles.get(name.trim()) ?? titles.get(base) ?? base;
+    if (person && !drawn.has(person)) names.add(base);
+  }
+  if (names.size === 0) return html``;
+  const shown = [...names].slice(0, UNLINKED_SHOWN).map((name, at) => {
+    const card = hasSection(docs.characters, name);
+    const drawnName = card
+      ? actionButton(name, "rg-card", { className: "inline-jump", title: `打开「${name}」的人物卡`, data: { name } })
+      : html`${name}`;
+    return html`${at > 0 && "、"}${drawnName}`;
+  });
+  return html`<p class="rg-unlinked">另有 ${names.size} 人还没有关系行：${shown}${names.size > UNLINKED_SHOWN && "…"}</p>`;
+}
+
+function focusOn(name: string): void {
+  focus = name;
+  redraw();
+  const nodes = document.querySelectorAll<SVGGElement>(".rg-node");
+  [...nodes].find(({ dataset }) => dataset.name === name)?.focus({ preventScroll: true });
+}
+
+export function showGraph(content: HTMLElement): void {
+  const svg = content.querySelector<SVGSVGElement>(".rg-svg");
+  if (svg) mountGraph(svg);
+}
+
+export const relationsView: Feature = {
+  actions: {
+    "rg-node": ({ dataset: { name = "" } }) => {
+      if (wasDragged()) return;
+      const person = panel.state?.relations.nodes.find((node) => node.name === name);
+      if (name !== focus) focusOn(name);
+      else if (person?.hasCard) openCard(name);
+    },
+    "rg-focus": ({ dataset: { name = "" } }) => focusOn(name),
+    "rg-clear": (control) => {
+      // The empty part of the picture ends the focus, too, but not when it was only moved.
+      if (!focus || (control.matches(".rg-svg") && wasDragged())) return;
+      focus = "";
+      redraw();
+    },
+    "rg-card": ({ dataset: { name = "" } }) => openCard(name),
+    "rg-zoom": ({ dataset }) => {
+      if (dataset.zoom === "fit") showAll();
+      else zoom(dataset.zoom === "in" ? BUTTON_STEP : 1 / BUTTON_STEP);
+    },
+  },
+};

@@ -1,0 +1,185 @@
+/** How findings look, wherever they are shown, and what can be done with every one of them. */
+import type { IssueOccurrence } from "../../../project/review/issue-occurrence.ts";
+import { html, type Markup } from "../../../text/markup.ts";
+import { formatThousands } from "../../../text/number-format.ts";
+import { postCommand } from "../commands.ts";
+import type { Feature } from "../feature.ts";
+import { actionButton } from "../frame/controls.ts";
+import { growing } from "../growing-list.ts";
+import { post } from "../panel.ts";
+import { isResting, restAfterPress } from "../resting.ts";
+
+export interface IssueCard {
+  /** Gives the card its colour. */
+  level: string;
+  badge: string;
+  kind?: string | Markup;
+  tag?: string;
+  actions?: readonly (Markup | false | undefined)[];
+  title?: string;
+  quote?: string;
+  message?: string;
+  advice?: string;
+  places?: Markup | readonly Markup[];
+}
+
+export function issueCard(card: IssueCard): Markup {
+  const { level, badge, kind, tag, actions = [], title, quote, message, advice, places } = card;
+  const shown = actions.filter((action) => action !== false && action !== undefined);
+  return html`<article class="cs-card ${level}">
+    <div class="cs-head"><span class="cs-sev">${badge}</span>${kind && html`<span class="cs-kind">${kind}</span>`}${tag && html`<span class="cs-tag">${tag}</span>`}${shown.length > 0 && html`<span class="cs-acts">${shown}</span>`}</div>
+    ${title && html`<h4 class="cs-title">${title}</h4>`}
+    ${quote && html`<blockquote class="cs-quote">${quote}</blockquote>`}
+    ${message && html`<p class="cs-message">${message}</p>`}
+    ${advice && html`<p class="cs-advice">${advice}</p>`}
+    ${places && html`<div class="cs-places">${places}</div>`}
+  </article>`;
+}
+
+const mini = { className: "mini" };
+
+export function miniButton(label: string, action: string, data: Record<string, string | number | undefined>): Markup {
+  return actionButton(label, action, { ...mini, data });
+}
+
+export function ignoreButton(id: string): Markup {
+  return actionButton("忽略", "cs-ignore", { ...mini, disabled: isResting(`ignore ${id}`), data: { issue: id } });
+}
+
+export function unignoreButton(id: string): Markup {
+  return actionButton("取消忽略", "cs-unignore", {
+    ...mini,
+    disabled: isResting(`unignore ${id}`),
+    data: { issue: id },
+  });
+}
+
+export function jumpButton(label: string, { chapter, line, character, length }: IssueOccurrence): Markup {
+  return actionButton(label, "cs-jump", { ...mini, data: { index: chapter, line, character, length } });
+}
+
+/** `className` makes it part of a sentence. */
+export function chapterJump(chapter: number, label = `第${chapter}章`, className = "mini"): Markup {
+  const data = { index: chapter, line: 0, character: 0, length: 0 };
+  return actionButton(label, "cs-jump", { className, title: `打开第 ${chapter} 章`, data });
+}
+
+/** As many as a finding usually has; a word of the author's list may stand in a thousand places. */
+const PLACES_AT_ONCE = 50;
+
+export function placeButtons(id: string, places: readonly IssueOccurrence[]): Markup {
+  const draw = (at: number) => {
+    const place = places[at];
+    return place ? jumpButton(`第${place.chapter}章 · 第${place.line + 1}行`, place) : html``;
+  };
+  if (places.length <= PLACES_AT_ONCE) return html`${places.map((_, at) => draw(at))}`;
+  return html`<span class="cs-all-places"${growing(`places ${id}`, { count: places.length, draw, portion: PLACES_AT_ONCE })}></span>`;
+}
+
+/** Nothing to mend where the finding names no passage, or no way to mend it. */
+export function fixButton(place: IssueOccurrence | undefined, quote: string, instruction: string): Markup | false {
+  if (!place || place.length <= 0 || !instruction.trim()) return false;
+  const { chapter: index, line, character, length } = place;
+  return miniButton("修这条", "cs-fix", { index, line, character, length, quote: quote || undefined, instruction });
+}
+
+export interface ChecksSection {
+  title: string;
+  /** How many findings; nothing is shown for none. */
+  count?: number;
+  extras?: readonly (Markup | false)[];
+  body: Markup | readonly Markup[];
+}
+
+export function checksSection({ title, count = 0, extras = [], body }: ChecksSection): Markup {
+  const shown = extras.filter((extra) => extra !== false);
+  return html`<section class="checks-section">
+    <div class="checks-section-head"><h3 class="checks-title">${title}</h3>${count > 0 && html`<span class="checks-count">${formatThousands(count)}</span>`}${shown.length > 0 && html`<span class="checks-acts">${shown}</span>`}</div>
+    ${body}
+  </section>`;
+}
+
+/** The text comes first: what the section would need to have findings. */
+export function nothingFound(text: string, ...actions: readonly Markup[]): Markup {
+  return html`<div class="checks-empty">${text}${actions}</div>`;
+}
+
+export const hint = (text: string): Markup => html`<p class="cs-hint">${text}</p>`;
+
+/** Findings of one severity. Of very many the page has only the first. */
+export function issueGroup<Issue>(
+  key: string,
+  label: string,
+  total: number,
+  issues: readonly Issue[],
+  draw: (issue: Issue) => Markup,
+): Markup {
+  if (issues.length === 0) return html``;
+  const drawAt = (at: number) => {
+    const issue = issues[at];
+    return issue === undefined ? html`` : draw(issue);
+  };
+  return html`<div class="cs-group">
+    ${label && html`<h4 class="cs-group-title">${label}<span>${formatThousands(total)}</span></h4>`}
+    <div${growing(`issues ${key} ${label}`, { count: issues.length, draw: drawAt })}></div>
+    ${total > issues.length && html`<p class="cs-rest">先列出 ${formatThousands(issues.length)} 条，处理后会补上其余的。</p>`}
+  </div>`;
+}
+
+/** Two groups by weight, as most checks have them. */
+export function severityGroups<Issue extends { severity: string }, Severity extends string>(
+  key: string,
+  labels: readonly (readonly [severity: Severity, label: string])[],
+  { issues, totals }: { issues: readonly Issue[]; totals: Readonly<Record<Severity, number>> },
+  draw: (issue: Issue) => Markup,
+): Markup[] {
+  return labels.map(([severity, label]) =>
+    issueGroup(
+      key,
+      label,
+      totals[severity],
+      issues.filter((issue) => issue.severity === severity),
+      draw,
+    ),
+  );
+}
+
+export const WARNING_GROUPS = [
+  ["warning", "警告"],
+  ["info", "信息"],
+] as const;
+
+export const severityWord = (severity: string): string => (severity === "warning" ? "警告" : "信息");
+
+const placeOf = ({ dataset }: HTMLElement) => ({
+  index: Number(dataset.index),
+  line: Number(dataset.line),
+  character: Number(dataset.character),
+  length: Number(dataset.length),
+});
+
+export const findingActions: Feature = {
+  actions: {
+    "cs-jump": (button) => post({ type: "openAt", ...placeOf(button) }),
+    // The host turns the finding's mark around: a second press would take the first one back.
+    "cs-ignore": ({ dataset: { issue = "" } }) => {
+      if (restAfterPress(`ignore ${issue}`, `unignore ${issue}`)) post({ type: "ignoreIssue", issueId: issue });
+    },
+    "cs-unignore": ({ dataset: { issue = "" } }) => {
+      if (restAfterPress(`unignore ${issue}`, `ignore ${issue}`)) post({ type: "ignoreIssue", issueId: issue });
+    },
+    "cs-fix": (button) => {
+      const { index, line, character, length } = placeOf(button);
+      postCommand("novel.rewriteIssueAt", {
+        chapterIndex: index,
+        issueLine: line,
+        issueCharacter: character,
+        issueLength: length,
+        issueQuote: button.dataset.quote ?? "",
+        instruction: button.dataset.instruction ?? "",
+      });
+    },
+    "cs-rule-fix": ({ dataset: { from = "", to = "" } }) =>
+      void postCommand("novel.fixNameDriftAll", { replaceFrom: from, replaceTo: to }),
+  },
+};

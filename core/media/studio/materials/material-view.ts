@@ -1,0 +1,42 @@
+/** One material, to be read or edited. */
+import { html, type Markup } from "../../../text/markup.ts";
+import { editorBar } from "../document-editor.ts";
+import { materialKey } from "../edit-session.ts";
+import type { Feature } from "../feature.ts";
+import { actionButton } from "../frame/controls.ts";
+import { panel, post } from "../panel.ts";
+import { paper } from "../text-paper.ts";
+
+function drawMaterial(): Markup | Markup[] {
+  const { material } = panel;
+  if (!material) return html`<p class="loading">请从素材箱选择一个文件。</p>`;
+  if (!material.loaded) return html`<p class="loading">加载中…</p>`;
+  const { name, mode, found, readOnly, current } = material;
+  if (mode === "edit") {
+    return html`<section class="doc-editor">${editorBar("material")}<textarea class="paper doc-paper" data-editor="material" aria-label="${name}" spellcheck="false" autocomplete="off"></textarea></section>`;
+  }
+  if (!found) {
+    return html`<section class="empty-card"><h2>文件不存在</h2><p>「${name}」可能已被外部删除或移动。</p><div class="btn-row">${actionButton("返回素材箱", "nav", { data: { view: "materials" } })}</div></section>`;
+  }
+  return [
+    readOnly
+      ? html`<p class="cs-hint">拆书报告是拆书对标的产物（只读）：重跑拆书会整份重写；想把某段借鉴进创作，请复制到灵感弹窗或素材。</p>`
+      : html``,
+    paper(materialKey(material), current),
+  ];
+}
+
+const about = ({ dataset: { name = "", scope } }: HTMLElement) =>
+  ({ name, ...(scope === "global" && { scope }) }) as const;
+
+export const materialView: Feature = {
+  screens: { material: { draw: drawMaterial } },
+  actions: {
+    "material-copy": ({ dataset: { name = "" } }) => post({ type: "materialCopyToProject", name }),
+    "material-promote": ({ dataset: { name = "" } }) => post({ type: "materialPromote", name }),
+  },
+  inputs: {
+    "material-injection": (box) =>
+      post({ type: "materialSetInjection", enabled: (box as HTMLInputElement).checked, ...about(box) }),
+  },
+};
