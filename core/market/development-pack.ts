@@ -13,7 +13,7 @@ import type { ChapterBeat } from "../craft/prompts/outline-prompt-sections.ts";
 import { isPremiseFieldFilled, type Premise } from "../project/bible/premise.ts";
 import { lineSpans, splitLines } from "../text/lines.ts";
 import { parseBeatLines } from "./topic/beat-lines.ts";
-import { PACK_HEADINGS, PACK_PERSON_LABELS, TOPIC_REASON_LABEL } from "./topic/pack-format.ts";
+import { PACK_HEADINGS, PACK_PERSON_LABELS, packSectionLines, TOPIC_REASON_LABEL } from "./topic/pack-format.ts";
 
 /** Each section begins with its own heading; "" for one that the pack doesn't have. */
 export interface DevPackSections {
@@ -57,29 +57,13 @@ export async function loadDevPackSections(book: BookFolder, premise: Premise): P
 
 export function extractDevPackSections(text: string): DevPackSections {
   const lines = splitLines(text);
-  const structure = sectionLines(lines, PACK_HEADINGS.structure);
+  const structure = packSectionLines(lines, PACK_HEADINGS.structure);
   return {
-    bible: sectionLines(lines, PACK_HEADINGS.bible).join("\n").trim(),
-    world: sectionLines(lines, PACK_HEADINGS.world).join("\n").trim(),
+    bible: packSectionLines(lines, PACK_HEADINGS.bible).join("\n").trim(),
+    world: packSectionLines(lines, PACK_HEADINGS.world).join("\n").trim(),
     structure: structure.join("\n").trim(),
-    first12Beats: parseBeatLines(sectionLines(structure, PACK_HEADINGS.beats).slice(1).join("\n")),
+    first12Beats: parseBeatLines(packSectionLines(structure, PACK_HEADINGS.beats).slice(1).join("\n")),
   };
-}
-
-/** From the heading to the next one of its rank or above. The author may have typed the heading's blanks otherwise. */
-function sectionLines(lines: readonly string[], heading: string): string[] {
-  const withoutBlanks = (line: string) => line.replace(/\s+/g, "");
-  const wanted = withoutBlanks(heading);
-  const start = lines.findIndex((line) => line.startsWith("#") && withoutBlanks(line).startsWith(wanted));
-  if (start < 0) return [];
-  const rank = headingRank(heading);
-  const end = lines.findIndex((line, at) => at > start && headingRank(line) > 0 && headingRank(line) <= rank);
-  return lines.slice(start, end < 0 ? undefined : end);
-}
-
-/** The number of its marks; 0 for a line that is no heading. */
-function headingRank(line: string): number {
-  return /^(#+)\s/.exec(line)?.[1]?.length ?? 0;
 }
 
 // Whose pack it is

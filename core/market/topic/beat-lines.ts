@@ -10,7 +10,8 @@ import {
   splitSemicolons,
 } from "./reply-reading.ts";
 
-const LAST_CHAPTER = 12;
+/** As many chapters are planned beat by beat. */
+export const FIRST_BEATS = 12;
 
 const BEAT_LINE_RE = /^(?:[-*]\s*)?第\s*([0-9]+)\s*章\s*(?:[：:]|—{1,2})(.*)$/s;
 const BEAT_HEADING_RE = /^#{2,4}\s*第\s*([0-9]+)\s*章$/;
@@ -21,7 +22,7 @@ export function parseBeatLines(text: string): ChapterBeat[] {
   const lines = splitLines(text.replaceAll("**", "")).map((line) => line.trim());
   const beats = new Map<number, ChapterBeat>();
   const keep = (chapter: number, pairs: readonly LabelledValue[]) => {
-    if (chapter < 1 || chapter > LAST_CHAPTER) return;
+    if (chapter < 1 || chapter > FIRST_BEATS) return;
     const field = (label: RegExp) => findLabelValue(pairs, label);
     beats.set(chapter, {
       chapter,

@@ -1,4 +1,9 @@
-/** How the replies of topic development are read: labelled pieces, several to a line or one line each. */
+/**
+ * How the replies of topic development are read: headings, labelled lines, labelled pieces of a line. Models write labels
+ * in bold and leave blanks out or put them in, so neither counts.
+ */
+
+import { splitLines } from "../../text/lines.ts";
 
 /** Shorter than any sentence that happens to hold a colon. */
 const LABEL_MAX_LENGTH = 12;
@@ -8,6 +13,153 @@ export interface LabelledValue {
   label: string;
   value: string;
 }
+
+// The whole reply
+
+const FENCE = "```";
+
+/** One that broke off has the opening fence only. */
+export function stripReplyFence(reply: string): string {
+  const text = reply.trim().replace(/^```(?:markdown|md|text)?\s*/i, "");
+  return (text.endsWith(FENCE) ? text.slice(0, -FENCE.length) : text).trim();
+}
+
+export function replyLines(reply: string): string[] {
+  return splitLines(reply.replaceAll("**", ""));
+}
+
+/** The same digits, but for the width that the author's keyboard gave them. */
+export function narrowDigits(text: string): string {
+  return text.replace(/[０-９]/g, (digit) => String.fromCharCode(digit.charCodeAt(0) - 0xfee0));
+}
+
+// Sections
+
+interface ReplyHeading {
+  rank: number;
+  title: string;
+}
+
+function replyHeading(line: string): ReplyHeading | undefined {
+  const [, marks = "", text = ""] = /^(#{1,4})(.*)$/s.exec(line) ?? [];
+  const title = text.trim().replace(/^[0-9一二三四五六七八九十]+[、.．]/, "");
+  return title ? { rank: marks.length, title: withoutBlanks(title) } : undefined;
+}
+
+export function withoutBlanks(text: string): string {
+  return text.replace(/\s+/g, "");
+}
+
+/** Below the first heading with these words, up to a heading without them. */
+export function replySection(lines: readonly string[], words: string): string {
+  const body = bodyBelow(lines, words, ({ title }) => !title.includes(withoutBlanks(words)));
+  return textOf(body.filter((line) => !replyHeading(line)));
+}
+
+/** The same with the headings below it. */
+export function nestedReplySection(lines: readonly string[], words: string): string {
+  return textOf(bodyBelow(lines, words, ({ rank }, opening) => rank <= opening.rank));
+}
+
+function bodyBelow(
+  lines: readonly string[],
+  words: string,
+  ends: (heading: ReplyHeading, opening: ReplyHeading) => boolean,
+): readonly string[] {
+  const start = headingIndex(lines, [words]);
+  const opening = replyHeading(lines[start] ?? "");
+  if (!opening) return [];
+  const end = lines.findIndex((line, at) => {
+    const heading = at > start ? replyHeading(line) : undefined;
+    return heading && ends(heading, opening);
+  });
+  return lines.slice(start + 1, end < 0 ? undefined : end);
+}
+
+function textOf(lines: readonly string[]): string {
+  return lines.join("\n").trim();
+}
+
+/** Where the first heading with one of these words stands, at or behind `from`; -1 without one. */
+export function headingIndex(lines: readonly string[], words: readonly string[], from = 0): number {
+  return lines.findIndex((line, at) => {
+    const title = at >= from ? replyHeading(line)?.title : undefined;
+    return title !== undefined && words.some((word) => title.includes(withoutBlanks(word)));
+  });
+}
+
+export function firstReplyLine(text: string): string {
+  const line = splitLines(text).find((candidate) => candidate.replace(/^\s*[-*]/, "").trim());
+  return line?.replace(/^\s*[-*]/, "").trim() ?? "";
+}
+
+/**
+ * A verdict that opens its line and is set off from the reason behind it. That reason may name the others: "黄灯：差一点到绿灯".
+ */
+export function leadingVerdict<Verdict extends string>(
+  line: string,
+  verdicts: readonly Verdict[],
+): Verdict | undefined {
+  const text = line.trim().toLowerCase();
+  return verdicts.find(
+    (verdict) => text.startsWith(verdict) && /^\s*(?:[：:，,—–-]|$)/.test(text.slice(verdict.length)),
+  );
+}
+
+// Lists
+
+/** The items of a list, numbered or not. */
+export function replyListItems(text: string): string[] {
+  return splitLines(text).flatMap((line) => listItem(line) || []);
+}
+
+/** What stands behind the mark of a list line; nothing for another line. */
+export function listItem(line: string): string | undefined {
+  const text = line.trim();
+  const mark = /^(?:[-*]|[0-9]+[.、．])/.exec(text)?.[0];
+  return mark === undefined ? undefined : text.slice(mark.length).trim();
+}
+
+/** Every bulleted line of the text; one without a colon is a value alone. */
+export function labelledListLines(lines: readonly string[]): LabelledValue[] {
+  return lines.flatMap((line) => {
+    const text = line.trim();
+    if (!/^[-*]/.test(text)) return [];
+    const content = text.slice(1).trim();
+    return labelledLine(content) ?? { label: "", value: content };
+  });
+}
+
+/** The label goes up to the first colon. */
+export function labelledLine(text: string): LabelledValue | undefined {
+  const colon = text.search(/[：:]/);
+  if (colon < 0) return undefined;
+  return { label: withoutBrackets(text.slice(0, colon)), value: text.slice(colon + 1).trim() };
+}
+
+export function findLabelValue(pairs: readonly LabelledValue[], wanted: RegExp, unwanted?: RegExp): string {
+  const found = pairs.find(({ label, value }) => value && wanted.test(label) && !unwanted?.test(label));
+  return found?.value ?? "";
+}
+
+/**
+ * The value of the list line with this very label. It may stand on the line below; a list line or a heading there shows
+ * that the model left it out.
+ */
+export function labelledValue(text: string, label: string): string {
+  const lines = splitLines(text).map((line) => line.trim());
+  const pairs = lines.map((line) => labelledListLines([line])[0]);
+  const at = pairs.findIndex((pair) => pair && withoutBlanks(pair.label) === withoutBlanks(label));
+  if (at < 0) return "";
+  const next = lines.slice(at + 1).find(Boolean) ?? "";
+  return pairs[at]?.value || (/^[-*#]/.test(next) ? "" : next);
+}
+
+function withoutBrackets(label: string): string {
+  return label.replace(/[（(][^）)]*[）)]/g, "").trim();
+}
+
+// Several pieces to a line
 
 export function splitSemicolons(text: string): string[] {
   return text
@@ -30,23 +182,11 @@ export function inlineLabelPairs(text: string): LabelledValue[] {
   });
 }
 
-/** Every list line of the text; one without a colon is a value alone. */
-export function labelledListLines(lines: readonly string[]): LabelledValue[] {
-  return lines.flatMap((line) => {
-    const text = line.trim();
-    if (!/^[-*]/.test(text)) return [];
-    const content = text.slice(1).trim();
-    const colon = content.search(/[：:]/);
-    if (colon < 0) return [{ label: "", value: content }];
-    return [{ label: withoutBrackets(content.slice(0, colon)), value: content.slice(colon + 1).trim() }];
+/** "1同门；2长老；3宗主" as its steps. Without a mark only the step's own number is one: 十年前的师弟 has none. */
+export function escalationSteps(text: string): string[] {
+  return splitSemicolons(text).flatMap((piece, at) => {
+    const ordinal =
+      /^[0-9一二三四五六七八九十]+\s*[.、．)）:：]/.exec(piece) ?? new RegExp(`^${at + 1}(?![0-9])`).exec(piece);
+    return piece.slice(ordinal?.[0].length ?? 0).trim() || [];
   });
-}
-
-export function findLabelValue(pairs: readonly LabelledValue[], wanted: RegExp, unwanted?: RegExp): string {
-  const found = pairs.find(({ label, value }) => value && wanted.test(label) && !unwanted?.test(label));
-  return found?.value ?? "";
-}
-
-function withoutBrackets(label: string): string {
-  return label.replace(/[（(][^）)]*[）)]/g, "").trim();
 }

@@ -1,0 +1,94 @@
+/** The steps that lead to a story engine: three candidates, an editor's order, a doctor's verdict on the chosen one. */
+
+import type { ProjectContext } from "../../../../src/platform/platform-adapter.ts";
+import { parseStoryEngines, type StoryEngine, validateStoryEngine } from "../../story-engine.ts";
+import { compareStoryEngines } from "../engine-comparison.ts";
+import { type EditorReview, parseEditorRanking, validateEditorRanking } from "../engine-review.ts";
+import {
+  type GreenlightPrecheck,
+  type GreenlightReview,
+  greenlightPrecheck,
+  parseGreenlightDoctor,
+} from "../greenlight.ts";
+import type { MarketIntelPack } from "../market-intel.ts";
+import {
+  buildEngineReviewPrompt,
+  buildGreenlightDoctorPrompt,
+  buildStoryEnginePrompt,
+  type EngineReviewRequest,
+  type StoryEngineRequest,
+} from "../prompts/engine-prompts.ts";
+import { askPlanner, planningTemperature, type StepInput, type StepResult } from "./planning-call.ts";
+
+export interface EnginesInput extends StepInput, Omit<StoryEngineRequest, "pack"> {
+  pack: MarketIntelPack;
+  /** Titles of the reference books. */
+  sourceTitles: readonly string[];
+}
+
+export interface EngineRound {
+  candidates: StoryEngine[];
+  /** What each candidate lacks, by its number. */
+  validation: { index: number; warnings: string[] }[];
+  /** What they have in common with each other or with a reference book. */
+  warnings: string[];
+  rawText: string;
+}
+
+export async function generateStoryEngines(
+  ctx: ProjectContext,
+  { signal, pack, sourceTitles, ...request }: EnginesInput,
+): Promise<StepResult<EngineRound>> {
+  const prompt = buildStoryEnginePrompt({ ...request, pack: pack.text });
+  const call = { ...prompt, step: "故事引擎", temperature: planningTemperature(ctx, 0.85), maxTokens: 4096 };
+  const reply = await askPlanner(ctx, call, signal);
+  if (!reply.ok) return reply;
+  const { candidates: parsed, unparsed, rawText } = parseStoryEngines(reply.text);
+  if (unparsed) {
+    const error = "故事引擎解析不足 2 个候选，可能被截断或格式跑偏。可换一批重试。";
+    return { ok: false, error, text: rawText };
+  }
+  const candidates = withOwnNumbers(parsed);
+  return {
+    ok: true,
+    candidates,
+    validation: candidates.map((engine) => ({ index: engine.index, warnings: validateStoryEngine(engine) })),
+    warnings: compareStoryEngines(candidates, sourceTitles),
+    rawText,
+  };
+}
+
+/** The author chooses by number, so no two may have the same. */
+function withOwnNumbers(engines: readonly StoryEngine[]): StoryEngine[] {
+  const isUnique = new Set(engines.map(({ index }) => index)).size === engines.length;
+  return engines.map((engine, at) => (isUnique ? engine : { ...engine, index: at + 1 }));
+}
+
+export async function reviewEngines(
+  ctx: ProjectContext,
+  { signal, ...request }: StepInput & EngineReviewRequest,
+): Promise<StepResult<{ review: EditorReview; warnings: string[] }>> {
+  const prompt = buildEngineReviewPrompt(request);
+  const call = { ...prompt, step: "编辑评审", temperature: planningTemperature(ctx, 0.35), maxTokens: 3072 };
+  const reply = await askPlanner(ctx, call, signal);
+  if (!reply.ok) return reply;
+  const indexes = request.engines.map(({ index }) => index);
+  const review = parseEditorRanking(reply.text, indexes);
+  return { ok: true, review, warnings: validateEditorRanking(review, indexes) };
+}
+
+export interface GreenlightInput extends StepInput {
+  engine: StoryEngine;
+  /** Titles of the reference books. */
+  sourceTitles: readonly string[];
+}
+
+export async function reviewGreenlight(
+  ctx: ProjectContext,
+  { signal, engine, sourceTitles }: GreenlightInput,
+): Promise<StepResult<{ review: GreenlightReview; precheck: GreenlightPrecheck }>> {
+  const precheck = greenlightPrecheck(engine, sourceTitles);
+  const prompt = buildGreenlightDoctorPrompt(engine, precheck);
+  const reply = await askPlanner(ctx, { ...prompt, step: "绿灯评审", temperature: 0.2, maxTokens: 3072 }, signal);
+  return reply.ok ? { ok: true, review: parseGreenlightDoctor(reply.text), precheck } : reply;
+}

@@ -1,0 +1,50 @@
+/** The one way in which topic development asks a model. A step changes nothing by itself and never throws a model's failure. */
+
+import type { ProjectContext } from "../../../../src/platform/platform-adapter.ts";
+import { generateOnlyOneShot } from "../../../ai/generation/one-shot.ts";
+import { formatLlmError } from "../../../ai/llm-errors.ts";
+import { getSettings } from "../../../ai/settings/settings-model.ts";
+import type { Prompt } from "../../../craft/prompt.ts";
+
+export interface StepFailure {
+  ok: false;
+  /** For the author. */
+  error: string;
+  /** What the model had said. */
+  text: string;
+}
+
+export type StepResult<Fields> = ({ ok: true } & Fields) | StepFailure;
+
+/** Ends a step that is under way. */
+export interface StepInput {
+  signal: AbortSignal;
+}
+
+export interface PlanningCall extends Prompt {
+  /** What the step does, as the author sees it. */
+  step: string;
+  temperature: number;
+  maxTokens: number;
+  autoContinue?: boolean;
+}
+
+const TOPIC_CATEGORY = "选题开发";
+
+export async function askPlanner(
+  ctx: ProjectContext,
+  { step, autoContinue = true, ...request }: PlanningCall,
+  signal: AbortSignal,
+): Promise<StepResult<{ text: string; truncated: boolean }>> {
+  const reply = await generateOnlyOneShot(
+    ctx,
+    { ...request, autoContinue, label: `${TOPIC_CATEGORY} · ${step}`, tier: "planning", category: TOPIC_CATEGORY },
+    signal,
+  );
+  return reply.ok ? reply : { ok: false, error: formatLlmError(reply.error), text: reply.text };
+}
+
+/** The author's planning temperature, for steps that must not be more careful than this. */
+export function planningTemperature(ctx: ProjectContext, least = 0): number {
+  return Math.max(getSettings(ctx).temperaturePlanning, least);
+}
