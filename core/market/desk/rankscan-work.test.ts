@@ -1,12 +1,11 @@
 import { expect, test } from "vitest";
-import { createTestContext } from "../../../testing/test-context.ts";
 import { isTaskLockHeld, withTaskLock } from "../../ai/task-lock.ts";
 import { type RankscanWork, runLocked } from "./rankscan-work.ts";
 
 const nobody = () => expect.unreachable();
 
 test("a step holds the lock until it ends, and the author can cancel it", async () => {
-  const work: RankscanWork = { ctx: (await createTestContext()).context };
+  const work: Pick<RankscanWork, "running"> = {};
   const step = runLocked(
     work,
     async (signal) => {
@@ -23,7 +22,7 @@ test("a step holds the lock until it ends, and the author can cancel it", async 
 });
 
 test("a step that finds another task at work says so and leaves that task alone", async () => {
-  const work: RankscanWork = { ctx: (await createTestContext()).context };
+  const work: Pick<RankscanWork, "running"> = {};
   const said: string[] = [];
   await withTaskLock("成章", () => runLocked(work, nobody, (message) => void said.push(message)));
   expect(said).toEqual(["另一个任务正在进行中，请等它结束再操作。"]);

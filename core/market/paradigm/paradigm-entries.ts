@@ -29,6 +29,20 @@ const ANY_GENRE = "通用";
 const TAG_RE = /^〔(?:跨书×[0-9]+|单书)〕/;
 const SOURCE_LABEL = "｜来源：";
 
+/** What a file begins with: its title, and how many entries follow. */
+export function paradigmFileHeader(category: ParadigmCategory, count: number, date: string): string {
+  return `${paradigmHead(category, count, date)} · 由拆书报告自动累积，可手改可删\n`;
+}
+
+export function emptyParadigmFile(category: ParadigmCategory, date: string): string {
+  return `${paradigmHead(category, 0, date)}\n`;
+}
+
+function paradigmHead(category: ParadigmCategory, count: number, date: string): string {
+  const { title } = PARADIGM_CATEGORIES.find(({ id }) => id === category) ?? PARADIGM_CATEGORIES[0];
+  return `# 范式库 · ${title}（拆书沉淀，只借机制与结构；不会注入正文）\n> 最后更新：${date} · 条目 ${count} 条`;
+}
+
 export function formatParadigmEntry({ genre, text, books, crossBook }: Omit<ParadigmEntry, "category">): string {
   const tag = crossBook ? `跨书×${books.length}` : "单书";
   const source = books.length ? SOURCE_LABEL + books.map((book) => `《${book}》`).join("") : "";

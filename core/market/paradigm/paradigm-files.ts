@@ -1,13 +1,23 @@
 /** The files of the pattern library, which all books share. */
 
-import { readTextsOrEmpty } from "../../../src/platform/book/text-files.ts";
+import { readTextsOrEmpty, updateTextFile, writeTextFile } from "../../../src/platform/book/text-files.ts";
 import type { FileStore } from "../../../src/platform/file-store.ts";
 import { GLOBAL_MATERIALS_DIR } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
-import { PARADIGM_CATEGORIES, type ParadigmCategory } from "./paradigm-entries.ts";
+import { mainGenre } from "../web-teardown/report-sections.ts";
+import { savedReportGenre, savedReportTitle, TEARDOWN_REPORT_NAME_RE } from "../web-teardown/saved-report.ts";
+import {
+  emptyParadigmFile,
+  PARADIGM_CATEGORIES,
+  type ParadigmCategory,
+  parseParadigmEntries,
+} from "./paradigm-entries.ts";
 import { type ParadigmExcerptOptions, renderParadigmReference } from "./paradigm-excerpt.ts";
+import { type MergeCounts, mergeParadigmEntries } from "./paradigm-merge.ts";
+import { mineTeardownReport, type ParadigmCandidate } from "./paradigm-mining.ts";
+import type { ParadigmFile } from "./paradigm-protocol.ts";
 
-export const PARADIGM_DIR = `${GLOBAL_MATERIALS_DIR}/范式库`;
+export const PARADIGM_DIR = joinPath(GLOBAL_MATERIALS_DIR, "范式库");
 
 /** Fails for an id that names no category, which may come from a panel's message. */
 export function paradigmCategoryPath(id: string): string {
@@ -16,10 +26,83 @@ export function paradigmCategoryPath(id: string): string {
   return joinPath(PARADIGM_DIR, `${category.title}.md`);
 }
 
+export function isParadigmCategory(id: unknown): id is ParadigmCategory {
+  return PARADIGM_CATEGORIES.some((known) => known.id === id);
+}
+
+/** All categories in their order; one that can't be read is shown empty. */
+export async function loadParadigmLibrary(fs: FileStore): Promise<ParadigmFile[]> {
+  const texts = await readTextsOrEmpty(
+    fs,
+    PARADIGM_CATEGORIES.map(({ id }) => paradigmCategoryPath(id)),
+  );
+  return PARADIGM_CATEGORIES.map(({ id, title }, at) => {
+    const text = texts[at] ?? "";
+    const entries = parseParadigmEntries(text, id);
+    return { id, title, count: entries.length, crossBook: entries.filter(({ crossBook }) => crossBook).length, text };
+  });
+}
+
 /** Never fails: a request does without the library. */
 export async function paradigmReferenceSection(fs: FileStore, options: ParadigmExcerptOptions): Promise<string> {
-  const paths = PARADIGM_CATEGORIES.map(({ id }) => paradigmCategoryPath(id));
-  const texts = await readTextsOrEmpty(fs, paths);
-  const files = Object.fromEntries(PARADIGM_CATEGORIES.map(({ id }, at) => [id, texts[at] ?? ""]));
-  return renderParadigmReference(files as Record<ParadigmCategory, string>, options);
+  const files = await loadParadigmLibrary(fs);
+  return renderParadigmReference(Object.fromEntries(files.map(({ id, text }) => [id, text])), options);
+}
+
+export function writeParadigmCategory(fs: FileStore, id: ParadigmCategory, text: string): Promise<void> {
+  return writeTextFile(fs, paradigmCategoryPath(id), text);
+}
+
+export function clearParadigmCategory(fs: FileStore, id: ParadigmCategory, date: string): Promise<void> {
+  return writeParadigmCategory(fs, id, emptyParadigmFile(id, date));
+}
+
+/** Takes over what a report brings. `genre` is what the hot list says of the book; without it the report is asked. */
+export function accumulateTeardownReport(
+  fs: FileStore,
+  report: { title: string; text: string; genre?: string | undefined; date: string },
+): Promise<MergeCounts> {
+  const { title, text, date } = report;
+  const genre = mainGenre(report.genre ?? "") || savedReportGenre(text);
+  return mergeReports(fs, [mineTeardownReport({ title, text, genre })], date);
+}
+
+/** Merges all stored reports again: what has been deleted by hand comes back, and nothing else changes. */
+export async function rebuildParadigmLibrary(fs: FileStore, date: string): Promise<MergeCounts & { reports: number }> {
+  const entries = await fs.readDir(GLOBAL_MATERIALS_DIR).catch(() => []);
+  const names = entries.flatMap(({ name, isDirectory }) =>
+    !isDirectory && TEARDOWN_REPORT_NAME_RE.test(name) ? name : [],
+  );
+  const texts = await readTextsOrEmpty(
+    fs,
+    names.map((name) => joinPath(GLOBAL_MATERIALS_DIR, name)),
+  );
+  const reports = names.flatMap((name, at) => {
+    const text = texts[at] ?? "";
+    if (!text.trim()) return [];
+    return [mineTeardownReport({ title: savedReportTitle(name, text), text, genre: savedReportGenre(text) })];
+  });
+  return { reports: reports.length, ...(await mergeReports(fs, reports, date)) };
+}
+
+/** Each category is read and written once, however many reports there are, and left alone when nothing in it changes. */
+async function mergeReports(
+  fs: FileStore,
+  reports: readonly (readonly ParadigmCandidate[])[],
+  date: string,
+): Promise<MergeCounts> {
+  const total = { added: 0, upgraded: 0 };
+  for (const { id } of PARADIGM_CATEGORIES) {
+    const ideas = reports
+      .map((report) => report.filter(({ category }) => category === id))
+      .filter(({ length }) => length);
+    if (ideas.length === 0) continue;
+    await updateTextFile(fs, paradigmCategoryPath(id), (before) => {
+      const { text, added, upgraded } = mergeParadigmEntries(before, id, ideas, date);
+      total.added += added;
+      total.upgraded += upgraded;
+      return text;
+    });
+  }
+  return total;
 }

@@ -3,7 +3,7 @@
  * behind them and make labels bold: none of it keeps a part from being found.
  */
 
-import type { ChapterProfileId } from "../../craft/genre/genre-matching.ts";
+import { type ChapterProfileId, chapterProfileOf } from "../../craft/genre/genre-matching.ts";
 import { splitLines } from "../../text/lines.ts";
 
 /** The section on what drives the book and how it pays off, by the kind of book. */
@@ -31,7 +31,14 @@ export const TEARDOWN_SECTIONS = {
   timeline: "读者知道的和角色知道的",
 } as const;
 
+/** Without one of the first four a report is of little use; the others may be missing. */
+const REQUIRED_SECTIONS = 4;
+
 export const INSPIRATIONS_MAX = 12;
+
+export function teardownPayoffSectionTitle(genre: string): string {
+  return PAYOFF_SECTION_TITLES[chapterProfileOf(genre)];
+}
 
 /** The lines of a report, without the stars of bold text. */
 export function reportLines(text: string): string[] {
@@ -86,4 +93,36 @@ export function bulletText(line: string): string | undefined {
 export function teardownInspirationItems(lines: readonly string[]): string[] {
   const items = splitLines(sectionText(lines, TEARDOWN_SECTIONS.inspirations)).map(bulletText);
   return items.flatMap((item) => item || []).slice(0, INSPIRATIONS_MAX);
+}
+
+export function missingTeardownSections(report: string): string[] {
+  return missingSections(report, Object.values(TEARDOWN_SECTIONS).slice(0, REQUIRED_SECTIONS));
+}
+
+export function missingOptionalTeardownSections(report: string): string[] {
+  return missingSections(report, Object.values(TEARDOWN_SECTIONS).slice(REQUIRED_SECTIONS));
+}
+
+function missingSections(report: string, titles: readonly string[]): string[] {
+  const lines = reportLines(report);
+  const namesOf = (title: string) =>
+    title === TEARDOWN_SECTIONS.payoff ? Object.values(PAYOFF_SECTION_TITLES) : [title];
+  return titles.filter((title) => namesOf(title).every((name) => findHeadingLine(lines, name) < 0));
+}
+
+/** The book's main genre, from the first line that names it. */
+export function extractTeardownGenre(report: string): string {
+  const lines = reportLines(report);
+  return firstGenre(lines, "题材") || firstGenre(lines, "赛道与标签");
+}
+
+function firstGenre(lines: readonly string[], label: string): string {
+  const line = lines.find((text) => text.includes(label)) ?? "";
+  return mainGenre(line.slice(line.indexOf(label)).split(/[：:]/).slice(1).join("："));
+}
+
+/** The first of several genres: a list may call a book "都市异能/重生" where its report says "都市异能". */
+export function mainGenre(text: string): string {
+  const names = text.split(/[／/、，,·｜|]/).map((name) => name.trim());
+  return names.find(Boolean) ?? "";
 }

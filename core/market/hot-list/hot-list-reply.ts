@@ -1,0 +1,109 @@
+/** Reads the list of current books that a model made from a search: what can't be read is left out, nothing fails. */
+
+import { splitLines } from "../../text/lines.ts";
+import {
+  bulletText,
+  findHeadingLine,
+  isMarkdownHeading,
+  reportLines,
+  sectionText,
+} from "../web-teardown/report-sections.ts";
+
+/** One book of a scanned list. */
+export interface HotListEntry {
+  title: string;
+  author?: string;
+  platform?: string;
+  genre?: string;
+  /** Why it is read. */
+  hook?: string;
+  /** A web address. */
+  source?: string;
+  /** The model named it, but nothing that was searched does. */
+  unverified?: boolean;
+}
+
+export interface RankScanReport {
+  overview: string;
+  entries: HotListEntry[];
+  /** No book could be read from the reply. */
+  unparsed: boolean;
+  rawText: string;
+}
+
+export const HOT_LIST_SECTIONS = { overview: "榜单速览", books: "热门书目" } as const;
+
+/** How the fields of a book are labelled, in their order. A model may use the second name. */
+export const HOT_LIST_FIELDS = {
+  author: ["作者"],
+  platform: ["平台"],
+  genre: ["题材"],
+  hook: ["亮点", "一句话"],
+  source: ["来源", "出处"],
+} as const satisfies Partial<Record<keyof HotListEntry, readonly string[]>>;
+
+const TITLE_MAX_LENGTH = 60;
+
+/** A list that was cut off ends in half a book, which is left out. */
+export function parseRankScanReport(reply: string, { truncated = false } = {}): RankScanReport {
+  const rawText = reply.trim();
+  const lines = reportLines(rawText);
+  const entries = readEntries(truncated ? lines.slice(0, -1) : lines);
+  const overview = sectionText(lines, HOT_LIST_SECTIONS.overview);
+  return { overview, entries, unparsed: entries.length === 0, rawText };
+}
+
+function readEntries(lines: readonly string[]): HotListEntry[] {
+  const entries: HotListEntry[] = [];
+  for (const line of lines.slice(findHeadingLine(lines, HOT_LIST_SECTIONS.books) + 1)) {
+    if (isMarkdownHeading(line) && entries.length > 0) break;
+    const entry = readEntry(bulletText(line) ?? "");
+    if (entry) entries.push(entry);
+  }
+  return entries;
+}
+
+function readEntry(text: string): HotListEntry | undefined {
+  const [name = "", ...fields] = text.split(/[｜|]/).map((field) => field.trim());
+  const title = (/^《(.*)》$/s.exec(name)?.[1] ?? name).trim();
+  if (!title || title.length > TITLE_MAX_LENGTH) return undefined;
+  const entry: HotListEntry = { title };
+  for (const [name, labels] of Object.entries(HOT_LIST_FIELDS)) {
+    const value = labels.map((label) => barField(fields, label)).find(Boolean);
+    if (value) entry[name as keyof typeof HOT_LIST_FIELDS] = value;
+  }
+  if (!/^https?:\/\/\S+$/i.test(entry.source ?? "")) delete entry.source;
+  return entry;
+}
+
+function barField(fields: readonly string[], label: string): string | undefined {
+  const field = fields.find((text) => text.startsWith(label) && /^\s*[：:]/.test(text.slice(label.length)));
+  return field?.slice(label.length).trimStart().slice(1).trim();
+}
+
+/** Marks the books that the searched pages don't mention: the model may have made them up. */
+export function markUnverifiedEntries(entries: readonly HotListEntry[], material: string): HotListEntry[] {
+  const searched = withoutMarks(material);
+  if (!searched) return [...entries];
+  return entries.map((entry) => {
+    const title = withoutMarks(entry.title);
+    return title && !searched.includes(title) ? { ...entry, unverified: true } : entry;
+  });
+}
+
+function withoutMarks(text: string): string {
+  return text.replace(/[\s《》「」『』·・、，。！？!?.,：:；;()（）\-—～~]+/g, "");
+}
+
+/** The present fields of a book as labelled texts, without its title. */
+export function hotListFieldTexts(entry: HotListEntry): string[] {
+  return Object.entries(HOT_LIST_FIELDS).flatMap(([name, [label]]) => {
+    const value = entry[name as keyof typeof HOT_LIST_FIELDS];
+    return value ? [`${label}：${value}`] : [];
+  });
+}
+
+/** The overview in one line. */
+export function overviewLine(overview: string): string {
+  return splitLines(overview).filter(Boolean).join(" ");
+}
