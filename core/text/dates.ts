@@ -12,6 +12,17 @@ export function localMinute(time: Date | number = Date.now()): string {
   return `${localDayKey(date)} ${pad(date.getHours(), 2)}:${pad(date.getMinutes(), 2)}`;
 }
 
+/** HH:MM. */
+export function localClock(time: Date | number): string {
+  return localMinute(time).slice(-5);
+}
+
+/** A stored date-time to the minute; one that can't be read stays as it is written. */
+export function localStamp(stored: string): string {
+  const time = Date.parse(stored);
+  return Number.isNaN(time) ? stored.replace("T", " ").slice(0, 16) : localMinute(time);
+}
+
 /** YYYYMMDD-HHMMSS-mmm: names of files that sort by time. */
 export function compactTimestamp(time: Date | number = Date.now()): string {
   const date = new Date(time);

@@ -56,6 +56,17 @@ export function takeWithinBudget<Item>(
   });
 }
 
+/** How many of `all` parts have to go until what is rendered without them fits; `all` when nothing is short enough. */
+export function leastDropped(all: number, budget: number, render: (dropped: number) => string): number {
+  let [low, high] = [0, all];
+  while (low < high) {
+    const middle = Math.floor((low + high) / 2);
+    if (estimateTokens(render(middle)) <= budget) high = middle;
+    else low = middle + 1;
+  }
+  return low;
+}
+
 function lengthWithin(text: string, budget: number): number {
   if (budget <= 0) return 0;
   const tokens = estimateTokens(text);

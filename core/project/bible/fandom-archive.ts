@@ -19,6 +19,9 @@ export interface FandomArchive {
   deviation: string;
 }
 
+/** What research writes anew. The source's name and the departures from it are the author's own. */
+export type FandomSections = Pick<FandomArchive, "roster" | "settings" | "events" | "redline">;
+
 const SOURCE_HEADING = "原著名称";
 const SOURCE_LABEL = "名称";
 
@@ -67,6 +70,25 @@ export function setFandomSourceName(text: string, name: string): string {
   if (parseFandomArchive(text).source) return text;
   const lines = splitLines(sectionBody(text, section)).filter((line) => fieldLine(line)?.label !== SOURCE_LABEL);
   return replaceSectionBody(text, section, [written, ...lines].join("\n"));
+}
+
+/** The source work's title as look-ups and sentences need it: authors add 《》, and notes in further lines. */
+export function sourceWorkTitle({ source }: Pick<FandomArchive, "source">): string {
+  return (splitLines(source.trim())[0] ?? "").replace(/^《([^《》]*)》$/, "$1").trim();
+}
+
+/** Writes the given sections; one that the document lacks comes at its end. */
+export function replaceFandomSections(text: string, parts: Partial<FandomSections>): string {
+  let next = text;
+  for (const [title, field] of FANDOM_SECTION_KEYS) {
+    const body = field === "source" || field === "deviation" ? undefined : parts[field];
+    if (body === undefined) continue;
+    const section = headingSpans(next).findLast(({ heading }) => heading === title);
+    next = section
+      ? replaceSectionBody(next, section, body)
+      : insertSection(next, next.length, `## ${title}\n\n${body}`);
+  }
+  return next;
 }
 
 /** False while a section holds only fields without a value. */

@@ -1,7 +1,7 @@
 /** How much of the source-work archive fits into a prompt, and what goes first when it is too long. */
 import { splitLines } from "../../text/lines.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
-import { estimateTokens } from "../../text/token-budget.ts";
+import { estimateTokens, leastDropped } from "../../text/token-budget.ts";
 import { type FandomArchive, parseFandomArchive } from "./fandom-archive.ts";
 import { splitRosterBlocks } from "./fandom-roster.ts";
 import { sameCharacterName } from "./person-names.ts";
@@ -76,22 +76,11 @@ export function trimFandomForBudget(input: FandomTrimInput): { markdown: string;
 
   const target = budgetTokens - estimateTokens(FANDOM_TRIM_NOTE) - NOTE_MARGIN_TOKENS;
   const all = DISPENSABLE.reduce((count, section) => count + entries[section].length, 0);
-  const dropped = fewest(all, (count) => estimateTokens(render(count)) <= target);
+  const dropped = leastDropped(all, target, render);
   const text = render(dropped);
   return dropped > 0
     ? { markdown: `${text}\n\n${FANDOM_TRIM_NOTE}`, trimmed: true }
     : { markdown: text, trimmed: false };
-}
-
-/** The least number up to `all` that is enough; `all` when nothing is. Whatever is enough stays so with every further one. */
-function fewest(all: number, isEnough: (count: number) => boolean): number {
-  let [low, high] = [0, all];
-  while (low < high) {
-    const middle = Math.floor((low + high) / 2);
-    if (isEnough(middle)) high = middle;
-    else low = middle + 1;
-  }
-  return low;
 }
 
 function entryLines(section: string): string[] {

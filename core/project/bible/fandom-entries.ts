@@ -2,9 +2,7 @@
 
 import { fieldLine } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
-import { sectionSpans } from "../../text/markdown-sections.ts";
-import { replaceSectionBody } from "../../text/section-edits.ts";
-import { parseFandomArchive } from "./fandom-archive.ts";
+import { parseFandomArchive, replaceFandomSections } from "./fandom-archive.ts";
 import { subFieldLabel } from "./fandom-roster.ts";
 import { splitNameParts } from "./person-names.ts";
 
@@ -68,13 +66,9 @@ export function fandomSkeleton(
   const parsed = parseFandomArchive(archive);
   const settings = fandomSettingEntries(parsed.settings);
   const events = fandomEventEntries(parsed.events);
-  let text = archive;
-  const replace = (heading: string, body: string) => {
-    // Of two sections with one heading the later counts.
-    const section = sectionSpans(text).findLast((span) => span.heading === heading);
-    if (section) text = replaceSectionBody(text, section, body);
-  };
-  if (settings.length > 0) replace("原作关键设定", titlesBlock(notes.settings, settings));
-  if (events.length > 0) replace("原作关键事件", titlesBlock(notes.events, events));
+  const text = replaceFandomSections(archive, {
+    ...(settings.length > 0 && { settings: titlesBlock(notes.settings, settings) }),
+    ...(events.length > 0 && { events: titlesBlock(notes.events, events) }),
+  });
   return { text, settings, events };
 }

@@ -2,6 +2,7 @@
 
 import { fieldLine } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
+import { headingSpans } from "../../text/markdown-sections.ts";
 import { parseFandomArchive } from "./fandom-archive.ts";
 import { sameCharacterName } from "./person-names.ts";
 
@@ -63,6 +64,13 @@ export function listRosterNames(roster: string): string[] {
 
 export function fandomRosterNames(archive: string): string[] {
   return listRosterNames(parseFandomArchive(archive).roster);
+}
+
+/** What keeps a drafted archive out of the book, the worst first: without its people it binds nothing. */
+export function validateFandomArchive(archive: string): string[] {
+  if (!headingSpans(archive).some(({ heading }) => heading === "原作人物名单")) return ["缺少「原作人物名单」小节"];
+  if (fandomRosterNames(archive).length > 0) return [];
+  return ["原作人物名单没有有效条目（应为 `- 姓名：简介` 列表，至少一条）"];
 }
 
 /** The main characters: those of whom the roster tells more than one line. */

@@ -2,6 +2,7 @@
 
 import { fieldLine } from "../../text/field-lines.ts";
 import { detectLineEnding, lineSpans, splitLines } from "../../text/lines.ts";
+import { sectionTitle } from "../../text/markdown-sections.ts";
 
 export const DEFAULT_WORLD_SECTIONS: readonly string[] = ["时代背景", "力量体系", "主要势力", "地理"];
 
@@ -42,10 +43,26 @@ export function fandomTemplate(): string {
 
 /** False while a document holds only headings, quotes and fields without a value. */
 export function hasRealContent(text: string): boolean {
-  return splitLines(text).some((line) => {
-    const written = line.trim();
-    return written !== "" && !/^[#>]/.test(written) && fieldLine(written)?.value !== "";
-  });
+  return splitLines(text).some(isWritten);
+}
+
+/** In how many of its sections the author has written something. What stands before the first heading counts as one. */
+export function countFilledSections(text: string): number {
+  let count = 0;
+  let isFilled = false;
+  for (const line of splitLines(text)) {
+    if (sectionTitle(line) !== null) isFilled = false;
+    else if (!isFilled && isWritten(line)) {
+      isFilled = true;
+      count++;
+    }
+  }
+  return count;
+}
+
+function isWritten(line: string): boolean {
+  const written = line.trim();
+  return written !== "" && !/^[#>]/.test(written) && fieldLine(written)?.value !== "";
 }
 
 /** Guide lines that earlier versions wrote into every "fandom.md". */

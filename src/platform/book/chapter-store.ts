@@ -40,10 +40,16 @@ export interface ChapterReadOptions {
   strict?: boolean;
 }
 
+export interface ChapterListOptions extends ChapterReadOptions {
+  /** Reads the chapters with these numbers only. */
+  indexes?: ReadonlySet<number>;
+}
+
 /** In the order of their numbers. */
-export async function listChapters(book: ChapterBook, options: ChapterReadOptions = {}): Promise<ChapterFile[]> {
+export async function listChapters(book: ChapterBook, options: ChapterListOptions = {}): Promise<ChapterFile[]> {
   const files = await listChapterFiles(book, options);
-  const chapters = await readChapterFiles(book, files, options);
+  const wanted = options.indexes ? files.filter(({ index }) => options.indexes?.has(index)) : files;
+  const chapters = await readChapterFiles(book, wanted, options);
   pruneChapterCache(book, chaptersFolder(book), new Set(files.map(({ path }) => path)));
   return chapters.sort((a, b) => a.index - b.index);
 }

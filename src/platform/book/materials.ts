@@ -156,7 +156,7 @@ export function maskMaterialHeaders(text: string): string {
 export function materialSummary(text: string): string {
   for (const rawLine of splitLines(text)) {
     const line = rawLine.trim();
-    if (/^[#>]/.test(line) || HEADER_LINE_RE.test(line)) continue;
+    if (/^(?:[#>]|<!--)/.test(line) || HEADER_LINE_RE.test(line)) continue;
     const plain = withoutDecoration(line.replace(/^[-*•]\s+/, ""));
     if (plain) return truncateWithEllipsis(plain, SUMMARY_LENGTH);
   }

@@ -127,6 +127,11 @@ async function loadIfBook(fs: FileStore, root: string): Promise<Project | undefi
   return isNoBook ? undefined : loadProject(fs, root);
 }
 
+/** The book in a folder, which need not be the open one; undefined when there is none, or none any more. */
+export function findProjectAt(ctx: ProjectContext, root: string): Promise<Project | undefined> {
+  return root === ctx.projectRoot ? loadProjectCached(ctx) : loadIfBook(ctx.adapter.fs, root);
+}
+
 /** The open book's shared record when the root is that of the open book, else a record of its own. */
 export async function loadProjectAt(ctx: ProjectContext, root: string): Promise<Project> {
   const open = root === ctx.projectRoot ? await loadProjectCached(ctx).catch(() => undefined) : undefined;

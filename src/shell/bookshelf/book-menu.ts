@@ -4,16 +4,14 @@ import { failureText } from "../../../core/text/failure-text.ts";
 import type { HomeDeps } from "./home-deps.ts";
 import type { BookEntry } from "./known-books.ts";
 import { renameProject } from "./rename-book.ts";
-import { bookExporter } from "./save-backup.ts";
 import { saveAsSeriesTemplate, syncFromSeriesTemplate } from "./series-flows.ts";
 
 /** `redraw` shows the shelf as it is now. */
 export async function openBookMenu(deps: HomeDeps, book: BookEntry, redraw: () => void): Promise<void> {
   const { ctx, interaction, toasts } = deps;
   const { root, title } = book;
-  const exportBook = bookExporter(deps, redraw);
   const entries: [label: string, action: (() => unknown) | undefined][] = [
-    ["导出", exportBook && (() => exportBook(book))],
+    ["导出", deps.onExport && (() => deps.onExport?.(root))],
     ["创作助手", deps.onAssistant && (() => deps.onAssistant?.(root))],
     ["全书检索", deps.onSearch && (() => deps.onSearch?.(root))],
     ["历史版本", deps.onHistory && (() => deps.onHistory?.(root))],

@@ -1,6 +1,7 @@
 /** What may be a title, and how the author types one. */
 import { trimEndOf } from "../../../core/text/trim-end.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";
+import type { PageHost } from "../router/view-table.ts";
 
 /** In code units. */
 export const TITLE_MAX_CHARS = 30;
@@ -15,6 +16,19 @@ export function cleanTitle(text: string): string {
 function validateTitle(title: string): string | undefined {
   if (!title) return "书名不能为空。";
   return title.length > TITLE_MAX_CHARS ? `书名最长 ${TITLE_MAX_CHARS} 字（当前 ${title.length} 字）。` : undefined;
+}
+
+/** For a new book. Nothing when the author backs out or leaves it blank, of which he is told. */
+export async function askNewTitle(
+  { interaction, toasts }: Pick<PageHost, "interaction" | "toasts">,
+  prompt: string,
+  proposed = "",
+): Promise<string | undefined> {
+  const answer = await interaction.input(prompt, proposed, "请输入书名");
+  if (answer === undefined) return undefined;
+  const title = answer.trim();
+  if (!title) toasts.warn("书名不能为空。");
+  return title || undefined;
 }
 
 export async function askManualTitle(ctx: ProjectContext, current: string): Promise<string | undefined> {

@@ -8,15 +8,16 @@ import { button, element } from "../elements.ts";
 import { renderBackupCard } from "./backup-card.ts";
 import { findBackupReminder } from "./backup-record.ts";
 import { renderProjectRow } from "./book-row.ts";
+import { askNewTitle } from "./book-title.ts";
 import type { HomeDeps } from "./home-deps.ts";
 import { type BookEntry, listBookFolders, listSampleProjects, readLastProjectRoot } from "./known-books.ts";
 import { renderOnboarding } from "./onboarding.ts";
 import { pickFiles } from "./pick-files.ts";
-import { bookExporter } from "./save-backup.ts";
 import { withShelfActions } from "./shelf-actions.ts";
 
 const IMPORT_ZIP = "zip 项目备份";
 const IMPORT_SETTINGS = "txt 设定文档";
+const IMPORT_CHAPTERS = "已有正文（写好的章节）";
 
 export async function renderHome(container: HTMLElement, deps: HomeDeps): Promise<void> {
   const { fs, kv } = deps.ctx.adapter;
@@ -45,11 +46,10 @@ export async function renderHome(container: HTMLElement, deps: HomeDeps): Promis
     return;
   }
   const lastRoot = readLastProjectRoot(kv);
-  const exportBook = bookExporter(deps, redraw);
   const reminder =
-    exportBook &&
+    deps.onExport &&
     (await findBackupReminder(fs, kv, books, { preferRoot: lastRoot, skipRoots: listSampleProjects(kv) }));
-  const content: HTMLElement[] = reminder ? [renderBackupCard(reminder, deps, exportBook, redraw)] : [];
+  const content: HTMLElement[] = reminder ? [renderBackupCard(reminder, deps, redraw)] : [];
   if (books.length) {
     const heading = element("h2", "home__heading", "我的项目");
     heading.append(element("span", "home__count", String(books.length)));
@@ -89,7 +89,7 @@ function renderActions(deps: HomeDeps, newProject: () => void, redraw: () => voi
   const row = element("div", "home__actions");
   const importButton = labeledButton(
     "导入",
-    "zip / txt",
+    "zip / txt / 正文",
     "home-action",
     () => void chooseImport(deps, importButton, redraw),
   );
@@ -133,13 +133,8 @@ function renderDataNotice(deps: HomeDeps): HTMLElement {
 
 async function startNewProject({ ctx, interaction, toasts, onOpenProject }: HomeDeps): Promise<void> {
   if (refuseWhileTaskRuns(ctx)) return;
-  const answer = await interaction.input("新建小说项目：书名", "", "请输入书名");
-  if (answer === undefined) return;
-  const title = answer.trim();
-  if (!title) {
-    toasts.warn("书名不能为空。");
-    return;
-  }
+  const title = await askNewTitle({ interaction, toasts }, "新建小说项目：书名");
+  if (!title) return;
   try {
     const made = await withShelfActions(toasts, ({ makeBook, createNewProject }) =>
       makeBook(ctx.adapter, title, (root) => createNewProject(ctx, root, title)),
@@ -151,7 +146,9 @@ async function startNewProject({ ctx, interaction, toasts, onOpenProject }: Home
 }
 
 async function chooseImport(deps: HomeDeps, importButton: HTMLButtonElement, redraw: () => void): Promise<void> {
-  const choice = await deps.interaction.confirm("选择导入内容", [IMPORT_ZIP, IMPORT_SETTINGS], { modal: true });
+  const choice = await deps.interaction.confirm("选择导入内容", [IMPORT_ZIP, IMPORT_SETTINGS, IMPORT_CHAPTERS], {
+    modal: true,
+  });
   if (!choice) return;
   const files = await (choice === IMPORT_ZIP
     ? pickFiles(".zip,application/zip", false)
@@ -160,9 +157,14 @@ async function chooseImport(deps: HomeDeps, importButton: HTMLButtonElement, red
   if (!first) return;
   importButton.disabled = true;
   try {
-    const book = await withShelfActions(deps.toasts, async ({ importZipBackup, importTxtSettings }) =>
-      choice === IMPORT_ZIP ? { folder: await importZipBackup(deps, first) } : importTxtSettings(deps, files),
-    );
+    const book = await withShelfActions(deps.toasts, async (actions) => {
+      if (choice === IMPORT_SETTINGS) return actions.importTxtSettings(deps, files);
+      return {
+        folder: await (choice === IMPORT_ZIP
+          ? actions.importZipBackup(deps, first)
+          : actions.importWrittenChapters(deps, files)),
+      };
+    });
     if (!book?.folder) return;
     // While a task runs the open book can't be left; the new one then shows on the shelf.
     if (!(await deps.onOpenProject(book.folder, "autoEditDoc" in book ? book : {}))) redraw();

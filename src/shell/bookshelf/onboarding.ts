@@ -1,8 +1,11 @@
 /** What an author sees while the shelf is empty: three steps to a first book. */
 import { apiKeyStatus, currentProvider } from "../../../core/ai/api-keys.ts";
+import { failureText } from "../../../core/text/failure-text.ts";
+import { refuseWhileTaskRuns } from "../../platform/book/book-creation.ts";
 import { isNativeBuild } from "../../platform/native-build.ts";
 import { button, element } from "../elements.ts";
 import type { HomeDeps } from "./home-deps.ts";
+import { SAMPLE_TITLE } from "./known-books.ts";
 import { withShelfActions } from "./shelf-actions.ts";
 
 export async function renderOnboarding(
@@ -24,7 +27,13 @@ export async function renderOnboarding(
     "建立第一个项目",
     "题材模板预填世界观；有备份就点上方「导入 zip」恢复。",
   );
-  first.body.append(button("新建项目", "home-button", startNewProject));
+  const sample = button(
+    "先看看示例项目",
+    "home-button home-button--quiet",
+    () => void openSample(deps, sample, redraw),
+  );
+  sample.title = `不用 Key：打开一本内置的${SAMPLE_TITLE}，三章正文与设定齐全`;
+  first.body.append(button("新建项目", "home-button", startNewProject), sample);
 
   const second = renderOnboardingStep(
     2,
@@ -70,6 +79,29 @@ export async function renderOnboarding(
     element("p", "onboarding__note", "建好项目后，到「概览」，有一遍一步一图的流程导览。"),
   );
   return card;
+}
+
+async function openSample(
+  { ctx, interaction, toasts, onOpenProject }: HomeDeps,
+  pressed: HTMLButtonElement,
+  redraw: () => void,
+): Promise<void> {
+  if (refuseWhileTaskRuns(ctx)) return;
+  pressed.disabled = true;
+  try {
+    const root = await withShelfActions(toasts, ({ createSampleProject }) =>
+      interaction.withProgress({ title: "正在准备示例项目…" }, () => createSampleProject(ctx)),
+    );
+    if (!root) return;
+    toasts.info(
+      `示例项目已建好（${SAMPLE_TITLE}）：设定、主线、大纲与三章正文齐全，随便翻；AI 生成等你配好 Key 再用。`,
+    );
+    if (!(await onOpenProject(root))) redraw();
+  } catch (error) {
+    toasts.error(failureText(error, "示例项目创建失败，请重试。"));
+  } finally {
+    pressed.disabled = false;
+  }
 }
 
 /** The row, and the place for its buttons. */

@@ -3,17 +3,31 @@ import type { ToastStack } from "../feedback/toast-stack.ts";
 import { onFirstUse } from "../first-use.ts";
 
 const loadActions = onFirstUse(async () => {
-  const [connection, guide, keys, folder, newBook, backupImport, settingsImport, menu] = await Promise.all([
-    import("./connection-check.ts"),
-    import("./proxy-guide.ts"),
-    import("../../../core/ai/api-key-dialog.ts"),
-    import("../../platform/book/new-book-folder.ts"),
-    import("./new-book.ts"),
-    import("./import-backup.ts"),
-    import("./settings-import/import-settings.ts"),
-    import("./book-menu.ts"),
-  ]);
-  return { ...connection, ...guide, ...keys, ...folder, ...newBook, ...backupImport, ...settingsImport, ...menu };
+  const [connection, guide, keys, folder, newBook, backupImport, settingsImport, chapterImport, sample, menu] =
+    await Promise.all([
+      import("./connection-check.ts"),
+      import("./proxy-guide.ts"),
+      import("../../../core/ai/api-key-dialog.ts"),
+      import("../../platform/book/new-book-folder.ts"),
+      import("./new-book.ts"),
+      import("./import-backup.ts"),
+      import("./settings-import/import-settings.ts"),
+      import("./chapter-import/import-chapters.ts"),
+      import("./sample-book/create-sample.ts"),
+      import("./book-menu.ts"),
+    ]);
+  return {
+    ...connection,
+    ...guide,
+    ...keys,
+    ...folder,
+    ...newBook,
+    ...backupImport,
+    ...settingsImport,
+    ...chapterImport,
+    ...sample,
+    ...menu,
+  };
 });
 
 export type ShelfActions = Awaited<ReturnType<typeof loadActions>>;

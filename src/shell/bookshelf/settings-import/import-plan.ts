@@ -3,6 +3,7 @@
  * is stashed as it was written, each piece with the reason.
  */
 import { countWords } from "../../../../core/text/word-count.ts";
+import { fileStem, type ImportTextFile } from "../picked-texts.ts";
 import { CHAPTER_LABEL_RE, isHeadingOnlyBody, splitTxtSections, type TxtSection } from "./text-sections.ts";
 
 /** In this order in the summary, and the first filled one is opened for editing. */
@@ -32,11 +33,6 @@ const TXT_DOC_KEYWORDS: readonly (readonly [TxtImportDoc, readonly string[]])[] 
 ];
 
 const CHAPTER_REASON = "章节/卷内容不自动导入（大纲请在应用内生成或粘贴）";
-
-export interface TxtFile {
-  name: string;
-  text: string;
-}
 
 interface SectionSource {
   file: string;
@@ -73,11 +69,7 @@ function classifySettingsSection(label: string): SectionClass {
   return { reason: "未识别出与设定文档相关的关键词" };
 }
 
-export function fileStem(name: string): string {
-  return name.replace(/\.[^.]*$/, "").trim();
-}
-
-export function planTxtSettingsImport(files: readonly TxtFile[]): TxtImportPlan {
+export function planTxtSettingsImport(files: readonly ImportTextFile[]): TxtImportPlan {
   const plan: TxtImportPlan = { suggestedTitle: "", fileCount: 0, docs: [], stashes: [], totalWords: 0 };
   const sorted = new Map<TxtImportDoc, { sections: TxtSection[]; sources: SectionSource[] }>();
   for (const { name, text } of files) {

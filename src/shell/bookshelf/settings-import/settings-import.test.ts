@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { planTxtSettingsImport, renderTxtImportSummary, type TxtFile } from "./import-plan.ts";
+import type { ImportTextFile } from "../picked-texts.ts";
+import { planTxtSettingsImport, renderTxtImportSummary } from "./import-plan.ts";
 import { detectSectionHeading } from "./text-sections.ts";
 import { renderStashFiles } from "./write-book.ts";
 
@@ -22,7 +23,7 @@ test.each([
 });
 
 /** Where every piece went: "world: # …" and "stash: …（reason）". */
-function sorted(...files: TxtFile[]): string[] {
+function sorted(...files: ImportTextFile[]): string[] {
   const plan = planTxtSettingsImport(files);
   return [
     ...plan.docs.map(({ doc, text }) => `${doc}: ${text}`),
@@ -30,7 +31,7 @@ function sorted(...files: TxtFile[]): string[] {
   ];
 }
 
-test.each<[string, TxtFile, string[]]>([
+test.each<[string, ImportTextFile, string[]]>([
   [
     "a file without headings goes by its name",
     { name: "人物设定.txt", text: "李雷，主角。" },

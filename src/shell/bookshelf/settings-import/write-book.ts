@@ -5,7 +5,8 @@ import { createProjectFiles } from "../../../platform/book/book-creation.ts";
 import type { FileStore } from "../../../platform/file-store.ts";
 import { DOC_FILES, MATERIALS_DIR } from "../../../platform/project-layout.ts";
 import { joinPath } from "../../../platform/store-paths.ts";
-import { fileStem, type TxtImportPlan, type TxtStash, tidy } from "./import-plan.ts";
+import { fileStem } from "../picked-texts.ts";
+import { type TxtImportPlan, type TxtStash, tidy } from "./import-plan.ts";
 
 const STASH_CATEGORY = "设定原稿";
 /** Leaves room in a file name of 255 bytes for the category before it and the ending after it. */

@@ -1,0 +1,79 @@
+/** Finds the chapters in a text that was written elsewhere. */
+import { trimBlankLines } from "../../../../core/project/outline/outline-headings.ts";
+import { splitLines } from "../../../../core/text/lines.ts";
+import { fileStem } from "../picked-texts.ts";
+
+/** What the chapters were told by: their numbered headings, any headings, or the files themselves. */
+export type ImportMode = "chapter" | "heading" | "whole";
+
+export interface ImportSection {
+  /** "" when the heading is a mere number. */
+  title: string;
+  body: string;
+}
+
+export interface SplitFile {
+  mode: ImportMode;
+  sections: ImportSection[];
+  /** What stands above the first heading. */
+  preamble: string;
+}
+
+/** A longer line is a sentence that begins with a chapter's number. */
+const CHAPTER_HEADING_MAX = 60;
+const CHAPTER_HEADING_RE = /^(?:#{1,6}\s*)?第\s*[0-9０-９零〇一二三四五六七八九十百千两]+\s*[章回节](.*)$/s;
+const ENGLISH_CHAPTER_HEADING_RE = /^(?:#{1,6}\s*)?chapter\s+[0-9]+\b(.*)$/is;
+const MARKDOWN_TITLE_RE = /^\s{0,3}#{1,3}\s(.*)$/s;
+const SENTENCE_PUNCT_RE = /[。！？；…!?;]/;
+const TITLE_SEPARATORS_RE = /^[\s:：、,，.．·・—–\-~～]+/;
+
+interface Mark {
+  line: number;
+  title: string;
+}
+
+export function splitImportFile(text: string, fileName: string): SplitFile {
+  const lines = splitLines(text);
+  const chapters = marks(lines, chapterHeadingTitle);
+  if (chapters.length > 0) return splitAt(lines, chapters, "chapter");
+  const headings = marks(lines, markdownHeadingTitle);
+  // A single heading is the title of the whole.
+  if (headings.length > 1) return splitAt(lines, headings, "heading");
+  const body = withoutOuterBlankLines(lines);
+  return { mode: "whole", sections: body ? [{ title: fileStem(fileName), body }] : [], preamble: "" };
+}
+
+function marks(lines: readonly string[], titleOf: (line: string) => string | undefined): Mark[] {
+  return lines.flatMap((text, line) => {
+    const title = titleOf(text);
+    return title === undefined ? [] : [{ line, title }];
+  });
+}
+
+function splitAt(lines: readonly string[], found: readonly Mark[], mode: ImportMode): SplitFile {
+  return {
+    mode,
+    sections: found.map(({ line, title }, at) => ({
+      title,
+      body: withoutOuterBlankLines(lines.slice(line + 1, found[at + 1]?.line)),
+    })),
+    preamble: withoutOuterBlankLines(lines.slice(0, found[0]?.line)),
+  };
+}
+
+/** The author's first line keeps its indentation. */
+function withoutOuterBlankLines(lines: readonly string[]): string {
+  return trimBlankLines(lines).join("\n");
+}
+
+function chapterHeadingTitle(line: string): string | undefined {
+  const heading = line.trim();
+  if (heading.length > CHAPTER_HEADING_MAX) return undefined;
+  const title = (CHAPTER_HEADING_RE.exec(heading) ?? ENGLISH_CHAPTER_HEADING_RE.exec(heading))?.[1];
+  return title === undefined || SENTENCE_PUNCT_RE.test(title) ? undefined : title.replace(TITLE_SEPARATORS_RE, "");
+}
+
+function markdownHeadingTitle(line: string): string | undefined {
+  const title = MARKDOWN_TITLE_RE.exec(line)?.[1]?.trim();
+  return title && !SENTENCE_PUNCT_RE.test(title) ? title : undefined;
+}
