@@ -2,24 +2,28 @@
 import { measure } from "./measure.ts";
 import type { Measure, Row } from "./row.ts";
 import { BIBLE_ROWS } from "./rows/bible.ts";
+import { CHAPTER_ROWS } from "./rows/chapters.ts";
 import { CHECK_ROWS } from "./rows/checks.ts";
 import { LIBRARY_ROWS } from "./rows/library.ts";
 import { MOVE_ROWS } from "./rows/moves.ts";
 import { PLANNING_ROWS } from "./rows/planning.ts";
 import { REVIEW_ROWS } from "./rows/reviews.ts";
 import { SCREEN_ROWS } from "./rows/screen.ts";
+import { SEARCH_ROWS } from "./rows/search.ts";
 import { STUDIO_ROWS } from "./rows/studio.ts";
 import { TEXT_ROWS } from "./rows/texts.ts";
 
 const rows: readonly Row[] = [
   ...LIBRARY_ROWS,
   ...MOVE_ROWS,
+  ...CHAPTER_ROWS,
   ...CHECK_ROWS,
   ...REVIEW_ROWS,
   ...BIBLE_ROWS,
   ...PLANNING_ROWS,
   ...TEXT_ROWS,
   ...SCREEN_ROWS,
+  ...SEARCH_ROWS,
   ...STUDIO_ROWS,
 ];
 

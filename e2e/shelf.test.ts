@@ -17,17 +17,20 @@ async function importFiles(page: Page, kind: string, files: Parameters<Locator["
 const EMPTY_ZIP = Buffer.concat([Buffer.from("PK\x05\x06"), Buffer.alloc(18)]);
 const textFile = (name: string, text: string) => ({ name, mimeType: "text/plain", buffer: Buffer.from(text) });
 
-/** Saves the book that was opened last, from the shelf's menu: the zip, and the files in it. */
+/** Saves the book that was opened last, on the way from the shelf's menu and back: the zip, and the files in it. */
 async function saveBackup(page: Page) {
   await press(page.locator("article", { hasText: "上次写到这" }), "更多操作");
+  await press(page, /^导出$/);
   const saving = page.waitForEvent("download");
-  await press(page, "导出");
+  await press(page, /^项目备份/);
   const download = await saving;
   const chunks: Buffer[] = [];
   for await (const chunk of await download.createReadStream()) chunks.push(chunk);
   const zip = Buffer.concat(chunks);
   const files: Record<string, string> = {};
   for (const entry of await readZip(new Uint8Array(zip))) files[entry.name] = decodeTextBytes(await entry.read());
+  await press(page, /^返回/);
+  await page.getByText("我的项目").waitFor();
   return { name: download.suggestedFilename(), zip, files };
 }
 

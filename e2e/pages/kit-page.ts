@@ -7,6 +7,8 @@ import { createBrainstormPanelFactory } from "../../src/shell/brainstorm/brainst
 import { createInteractionService } from "../../src/shell/dialogs/interaction-service.ts";
 import { showTextAreaDialog } from "../../src/shell/dialogs/sheets.ts";
 import { ToastStack } from "../../src/shell/feedback/toast-stack.ts";
+import { createParadigmPanelFactory } from "../../src/shell/paradigm/paradigm-panel.ts";
+import { MemoryFileStore } from "../../testing/memory-file-store.ts";
 
 const mount = document.createElement("div");
 document.body.append(mount);
@@ -18,8 +20,13 @@ const { bus } = createPanels({
   projectRoot: () => undefined,
 });
 
+/** Of the pattern library: the application keeps its own. */
+const library = new MemoryFileStore();
+
 const kit = {
   toasts,
+  library,
+  openParadigm: createParadigmPanelFactory(bus, { fs: library }, toasts),
   interaction: createInteractionService({
     mount,
     bridge: bus,

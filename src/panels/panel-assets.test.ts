@@ -12,6 +12,8 @@ const PAGES: [PanelId, RegExp][] = [
   ["settings", /^(set|api|profile)-/],
   ["diff", /^d-/],
   ["candidates", /^c-/],
+  ["paradigm", /^p-/],
+  ["studio", /^(nav|og|modal|rp)-/],
 ];
 
 test.each(PAGES)("%s bears every class that its stylesheets dress", async (id, own) => {

@@ -98,6 +98,17 @@ const PANELS: Partial<Record<PanelId, PanelEntry>> = {
     ],
     scripts: [() => import("../../core/media/brainstorm/brainstorm-page.ts?page-script"), safeArea],
   },
+  paradigm: {
+    title: "范式库",
+    styles: [
+      panelTheme,
+      () => import("../../core/media/paradigm/paradigm.css?page-style"),
+      panelMobile,
+      panelBolder,
+      panelV3,
+    ],
+    scripts: [() => import("../../core/media/paradigm/paradigm-page.ts?page-script"), safeArea],
+  },
 };
 
 export async function loadPanelAssets(id: PanelId): Promise<PanelAssets> {

@@ -90,5 +90,12 @@ export interface GenerationFailure extends Generated {
 export type GenerationResult = GenerationSuccess | GenerationFailure;
 
 export type OneShotResult =
-  | { ok: true; text: string; truncated: boolean; error?: undefined }
+  | {
+      ok: true;
+      text: string;
+      truncated: boolean;
+      /** The provider searched the web for the reply. It is asked again without when it refuses to. */
+      webSearchUsed: boolean;
+      error?: undefined;
+    }
   | { ok: false; text: string; truncated: boolean; error: LlmError };

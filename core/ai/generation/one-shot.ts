@@ -37,7 +37,7 @@ async function generateOnce(
   const { text, truncated } = request.autoContinue
     ? await autoContinue(ctx, request, signal, withProgress, reply)
     : reply;
-  return { ok: true, text, truncated };
+  return { ok: true, text, truncated, webSearchUsed: result.webSearchUsed };
 }
 
 /** The same for a request that stands by itself, with no document behind it. */

@@ -14,6 +14,7 @@ export function localFindings(ctx: ProjectContext, project: Project): (chapter: 
   const { entities, timeline, meta } = project;
   const names = consistencyContext(entities);
   const options = lintOptionsFromConfig(ctx);
+  const timelineFindings = checkTimeline(timeline, { entities });
   return (chapter) => {
     const prose = filterLintIssues(runStyleLint(chapter, options), meta.ignoredIssues)
       // Too little dialogue is a matter of taste that a model would make too much of.
@@ -25,7 +26,7 @@ export function localFindings(ctx: ProjectContext, project: Project): (chapter: 
         ? `- [设定] 「${title}」与实体「${entity}」写法相近，疑似写法漂移或错别字`
         : `- [设定] ${message}`,
     );
-    const days = checkTimeline(timeline, { entities })
+    const days = timelineFindings
       .filter((finding) => finding.chapter === chapter.index)
       .map(({ message }) => `- [时间线] ${message}`);
     return [...prose, ...settings, ...days].slice(0, LINES_MAX).join("\n");

@@ -1,8 +1,7 @@
 /** What a review of a chapter is told of the book around it. */
-import { previousChapters, readChapterText, writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
+import { previousChapters, readChapterText } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import type { Settings } from "../../ai/settings/settings-model.ts";
-import { isStateOfChapter } from "../../chapters/latest-state.ts";
 import type { ChapterReviewInput } from "../../craft/prompts/chapter-review.ts";
 import { pickCharacterStateLines } from "../../project/ledgers/character-state.ts";
 import { formatForeshadowForWriting, pickForeshadowForWriting } from "../../project/ledgers/foreshadow-lines.ts";
@@ -47,8 +46,8 @@ export async function reviewMaterial(
   const recap = pickRecapEntries(project.recap, index, budgetShare(RECAP_SHARE), { excludeRecentCount: 1 });
   const foreshadow = pickForeshadowForWriting(project.foreshadow, index, FORESHADOW_TOKENS);
   const previousTailText = tailByTokens(previousText, PREVIOUS_TAIL_TOKENS);
-  // An early chapter would be judged by what is yet to come.
-  const isLatest = isStateOfChapter(await writtenChapterIndexes(project), index);
+  // The ledger knows the people as they are at the end: an earlier chapter would be judged by what is yet to come.
+  const isLatest = !(await readChapterText(project, index + 1))?.trim();
   return {
     outlineExcerpt,
     recapText: formatRecapLines(recap),

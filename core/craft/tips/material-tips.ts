@@ -4,9 +4,7 @@ import type { BookFolder } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { HOTSPOTS_FILE } from "../../../src/platform/project-layout.ts";
 import type { ExtraTips } from "./tip-injection.ts";
-import { type CraftTip, tipBody } from "./tip-source.ts";
-
-export const MATERIAL_TIP_PREFIX = "material:";
+import { type CraftTip, MATERIAL_TIP_PREFIX, tipBody } from "./tip-source.ts";
 
 /** The book's own, then the shared ones, but for those that the book replaces by its own. */
 export async function loadMaterialTips(ctx: ProjectContext, book: BookFolder): Promise<ExtraTips> {

@@ -14,6 +14,9 @@ export interface CraftTip {
   body: string;
 }
 
+/** Material tips: the rest of their id is the material's name. */
+export const MATERIAL_TIP_PREFIX = "material:";
+
 /** Fires on the first chapter of a book, whatever it is about. */
 export const FIRST_CHAPTER_TRIGGER = "firstChapter";
 /** Tips with this tag are offered to every chapter, after those that its words called. */

@@ -7,6 +7,7 @@ import { readTextOrEmpty } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { FANDOM_SOURCE_FILE } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
+import { sourceWorkTitle } from "../../project/bible/fandom-archive.ts";
 import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
 
 export interface FandomSourceRecord {
@@ -74,8 +75,7 @@ export function failedRecently(failed: FandomSourceRecord["failed"], address: st
 const recordPath = (root: string) => joinPath(root, FANDOM_SOURCE_FILE);
 
 /** Authors write the same work with its 《》 or without, and notes below it. */
-const workName = (sourceWork: string) =>
-  (sourceWork.trim().split(/[\r\n]/)[0] ?? "").replace(/^《(.*)》$/, "$1").trim();
+const workName = (source: string) => sourceWorkTitle({ source });
 
 const parseRecord = (text: string) => cleanRecord(parseJsonRecord(text) ?? {});
 

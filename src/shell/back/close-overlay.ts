@@ -7,10 +7,11 @@
 const OVERLAY_SELECTOR = [
   ".assistant-sheet-backdrop",
   ".ui-sheet-overlay",
-  // Inside the studio's page: its guide, its navigation, its reading preferences.
+  // Inside the studio's page: its guide, its navigation, its reading preferences, an open ⋯ menu.
   ".og-root",
   ".nav-sheet.open",
   ".rp-overlay:not([hidden])",
+  ".cc-menu--portal",
   // Dialogs that a panel's page draws itself.
   ".modal-overlay",
 ].join();

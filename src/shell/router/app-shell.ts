@@ -9,7 +9,6 @@ import { returnToHash, setOwnHash } from "../back/back-guard.ts";
 import { nudgeBackupOnce } from "../bookshelf/backup-notice.ts";
 import type { HomeDeps } from "../bookshelf/home-deps.ts";
 import { renderHome } from "../bookshelf/home-page.ts";
-import { canExport } from "../bookshelf/save-backup.ts";
 import { MODAL_SELECTOR, VIEW_CHANGE_EVENT } from "../dialogs/sheet-frame.ts";
 import { type AssistantSeed, type FoundPlace, type HistoryFocus, revealMessage } from "./found-places.ts";
 import type { AppLayout } from "./layout.ts";
@@ -260,7 +259,7 @@ export class AppShell {
     const rendered = this.render();
     await reviewPendingDiffs(ctx);
     await rendered;
-    if (canExport(this.#pages.has("export"))) await nudgeBackupOnce(ctx, root);
+    if (this.#pages.has("export")) await nudgeBackupOnce(ctx, root);
   }
 
   // From the shelf: these lead back to it.

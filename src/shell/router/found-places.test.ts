@@ -37,6 +37,6 @@ test("a selection becomes the assistant's first attachment", () => {
   const attachment = attachmentOf(seed);
   expect(attachment).toMatchObject({ label: "第 12 章 · 雨夜来客 · 圈选片段", chapter: { index: 12, id: "" } });
   expect(attachment?.text.length).toBeLessThanOrEqual(1600);
-  expect(attachment?.excerpt.length).toBeLessThanOrEqual(160);
+  expect(attachment?.excerpt?.length).toBeLessThanOrEqual(160);
   expect(attachmentOf({ ...seed, quote: " \n" })).toBeUndefined();
 });

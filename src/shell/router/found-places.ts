@@ -29,6 +29,18 @@ export interface FoundPlace extends LinePlace {
   label: string;
 }
 
+export type SearchGroup = "chapter" | "canon" | "material" | "report";
+
+/** A numbered source of an answer. */
+export interface AssistantSource extends FoundPlace {
+  /** From 1; the answer cites it by this number. */
+  index: number;
+  /** What the author calls its group. */
+  kind: string;
+  group: SearchGroup;
+  snippet: string;
+}
+
 export interface HistoryFocus {
   id?: string;
   index?: number;
@@ -45,7 +57,8 @@ export interface AssistantSeed {
 export interface AssistantAttachment {
   label: string;
   text: string;
-  excerpt: string;
+  /** A few words of a passage, to show what is meant. */
+  excerpt?: string;
   chapter: { index: number; id: string };
 }
 

@@ -59,7 +59,10 @@ export type RenderPage<Name extends PageName> = (
 export type PageLoaders = { readonly [Name in PageName]?: () => Promise<RenderPage<Name>> };
 
 /** Each page is a module of its own, fetched when it is first needed. */
-export const PAGE_LOADERS: PageLoaders = {};
+export const PAGE_LOADERS: PageLoaders = {
+  export: () => import("../../pages/export/export-page.ts").then((page) => page.renderExportCenter),
+  search: () => import("../../pages/search/search-page.ts").then((page) => page.renderSearchPage),
+};
 
 /** What the author reads when a page can't be fetched. */
 export const PAGE_LOAD_FAILURES: Record<PageName, string> = {
