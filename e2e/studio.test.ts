@@ -1,72 +1,8 @@
-import type { BrowserContextOptions, Frame, Page } from "playwright-core";
-import { beforeAll, expect, test } from "vitest";
-import type { ChapterState, StudioMessage, StudioRequest, VolumeState } from "../core/studio/studio-protocol.ts";
-import { DESKTOP, useBrowser } from "./browser.ts";
-import { bundleForPage } from "./page-bundle.ts";
-import type { StudioBook } from "./pages/studio-host-page.ts";
+import type { Frame, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { openChapter, outline, STUDIO_PHONE, useStudio } from "./studio-kit.ts";
 
-const PHONE: BrowserContextOptions = {
-  viewport: { width: 390, height: 844 },
-  hasTouch: true,
-  isMobile: true,
-  reducedMotion: "reduce",
-};
-
-const browser = useBrowser();
-let script: string;
-beforeAll(async () => {
-  script = await bundleForPage("e2e/pages/studio-host-page.ts");
-});
-
-/** An outline of one volume. */
-function outline(count: number, change: (chapter: ChapterState) => Partial<ChapterState> = () => ({})): VolumeState[] {
-  const chapters = Array.from({ length: count }, (_, at): ChapterState => {
-    const chapter = { index: at + 1, id: `chapter${String(at + 1).padStart(2, "0")}`, title: `雨${at + 1}` };
-    const rest = { summary: "", fidelity: "", purpose: "", hook: "", written: true, words: 3 } as const;
-    return { ...chapter, ...rest, ...change({ ...chapter, ...rest }) };
-  });
-  return [{ title: "第一卷", brief: "", inspiration: "", summarized: false, chapters }];
-}
-
-interface Studio {
-  page: Page;
-  studio: Frame;
-  say(message: StudioMessage): Promise<void>;
-  heard<Type extends StudioRequest["type"]>(type: Type): Promise<Extract<StudioRequest, { type: Type }>[]>;
-  view(name: string): Promise<void>;
-}
-
-async function openStudio(
-  book: StudioBook = {},
-  device = DESKTOP,
-  prepare?: (page: Page) => Promise<unknown>,
-): Promise<Studio> {
-  const page = await browser.open(device, "download.html");
-  await page.evaluate(() => localStorage.setItem("novel.overviewGuide.v1", "1"));
-  await prepare?.(page);
-  await page.setContent(
-    '<!doctype html><html lang="zh-CN"><meta name="viewport" content="width=device-width, initial-scale=1"><body>',
-  );
-  await page.addScriptTag({ content: script });
-  await page.evaluate(async (wanted) => {
-    window.host = await window.openStudio(wanted);
-  }, book);
-  const frame = await page.locator(".panel-frame--studio").elementHandle();
-  const studio = (await frame?.contentFrame()) as Frame;
-  await studio.locator(".view-title").waitFor();
-  const say = (message: StudioMessage) => page.evaluate((sent) => window.host.say(sent), message);
-  return {
-    page,
-    studio,
-    say,
-    heard: async (type) =>
-      (await page.evaluate((wanted) => window.host.heard.filter((request) => request.type === wanted), type)) as never,
-    view: (view) => say({ type: "focusView", view }),
-  };
-}
-
-const openChapter = ({ say }: Studio, index: number) =>
-  say({ type: "revealLocation", id: "", index, line: 0, character: 0, length: 0 });
+const { openStudio } = useStudio();
 
 test("what is typed while a save is under way stays unsaved, in the open editor", async () => {
   const opened = await openStudio({ state: { volumes: outline(12) }, texts: { 12: "甲" } });
@@ -196,7 +132,7 @@ test("the bar of a document shows its name, the way back and one menu", async ()
 });
 
 test("on a phone five sections stand in the bar, the others in a drawer that back closes", async () => {
-  const { page, studio, view } = await openStudio({}, PHONE);
+  const { page, studio, view } = await openStudio({}, STUDIO_PHONE);
   const bar = () => studio.locator(".nav-item:visible .nav-label").allTextContents();
   expect(await bar()).toEqual("概览,检查中心,大纲,书架,素材箱,更多".split(","));
   await view("world");
@@ -213,7 +149,7 @@ test("on a phone five sections stand in the bar, the others in a drawer that bac
 
 test("the tour comes once, by itself, and whenever it is asked for", async () => {
   const forget = (page: Page) => page.evaluate(() => localStorage.removeItem("novel.overviewGuide.v1"));
-  const { page, studio } = await openStudio({}, PHONE, forget);
+  const { page, studio } = await openStudio({}, STUDIO_PHONE, forget);
   const card = studio.locator(".og-card");
   await studio.getByRole("heading", { name: "这里是本书的指挥部" }).waitFor();
   expect(await studio.locator(":focus").textContent()).toBe("下一步");
@@ -251,7 +187,7 @@ async function swipe(studio: Frame, selector: string, dx: number, dy: number): P
 
 test("a reader chooses his letters and turns chapters with a finger", async () => {
   const texts = { 1: "夜深了。", 2: "天亮了。" };
-  const opened = await openStudio({ state: { volumes: outline(2) }, texts }, PHONE);
+  const opened = await openStudio({ state: { volumes: outline(2) }, texts }, STUDIO_PHONE);
   const { page, studio } = opened;
   await openChapter(opened, 1);
   await studio.getByRole("button", { name: /^阅读设置/ }).tap();
@@ -277,7 +213,7 @@ test("a reader chooses his letters and turns chapters with a finger", async () =
 test("a review that was never made takes one line, with what it does behind a sign", async () => {
   const { studio, heard, view } = await openStudio();
   await view("checks");
-  const review = studio.locator(".checks-section");
+  const review = studio.locator(".checks-section", { hasText: "签约评估" });
   expect(await review.locator(".checks-lead").textContent()).toBe("还没有签约评估报告。");
   expect(await review.locator(".checks-why p").isVisible()).toBe(false);
   await review.locator("summary").click();

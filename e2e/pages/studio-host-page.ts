@@ -9,12 +9,11 @@ import { readPanelState, writePanelState } from "../../src/panels/panel-state.ts
 import { PanelViewManager } from "../../src/panels/panel-view-manager.ts";
 import { attachSwipeDismiss } from "../../src/shell/dialogs/swipe-dismiss.ts";
 import { createTestContext } from "../../testing/test-context.ts";
-import frameScript from "./studio-frame-page.ts?page-script";
 
 export interface StudioBook {
   state?: Partial<StudioState>;
-  /** By number; what the chapters' files say. */
-  texts?: Record<number, string>;
+  /** What the files say: of chapters by their number, of materials by their name. */
+  texts?: Record<string, string>;
   drafts?: StudioDrafts;
 }
 
@@ -27,10 +26,10 @@ async function openStudio({ state = {}, texts = {}, drafts }: StudioBook) {
   const { context } = await createTestContext();
   const batch = new BatchController(context, () => Promise.reject(new Error("no batch")));
   const blank = emptyStudioState(context, batch, { configured: true, source: "secret", masked: "sk-…1234" });
-  const { cssTexts, title } = await loadPanelAssets("studio");
+  const assets = await loadPanelAssets("studio");
   const views = new PanelViewManager({
     overlayMount: main,
-    loadAssets: async () => ({ title, cssTexts, jsText: frameScript }),
+    loadAssets: async () => assets,
   });
   const { deliver, onOpenView, destroyView, isVisible } = views;
   const bus = new PanelBus({
@@ -60,7 +59,7 @@ async function openStudio({ state = {}, texts = {}, drafts }: StudioBook) {
       const text = host.texts[index] ?? "";
       host.say({ type: "chapter", id, index, text, found: text.trim() !== "" });
     } else if (request.type === "getMaterial") {
-      host.say({ type: "material", name: request.name, found: true, text: "" });
+      host.say({ type: "material", name: request.name, found: true, text: host.texts[request.name] ?? "" });
     }
   });
   await host.show();

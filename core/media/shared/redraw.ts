@@ -31,7 +31,7 @@ function putIn(region: Element, blocks: readonly Markup[], prepare: ((block: Ele
   if (old.length === 0) region.replaceChildren();
 
   const kept = keepSame(old, blocks);
-  const next = blocks.map((markup, at) => kept[at] ?? drawBlock(markup, prepare));
+  const next = blocks.map((markup, at) => kept[at] ?? drawBlock(region, markup, prepare));
   drawn.set(region, next);
   const staying = new Set(next);
   const gone = old.filter((block) => !staying.has(block)).flatMap(({ nodes }) => nodes);
@@ -50,8 +50,13 @@ function putIn(region: Element, blocks: readonly Markup[], prepare: ((block: Ele
   if (lost) focusAgain(lost, selection, region);
 }
 
-function drawBlock(markup: Markup, prepare: ((block: Element) => void) | undefined): DrawnBlock {
-  const holder = document.createElement("div");
+function drawBlock(
+  { namespaceURI, localName }: Element,
+  markup: Markup,
+  prepare: ((block: Element) => void) | undefined,
+): DrawnBlock {
+  // Of the region's kind: a row of a table is none in any other element.
+  const holder = document.createElementNS(namespaceURI, localName);
   setMarkup(holder, markup);
   prepare?.(holder);
   for (const fold of holder.querySelectorAll("details")) drawnOpen.set(fold, fold.open);

@@ -129,10 +129,8 @@ function takeText(session: ChapterSession | MaterialSession, { text, found }: { 
 }
 
 export const hostMessages: Feature["messages"] = {
-  state: ({ data }) => {
-    takeState(data);
-    redraw();
-  },
+  // Drawn once every part of the page has heard of it.
+  state: ({ data }) => takeState(data),
   drafts: ({ data }) => {
     const count = applyDrafts(panel, data);
     releaseDrafts();

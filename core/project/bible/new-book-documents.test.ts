@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { hasFandomArchive } from "./fandom-archive.ts";
 import {
   charactersTemplate,
+  countFilledSections,
   fandomTemplate,
   hasRealContent,
   stripObsoleteFandomHints,
@@ -17,6 +18,15 @@ test("a new book's documents count as empty, and one line of prose as content", 
   expect(hasRealContent(storylineTemplate())).toBe(true);
   expect(hasFandomArchive(fandomTemplate())).toBe(false);
 });
+
+test.each([
+  ["a template", worldTemplate(), 0],
+  [
+    "what stands before the headings, and two of three sections",
+    "引子\n## 甲\n- 名：某\n## 乙\n- 名：\n> 提示\n### 丙\n## 丁\n字",
+    3,
+  ],
+])("how many sections say something: %s", (_, text, count) => expect(countFilledSections(text)).toBe(count));
 
 test("a template's world replaces the usual sections only when it has its own", () => {
   const headings = (text: string) => text.match(/(?<=^## ).+/gm);

@@ -74,23 +74,32 @@ function drawGraph(pills: readonly Pill[], edges: readonly RelationEdge[], isDen
   const left = bounds.x - (width - bounds.width) / 2;
   const top = bounds.y - (height - bounds.height) / 2;
   const signature = `${pills.map(({ name }) => name).join("|")}#${edges.length}`;
+  const relations = drawRelations(pills, edges, focus);
   const near = new Set(edges.flatMap(({ from, to }) => (from === focus ? [to] : to === focus ? [from] : [])));
   return html`<svg class="rg-svg${isDense && " is-dense"}" viewBox="${[left, top, width, height].map(round).join(" ")}" data-signature="${signature}" data-action="rg-clear" role="group" aria-label="人物关系图谱">
     <defs>${["rg-arrow", "rg-arrow-hot"].map((id) => html`<marker id="${id}" viewBox="0 0 8 8" refX="7" refY="4" markerWidth="7" markerHeight="7" orient="auto-start-reverse"><path d="M0 0.8 7.4 4 0 7.2z" /></marker>`)}</defs>
     <g class="rg-scene">
-      ${drawRelations(pills, edges, focus).map(drawEdge)}
+      ${relations.map(drawCurve)}${relations.map(drawLabel)}
       ${pills.map((pill) => drawPerson(pill, near))}
     </g>
   </svg>`;
 }
 
-function drawEdge({ edge, from, bend, to, label, labelAt }: DrawnRelation): Markup {
-  const isHot = focus !== "" && (edge.from === focus || edge.to === focus);
-  const marker = isHot ? "rg-arrow-hot" : "rg-arrow";
+const isHot = ({ from, to }: RelationEdge) => focus !== "" && (from === focus || to === focus);
+
+const edgeClass = (edge: RelationEdge) =>
+  `rg-edge${edge.mutual ? " mutual" : ""}${isHot(edge) ? " hot" : focus ? " dim" : ""}`;
+
+function drawCurve({ edge, from, bend, to }: DrawnRelation): Markup {
+  const marker = isHot(edge) ? "rg-arrow-hot" : "rg-arrow";
   const path = `M${round(from.x)} ${round(from.y)}Q${round(bend.x)} ${round(bend.y)} ${round(to.x)} ${round(to.y)}`;
-  return html`<g class="rg-edge${edge.mutual && " mutual"}${isHot ? " hot" : focus && " dim"}"><title>${edge.from} ${edge.mutual ? "↔" : "→"} ${edge.to}：${edge.label}</title><path d="${path}" marker-end="url(#${marker})"${edge.mutual && html` marker-start="url(#${marker})"`} />${
-    labelAt && html`<text x="${round(labelAt.x)}" y="${round(labelAt.y)}" dy="0.35em">${label}</text>`
-  }</g>`;
+  return html`<g class="${edgeClass(edge)}"><title>${edge.from} ${edge.mutual ? "↔" : "→"} ${edge.to}：${edge.label}</title><path d="${path}" marker-end="url(#${marker})"${edge.mutual && html` marker-start="url(#${marker})"`} /></g>`;
+}
+
+/** Above all curves: none may run through a word. */
+function drawLabel({ edge, label, labelAt }: DrawnRelation): Markup {
+  if (!labelAt) return html``;
+  return html`<g class="${edgeClass(edge)}"><text x="${round(labelAt.x)}" y="${round(labelAt.y)}" dy="0.35em">${label}</text></g>`;
 }
 
 function drawPerson(pill: Pill, near: ReadonlySet<string>): Markup {

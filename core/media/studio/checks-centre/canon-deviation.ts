@@ -1,20 +1,10 @@
 /** For fan fiction: events of the source work that the book neither tells nor explains away. */
 import type { DeviationIssueState, MentionedChapter, StudioState } from "../../../studio/studio-protocol.ts";
-import { splitLines } from "../../../text/lines.ts";
 import type { Markup } from "../../../text/markup.ts";
 import { commandButton } from "../frame/controls.ts";
+import { fandomEventsFilled } from "./finding-texts.ts";
 import { chapterJump, checksSection, hint, ignoreButton, issueCard, issueGroup, nothingFound } from "./issue-card.ts";
 import { reportButtons } from "./report-reviews.ts";
-
-/** Whether the archive lists any event to check the book against. */
-export function fandomEventsFilled(archive: string): boolean {
-  const lines = splitLines(archive);
-  const start = lines.findIndex((line) => /^##\s*原作关键事件/.test(line));
-  if (start < 0) return false;
-  const body = lines.slice(start + 1);
-  const end = body.findIndex((line) => /^##\s/.test(line));
-  return body.slice(0, end < 0 ? undefined : end).some((line) => line.trimStart().startsWith("-"));
-}
 
 export const writtenChapters = (chapters: readonly MentionedChapter[]): Markup[] =>
   chapters.flatMap(({ index, written }) => (written ? [chapterJump(index)] : []));

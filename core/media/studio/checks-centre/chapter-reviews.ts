@@ -1,13 +1,12 @@
 /** What a model made of the written chapters: opinions to be judged, each with its place and a way to act on it. */
-import { INSTRUCTION_MAX } from "../../../ai/author-text.ts";
 import type { ReviewChapterState, ReviewIssueState, StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
-import { cutToLength } from "../../../text/word-count.ts";
 import { openRevise } from "../dialogs/text-dialogs.ts";
 import type { Feature } from "../feature.ts";
 import { commandButton } from "../frame/controls.ts";
 import { growing } from "../growing-list.ts";
 import { panel } from "../panel.ts";
+import { chapterInstruction, issueInstruction } from "./finding-texts.ts";
 import { checksSection, hint, ignoreButton, issueCard, jumpButton, miniButton, nothingFound } from "./issue-card.ts";
 
 const SEVERITY_LABELS: ReadonlyMap<string, string> = new Map([
@@ -66,29 +65,6 @@ function drawIssue(issue: ReviewIssueState): Markup {
     advice: `建议：${advice}`,
     places: [place, mend],
   });
-}
-
-const KEEP_THE_REST = "其余内容（情节、人物、文风）保持不变：";
-
-function issueInstruction({ problem, advice }: ReviewIssueState): string {
-  return `请按下面这条体检意见修改本章，${KEEP_THE_REST}\n问题：${problem}\n建议：${advice}`;
-}
-
-/** As many whole opinions as an instruction may hold: half a list would end in the middle of one. */
-export function chapterInstruction(issues: readonly ReviewIssueState[]): string {
-  const lead = (count: number) => `请按下面 ${count} 条体检意见修改本章，${KEEP_THE_REST}`;
-  const items = issues.map(
-    ({ dimension, title, problem, advice }, at) =>
-      `\n${at + 1}. 【${dimension}】${title}\n问题：${problem}\n建议：${advice}`,
-  );
-  let count = 0;
-  let length = lead(items.length).length;
-  for (const item of items) {
-    length += item.length;
-    if (length > INSTRUCTION_MAX) break;
-    count++;
-  }
-  return cutToLength(lead(Math.max(1, count)) + items.slice(0, Math.max(1, count)).join(""), INSTRUCTION_MAX);
 }
 
 /** Built when it is wanted: in every button the texts would stand twice. */

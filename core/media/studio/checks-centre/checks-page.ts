@@ -1,5 +1,5 @@
 /** Everything that was found in the book on one page: what a model judged, and what the device found by itself. */
-import type { DocKind, StudioState } from "../../../studio/studio-protocol.ts";
+import type { DocKind } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { CHECKS_DOCS, DOC_LABELS } from "../doc-table.ts";
 import { editorBlock } from "../document-editor.ts";
@@ -10,6 +10,7 @@ import { deviationSection } from "./canon-deviation.ts";
 import { chapterReviewsSection } from "./chapter-reviews.ts";
 import { consistencySection } from "./consistency.ts";
 import { continuitySection } from "./continuity-card.ts";
+import { blockingNote } from "./finding-texts.ts";
 import { ignoredFindings } from "./ignored-findings.ts";
 import { knowledgeSection } from "./knowledge-checks.ts";
 import { canonInjectionSection, expectationsSection, ledgerSyncSection } from "./ledger-checks.ts";
@@ -67,12 +68,6 @@ function jumpTo(target: string, label: string, note: string): Markup {
 
 function band(target: string, title: string, note: string): Markup {
   return html`<header class="checks-band" id="checks-band-${target}"><h2>${title}</h2><p class="cs-hint">${note}</p></header>`;
-}
-
-/** Most findings only tell; a few hold the author up before a text goes into the book. */
-export function blockingNote({ rule, blocking }: StudioState["checkPolicy"]): string {
-  if (blocking.length === 0) return "";
-  return `本页只有 ${blocking.length} 处会拦你：${blocking.join(" / ")}。${rule || "新增检查默认只报不改。"}`;
 }
 
 export const checksPage: Feature = {

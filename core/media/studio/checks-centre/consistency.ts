@@ -2,13 +2,13 @@
 import type { ConsistencyIssue } from "../../../project/review/check-issue.ts";
 import type { StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
-import { cutToLength } from "../../../text/word-count.ts";
 import { openRevise } from "../dialogs/text-dialogs.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton, ledgerButton } from "../frame/controls.ts";
 import { growing } from "../growing-list.ts";
 import { chapters, genRunning, panel, post } from "../panel.ts";
 import { isResting, restAfterPress } from "../resting.ts";
+import { consistencyInstruction, messagesByChapter } from "./finding-texts.ts";
 import {
   checksSection,
   hint,
@@ -21,9 +21,6 @@ import {
   severityWord,
   WARNING_GROUPS,
 } from "./issue-card.ts";
-
-const LISTED_MAX = 10;
-const MESSAGE_MAX = 120;
 
 export function consistencySection({ consistency }: StudioState): Markup {
   const { issues, total, entityCount } = consistency;
@@ -71,25 +68,6 @@ function drawIssue({ id, kind, severity, entity, title, message, occurrences }: 
     message,
     places: placeButtons(id, occurrences),
   });
-}
-
-/** In the order of the book, with what was found in each chapter. */
-export function messagesByChapter(issues: readonly ConsistencyIssue[]): Map<number, string[]> {
-  const byChapter = new Map<number, string[]>();
-  for (const { message, occurrences } of issues) {
-    for (const chapter of new Set(occurrences.map((place) => place.chapter))) {
-      if (chapter < 1) continue;
-      const messages = byChapter.get(chapter);
-      if (messages) messages.push(message);
-      else byChapter.set(chapter, [message]);
-    }
-  }
-  return new Map([...byChapter].sort(([a], [b]) => a - b));
-}
-
-export function consistencyInstruction(messages: readonly string[]): string {
-  const listed = messages.slice(0, LISTED_MAX).map((message, at) => `${at + 1}. ${cutToLength(message, MESSAGE_MAX)}`);
-  return ["请修复以下一致性问题，其余内容（情节、人物、文风）保持不变：", ...listed].join("\n");
 }
 
 function fixRows(issues: readonly ConsistencyIssue[]): Markup {

@@ -1,20 +1,13 @@
 /** What to know before writing on, in five slots whose places never change. */
 import type { StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
-import { collapseBlanks } from "../../../text/one-line.ts";
-import { truncateWithEllipsis } from "../../../text/word-count.ts";
 import { isFoldOpen } from "../folds.ts";
+import { continuitySummary } from "./finding-texts.ts";
 import { checksSection, hint } from "./issue-card.ts";
 
-const SUMMARY_LENGTH = 46;
 const FOLD_KEY = "continuity";
 
 type Card = StudioState["continuityCard"];
-
-export function continuitySummary({ chapterIndex, slots }: Card): string {
-  const line = slots.find(({ lines }) => lines.length > 0)?.lines[0] ?? "";
-  return truncateWithEllipsis(collapseBlanks(line), SUMMARY_LENGTH) || `第${chapterIndex}章 · 点开看五栏速览`;
-}
 
 export function continuitySection(card: Card): Markup {
   const { chapterIndex, slots, bytes, maxBytes, trimmed } = card;

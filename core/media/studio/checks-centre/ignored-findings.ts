@@ -3,6 +3,7 @@ import type { StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { foldSection } from "../folds.ts";
 import { growing } from "../growing-list.ts";
+import { readableIssueLabel } from "./finding-texts.ts";
 import { unignoreButton } from "./issue-card.ts";
 
 interface IgnoredFinding {
@@ -20,18 +21,6 @@ export function ignoredRows(key: string, findings: readonly IgnoredFinding[]): M
     return html`<div class="checks-ignored-row"><span>${badge && html`<span class="cs-sev">${badge}</span> `}${text}</span>${unignoreButton(id)}</div>`;
   };
   return html`<div${growing(`ignored ${key}`, { count: findings.length, draw })}></div>`;
-}
-
-/** The ids of findings are made of their kind and what they are about. */
-export function readableIssueLabel(id: string): string {
-  const colon = id.indexOf(":");
-  if (colon < 1) return id;
-  const [kind, rest] = [id.slice(0, colon), id.slice(colon + 1)];
-  if (kind === "drift") return `写法漂移「${rest}」`;
-  if (kind === "resurrection") return `疑似复活「${rest}」`;
-  if (kind !== "health") return id;
-  const [chapter, title] = rest.split(":");
-  return title === undefined ? "体检意见（已不在报告中）" : `第${chapter}章 ${title}（已不在报告中）`;
 }
 
 const labelled = (ignored: readonly { id: string; label: string }[]): IgnoredFinding[] =>

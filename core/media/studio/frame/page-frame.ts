@@ -94,8 +94,9 @@ export function startPage(features: readonly Feature[]): void {
       const take = own(messages ?? {}, message.type) as ((message: StudioMessage) => void) | undefined;
       take?.(message);
     }
-    if (message.type === "state")
-      for (const feature of features) feature.stateCame?.(message.data as Partial<StudioState>);
+    if (message.type !== "state") return;
+    for (const feature of features) feature.stateCame?.(message.data as Partial<StudioState>);
+    redraw();
   });
   post({ type: "ready" });
 }

@@ -11,6 +11,7 @@ import type { Feature } from "../feature.ts";
 import { actionButton, ledgerButton } from "../frame/controls.ts";
 import { growing } from "../growing-list.ts";
 import { genRunning, panel } from "../panel.ts";
+import { longestAsleepFirst } from "./ledger-order.ts";
 
 const STATUS_CLASSES: ReadonlyMap<string, string> = new Map([
   ["埋设", "plant"],
@@ -37,10 +38,6 @@ function drawBoard(): Markup | Markup[] {
       ${drawColumn("废弃", closed("废弃"))}
     </div>`,
   ];
-}
-
-export function longestAsleepFirst(a: ForeshadowState, b: ForeshadowState): number {
-  return Number(b.overdue) - Number(a.overdue) || (b.dormant ?? 0) - (a.dormant ?? 0);
 }
 
 function emptyBoard(): Markup {

@@ -1,5 +1,4 @@
 /** What happens on which day of the story, chapter by chapter, and where the days contradict each other. */
-import type { StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { ignoredRows } from "../checks-centre/ignored-findings.ts";
 import { chapterJump } from "../checks-centre/issue-card.ts";
@@ -13,8 +12,7 @@ import { foldSection } from "../folds.ts";
 import { actionButton, ledgerButton } from "../frame/controls.ts";
 import { growing } from "../growing-list.ts";
 import { genRunning, panel } from "../panel.ts";
-
-type StoryEvent = StudioState["timeline"]["events"][number];
+import { inStoryOrder, type StoryEvent } from "./ledger-order.ts";
 
 function drawTimeline(): Markup | Markup[] {
   const session = panel.docs.get("timeline");
@@ -52,14 +50,6 @@ function emptyTimeline(): Markup {
       ${actionButton("手写时间线", "edit", { data: { kind: "timeline" } })}
     </div>
   </section>`;
-}
-
-/** Chapter by chapter, each in the order of the story's days. Events without a chapter come last. */
-export function inStoryOrder(events: readonly StoryEvent[]): StoryEvent[] {
-  const chapterOf = ({ chapter }: StoryEvent) => chapter ?? Number.POSITIVE_INFINITY;
-  return [...events].sort((a, b) =>
-    chapterOf(a) === chapterOf(b) ? (a.day ?? 0) - (b.day ?? 0) : chapterOf(a) - chapterOf(b),
-  );
 }
 
 function drawAxis(events: readonly StoryEvent[]): Markup {

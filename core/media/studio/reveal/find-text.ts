@@ -41,10 +41,12 @@ export function markRange(range: Range, container: Element): void {
   const element = range.startContainer.parentElement ?? container;
   openFoldsAround(element);
   element.scrollIntoView({ block: "center" });
-  const { bottom } = range.getBoundingClientRect();
-  const isCutOff = bottom > element.getBoundingClientRect().bottom + 1;
+  // A paragraph may be longer than the window: chapters come without blank lines, too.
+  const { top, bottom } = range.getBoundingClientRect();
+  element.closest(".content")?.scrollBy(0, (top + bottom - window.innerHeight) / 2);
+  const isCutOff = range.getBoundingClientRect().bottom > element.getBoundingClientRect().bottom + 1;
   if (isCutOff || !("highlights" in CSS)) {
-    flash(container);
+    flashFor(container);
     return;
   }
   CSS.highlights.set(MARK, new Highlight(range));
@@ -55,6 +57,10 @@ export function markRange(range: Range, container: Element): void {
 export function flash(element: Element): void {
   openFoldsAround(element);
   element.scrollIntoView({ block: "center" });
+  flashFor(element);
+}
+
+function flashFor(element: Element): void {
   element.classList.add("hit-flash");
   window.setTimeout(() => element.classList.remove("hit-flash"), SHOWN_MS);
 }

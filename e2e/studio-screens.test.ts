@@ -1,0 +1,251 @@
+import type { Frame } from "playwright-core";
+import { expect, test } from "vitest";
+import type { ConsistencyIssue } from "../core/project/review/check-issue.ts";
+import { openChapter, outline, STUDIO_PHONE, useStudio } from "./studio-kit.ts";
+
+const { openStudio } = useStudio();
+
+/** What the page marks for a moment, and in which of the elements. */
+const marked = (studio: Frame, selector: string) =>
+  studio.evaluate((wanted) => {
+    const [range] = [...(CSS.highlights.get("hit") ?? [])] as Range[];
+    const place = range?.startContainer.parentElement?.closest(wanted);
+    return [String(range ?? ""), [...document.querySelectorAll(wanted)].indexOf(place as Element)];
+  }, selector);
+
+test("a change of structure waits for every draft that it would touch", async () => {
+  const opened = await openStudio({ state: { volumes: outline(13) }, texts: { 12: "甲" } });
+  const { studio, heard, view } = opened;
+  await openChapter(opened, 12);
+  await studio.getByRole("button", { name: "编辑" }).click();
+  await studio.locator(".chapter-paper").fill("甲乙");
+  await openChapter(opened, 13);
+  await view("outline");
+  await studio.getByRole("button", { name: "本章操作" }).nth(10).click();
+  await studio.getByRole("menuitem", { name: "与下一章合并" }).click();
+  await studio.getByText("涉及章节有未保存草稿，请先保存或取消。").waitFor();
+  expect(await heard("structure")).toEqual([]);
+  await openChapter(opened, 12);
+  expect(await studio.locator(".chapter-paper").inputValue()).toBe("甲乙");
+});
+
+test("a book without ids gets them first, and the author goes on where he was", async () => {
+  const { studio, heard, say, view } = await openStudio({ state: { volumes: outline(4, () => ({ id: "" })) } });
+  await view("outline");
+  await studio.getByRole("button", { name: "本章操作" }).nth(2).click();
+  await studio.getByRole("menuitem", { name: "改名" }).click();
+  await studio.getByText("老项目首次结构操作，先补稳定 id（零 token），随后自动继续。").waitFor();
+  // One that was on its way says nothing about the answer.
+  await say({ type: "state", data: { volumes: outline(4, () => ({ id: "", words: 4 })) } });
+  const data = { moved: [], droppedIds: [], inserted: [], cursor: { from: 0, to: 0 }, warnings: [] };
+  await say({ type: "structureResult", ok: true, data });
+  await say({ type: "state", data: { volumes: outline(4) } });
+  const title = studio.getByRole("dialog", { name: "修改章节标题" }).getByRole("textbox");
+  expect(await title.inputValue()).toBe("雨3");
+  await title.fill("雪");
+  await title.press("Enter");
+  expect((await heard("structure")).map(({ op }) => op)).toEqual([
+    { kind: "ensureIds" },
+    { kind: "rename", id: "chapter03", title: "雪" },
+  ]);
+  expect(await studio.getByText("章节已改名。").count()).toBe(0);
+  await say({ type: "structureResult", ok: true, data: { ...data, cursor: { from: 2, to: 3 } } });
+  await studio.getByText("章节已改名。").waitFor();
+  await studio.getByText("结构调整完成；设定同步进度 2 → 3").waitFor();
+});
+
+test("a card is dragged into another volume", async () => {
+  const [first] = outline(4);
+  const chapters = first?.chapters ?? [];
+  const volume = (title: string, from: number, to: number) => ({ ...first, title, chapters: chapters.slice(from, to) });
+  const volumes = [volume("起", 0, 2), volume("承", 2, 4)] as ReturnType<typeof outline>;
+  const { page, studio, heard, view } = await openStudio({ state: { volumes } });
+  await view("outline");
+  const card = studio.locator(".cc-card");
+  const [from, to] = [await card.nth(0).boundingBox(), await card.nth(3).boundingBox()];
+  if (!from || !to) throw new Error("no cards");
+  await page.mouse.move(from.x + 60, from.y + 20);
+  await page.mouse.down();
+  await page.mouse.move(to.x + 60, to.y + 10, { steps: 5 });
+  await studio.locator(".drop-indicator").waitFor();
+  await page.mouse.up();
+  expect((await heard("structure")).map(({ op }) => op)).toEqual([
+    { kind: "move", id: "chapter01", volumeIndex: 1, beforeId: "chapter04" },
+  ]);
+  // The hand that let go of the card didn't mean to open it.
+  expect(await studio.locator(".view-title").textContent()).toBe("大纲");
+});
+
+test("the premise's form writes what was changed, and no count that is none", async () => {
+  const premise =
+    "# 创作要求\n\n## 卖点（情感钩子）\n\n重逢\n\n## 备忘\n\n别动\n\n## 基调\n\n冷\n\n## 计划章数\n\n60\n";
+  const { studio, heard, say, view } = await openStudio({ state: { docs: { premise } as never } });
+  await view("premise-edit");
+  await studio.getByText("（这本书最抓人的情感钩子：关系强设定 + 信息差/身份差）").waitFor();
+  await studio.getByLabel("基调").fill("热血");
+  await studio.getByLabel("计划章数").fill("150-200");
+  await say({ type: "state", data: { contentSig: 2 } });
+  const error = studio.getByText("请填纯数字（如 150）；范围、「左右」等写法暂不支持，不确定可留空。");
+  await error.waitFor();
+  expect(await studio.getByLabel("计划章数").inputValue()).toBe("150-200");
+  await studio.getByLabel("计划章数").press("Control+s");
+  expect(await studio.getByRole("button", { name: "保存", exact: true }).isDisabled()).toBe(true);
+
+  await studio.getByLabel("计划章数").fill("全书约１５０章。");
+  await error.waitFor({ state: "hidden" });
+  await studio.getByRole("button", { name: "保存", exact: true }).click();
+  expect((await heard("save")).map(({ text }) => text)).toEqual([
+    premise.replace("冷", "热血").replace("\n60\n", "\n150\n"),
+  ]);
+});
+
+test("a search hit is marked where it stands, not where the word stands first", async () => {
+  const card = (name: string) => `## ${name}\n\n- 姓名：${name}\n- 旧识：林青\n`;
+  const characters = ["林青", "沈舟", "苏叶"].map(card).join("\n");
+  const line = characters.split("\n").lastIndexOf("- 旧识：林青");
+  const foreshadowing = "## 伏笔：玉佩\n- 关联人物：林青\n\n## 悬念：旧信\n- 关联人物：林青\n";
+  const { studio, say } = await openStudio({ state: { docs: { characters, foreshadowing } as never } });
+  const hit = { length: 2, lineText: "- 旧识：林青", needle: "林青", anchor: "人物设定" };
+  await say({ type: "revealHit", target: { kind: "doc", docKind: "characters" }, line, character: 5, ...hit });
+  await expect.poll(() => marked(studio, ".md li")).toEqual(["林青", 5]);
+
+  // A ledger is shown as cards, of which the page has none here: its text is.
+  const place = { line: 4, character: 7, ...hit, lineText: "- 关联人物：林青" };
+  await say({ type: "revealHit", target: { kind: "doc", docKind: "foreshadowing" }, ...place });
+  const editor = studio.locator("[data-editor=foreshadowing]");
+  await editor.waitFor();
+  const selected = () => editor.evaluate((field: HTMLTextAreaElement) => [field.selectionStart, field.selectionEnd]);
+  const start = foreshadowing.lastIndexOf("林青");
+  await expect.poll(selected).toEqual([start, start + 2]);
+});
+
+test("a finding far down in a long chapter is in view when it opens, read or edited", async () => {
+  const paragraphs = Array.from({ length: 80 }, (_, at) => `${"雨下得很大，街上没有人。".repeat(12)}第${at}段。`);
+  const opened = await openStudio(
+    { state: { volumes: outline(2) }, texts: { 1: paragraphs.join("\n") } },
+    STUDIO_PHONE,
+  );
+  const { studio, say } = opened;
+  const reveal = () => say({ type: "revealLocation", id: "chapter01", index: 1, line: 60, character: 144, length: 5 });
+  await reveal();
+  await expect.poll(() => marked(studio, ".reader p")).toEqual(["第60段。", 0]);
+  const isSeen = () =>
+    studio.evaluate(() => {
+      const [range] = [...(CSS.highlights.get("hit") ?? [])] as Range[];
+      const { top = -1 } = range?.getBoundingClientRect() ?? {};
+      return top > 60 && top < innerHeight - 80;
+    });
+  await expect.poll(isSeen).toBe(true);
+
+  await studio.getByRole("button", { name: "编辑" }).tap();
+  await reveal();
+  const editor = studio.locator(".chapter-paper");
+  const share = () =>
+    editor.evaluate((field: HTMLTextAreaElement) => {
+      // Nearly all paragraphs are of one height.
+      const wanted = (field.selectionStart / field.value.length) * field.scrollHeight;
+      return Math.round(((wanted - field.scrollTop) / field.clientHeight) * 10) / 10;
+    });
+  await expect.poll(share).toBeCloseTo(0.4, 0);
+  expect(await editor.evaluate((field: HTMLTextAreaElement) => field.selectionEnd - field.selectionStart)).toBe(5);
+});
+
+test("names in a chapter lead to their cards, and leave its lines and passages alone", async () => {
+  const text = "林青推开门，没有回头。\n\n巷子里推开门，没有回头。";
+  const state = {
+    volumes: outline(1),
+    entityIndex: [{ name: "林青", title: "林青" }],
+    docs: { characters: "## 林青（少年）\n\n- 身份：医女\n" } as never,
+  };
+  const opened = await openStudio({ state, texts: { 1: text } }, STUDIO_PHONE);
+  const { studio, heard } = opened;
+  await openChapter(opened, 1);
+  const heights = () => studio.locator(".reader p").evaluateAll((lines) => lines.map((line) => line.clientHeight));
+  const [named, plain] = await heights();
+  expect(named).toBe(plain);
+  await studio.evaluate(() => {
+    const [name, rest] = document.querySelector(".reader p")?.childNodes ?? [];
+    if (name && rest) getSelection()?.setBaseAndExtent(name, 0, rest, 3);
+  });
+  await studio.getByRole("button", { name: "就这段找创作助手讨论" }).tap();
+  expect(await heard("command")).toMatchObject([
+    {
+      command: "novel.openAssistant",
+      quote: "林青推开门",
+      chapterIndex: 1,
+      chapterId: "chapter01",
+      chapterTitle: "雨1",
+    },
+  ]);
+  await studio.locator(".entity-chip").tap();
+  await studio.locator("h2.hit-flash").waitFor();
+  expect(await studio.locator("h2.hit-flash").textContent()).toBe("林青（少年）");
+});
+
+test("a passage is rewritten only where the saved text has it", async () => {
+  const opened = await openStudio({ state: { volumes: outline(1) }, texts: { 1: "夜深了，雨还在下。" } });
+  const { studio, heard, say } = opened;
+  await openChapter(opened, 1);
+  await studio.getByRole("button", { name: "编辑" }).click();
+  const editor = studio.locator(".chapter-paper");
+  const select = () => editor.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(0, 3));
+  const chip = studio.getByRole("button", { name: "改写选中的这段文字" });
+  await editor.fill("夜深了，雪还在下。");
+  await select();
+  await chip.click();
+  await studio.getByText("改写用的是已保存的正文：先点上面的「保存」，再划选一次。").waitFor();
+  expect(await heard("command")).toEqual([]);
+  await editor.press("Control+s");
+  await say({ type: "saved", kind: "chapter", index: 1, ok: true });
+  await studio.getByRole("button", { name: "编辑" }).click();
+  await select();
+  await chip.click();
+  expect(await heard("command")).toMatchObject([
+    { command: "novel.rewriteSelection", chapterIndex: 1, selectionStart: 0, selectionEnd: 3, selectionText: "夜深了" },
+  ]);
+  expect(await chip.count()).toBe(0);
+});
+
+test("findings are counted whole, mended by chapter, and dismissed once", async () => {
+  const issues = Array.from({ length: 11 }, (_, at): ConsistencyIssue => {
+    const occurrences = [{ chapter: 5, line: at, character: 0, length: 2 }];
+    const about = { kind: "drift", title: `林清${at}`, entity: "林青", message: `问题${at}` } as const;
+    return { id: `drift:${at}`, severity: "warning", occurrences, ...about };
+  });
+  const consistency = { issues, ignored: [], entityCount: 1, total: 2000, totals: { warning: 2000, info: 0 } };
+  const { studio, heard, say, view } = await openStudio({ state: { volumes: outline(5), consistency } });
+  await view("checks");
+  const section = studio.locator(".checks-section", { has: studio.getByText("一致性", { exact: true }) });
+  expect(await section.locator(".checks-count").textContent()).toBe("2,000");
+  await section.getByText("第5章（11 个问题）").waitFor();
+  await section.getByRole("button", { name: "按这些问题重写本章" }).click();
+  expect((await studio.getByRole("textbox").inputValue()).split("\n").at(-1)).toBe("10. 问题9");
+  await studio.getByRole("button", { name: "取消" }).click();
+
+  const ignore = section.getByRole("button", { name: "忽略" }).first();
+  await ignore.click();
+  expect(await ignore.isDisabled()).toBe(true);
+  await ignore.dispatchEvent("click");
+  // Another state changes nothing about the press that is under way.
+  await say({ type: "state", data: { consistency: { ...consistency, total: 1999 } } });
+  expect(await ignore.isDisabled()).toBe(true);
+  expect(await heard("ignoreIssue")).toHaveLength(1);
+});
+
+test("an idea is noted once it is in its file, and the right one is deleted", async () => {
+  const idea = (line: number, text: string) => ({ line, done: false, date: "", text });
+  const { studio, heard, say, view } = await openStudio({ state: { inbox: [idea(2, "甲"), idea(3, "乙")] } });
+  await view("materials");
+  const field = studio.getByRole("textbox", { name: "灵感" });
+  await field.fill("丙");
+  await field.dispatchEvent("keydown", { key: "Enter", isComposing: true });
+  expect(await heard("inboxAppend")).toEqual([]);
+  await field.press("Enter");
+  await field.press("Enter");
+  expect(await heard("inboxAppend")).toEqual([{ type: "inboxAppend", text: "丙" }]);
+  expect(await field.inputValue()).toBe("丙");
+  await say({ type: "state", data: { inbox: [idea(2, "甲"), idea(3, "乙"), idea(4, "丙")] } });
+  expect(await field.inputValue()).toBe("");
+  await studio.getByRole("button", { name: "删除：乙" }).click();
+  expect(await heard("inboxRemove")).toEqual([{ type: "inboxRemove", line: 3, text: "乙" }]);
+});
