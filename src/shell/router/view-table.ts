@@ -61,7 +61,10 @@ export type PageLoaders = { readonly [Name in PageName]?: () => Promise<RenderPa
 /** Each page is a module of its own, fetched when it is first needed. */
 export const PAGE_LOADERS: PageLoaders = {
   export: () => import("../../pages/export/export-page.ts").then((page) => page.renderExportCenter),
+  proofread: () => import("../../pages/proofread/proofread-page.ts").then((page) => page.renderProofreadCenter),
+  history: () => import("../../pages/history/history-page.ts").then((page) => page.renderHistoryPage),
   search: () => import("../../pages/search/search-page.ts").then((page) => page.renderSearchPage),
+  assistant: () => import("../../pages/assistant/assistant-page.ts").then((page) => page.renderAssistantPage),
 };
 
 /** What the author reads when a page can't be fetched. */
