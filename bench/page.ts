@@ -4,14 +4,17 @@ import type { Measure, Row } from "./row.ts";
 import { BIBLE_ROWS } from "./rows/bible.ts";
 import { CHAPTER_ROWS } from "./rows/chapters.ts";
 import { CHECK_ROWS } from "./rows/checks.ts";
+import { FANDOM_ROWS } from "./rows/fandom.ts";
 import { LIBRARY_ROWS } from "./rows/library.ts";
 import { MOVE_ROWS } from "./rows/moves.ts";
 import { PLANNING_ROWS } from "./rows/planning.ts";
+import { PROOFREAD_ROWS } from "./rows/proofread.ts";
 import { REVIEW_ROWS } from "./rows/reviews.ts";
 import { SCREEN_ROWS } from "./rows/screen.ts";
 import { SEARCH_ROWS } from "./rows/search.ts";
 import { STUDIO_ROWS } from "./rows/studio.ts";
 import { TEXT_ROWS } from "./rows/texts.ts";
+import { TOPIC_ROWS } from "./rows/topic.ts";
 
 const rows: readonly Row[] = [
   ...LIBRARY_ROWS,
@@ -20,10 +23,13 @@ const rows: readonly Row[] = [
   ...CHECK_ROWS,
   ...REVIEW_ROWS,
   ...BIBLE_ROWS,
+  ...FANDOM_ROWS,
   ...PLANNING_ROWS,
+  ...TOPIC_ROWS,
   ...TEXT_ROWS,
   ...SCREEN_ROWS,
   ...SEARCH_ROWS,
+  ...PROOFREAD_ROWS,
   ...STUDIO_ROWS,
 ];
 

@@ -1,0 +1,78 @@
+/** Marks of the wrong width, number or form: , ... -- 。。 */
+import { hasHan, isAsciiWord, isChinese, type ProofFinding } from "./finding.ts";
+
+const FULL_WIDTH: Readonly<Record<string, [mark: string, name: string]>> = {
+  ",": ["，", "逗号"],
+  ".": ["。", "句号"],
+  "!": ["！", "感叹号"],
+  "?": ["？", "问号"],
+  ":": ["：", "冒号"],
+  ";": ["；", "分号"],
+};
+
+export function findHalfWidthMarks(text: string): ProofFinding[] {
+  const findings: ProofFinding[] = [];
+  for (const { 0: mark, index: start } of text.matchAll(/[,.!?:;]/g)) {
+    if (!isInChineseText(text, start)) continue;
+    const [replacement = "", name] = FULL_WIDTH[mark] ?? [];
+    const message = `中文行文里用了半角${name}，建议改为全角「${replacement}」`;
+    findings.push({ rule: "punctWidth", severity: "warning", message, start, end: start + 1, replacement });
+  }
+  return findings;
+}
+
+/** Behind Chinese, and before more of it or the end of the line. Runs of marks and 3.14 are something else. */
+function isInChineseText(text: string, at: number): boolean {
+  const isLike = (character: string) => character === '"' || isChinese(character);
+  if (!isLike(text.charAt(at - 1))) return false;
+  let next = at + 1;
+  while (text[next] === " " || text[next] === "\t") next++;
+  const after = text.charAt(next);
+  return isLike(after) || (next === at + 1 && (after === "" || after === "\n"));
+}
+
+const NEAR_ELLIPSIS = "，。！？；：“”‘’（）《》";
+
+export function findEllipses(text: string): ProofFinding[] {
+  const findings: ProofFinding[] = [];
+  for (const { 0: run, index: start } of text.matchAll(/\.{3,}|。{3,}|…+/g)) {
+    const end = start + run.length;
+    const neighbours = [text.charAt(start - 1), text.charAt(end)];
+    const place = { rule: "ellipsis", start, end, replacement: "……" } as const;
+    if (run.startsWith("…")) {
+      if (run.length > 1 || !neighbours.some(hasHan)) continue;
+      const message = "单个省略号「…」建议写满六点「……」（中文排版规范）";
+      findings.push({ ...place, severity: "info", message });
+    } else if (
+      neighbours.some((character) => character !== "" && (hasHan(character) || NEAR_ELLIPSIS.includes(character)))
+    ) {
+      const message = "省略号建议用中文六点「……」，不要用三个英文句点或三个句号";
+      findings.push({ ...place, severity: "warning", message });
+    }
+  }
+  return findings;
+}
+
+export function findDashes(text: string): ProofFinding[] {
+  const findings: ProofFinding[] = [];
+  for (const { 0: run, index: start } of text.matchAll(/-{2,}|—+/g)) {
+    const end = start + run.length;
+    const neighbours = [text.charAt(start - 1), text.charAt(end)];
+    if (/^——/.test(run) || neighbours.some(isAsciiWord) || !neighbours.some(hasHan)) continue;
+    const message = "中文破折号应写两个全角破折号「——」，不要用连字符或单个破折号";
+    findings.push({ rule: "dash", severity: "warning", message, start, end, replacement: "——" });
+  }
+  return findings;
+}
+
+export function findDoubledMarks(text: string): ProofFinding[] {
+  const findings: ProofFinding[] = [];
+  for (const { 0: run, index: start } of text.matchAll(/([，。、；：])\1+/g)) {
+    // Three full stops were meant as an ellipsis.
+    if (run.startsWith("。。。")) continue;
+    const message = `重复标点「${run}」，保留一个即可`;
+    const replacement = run.charAt(0);
+    findings.push({ rule: "dupPunct", severity: "warning", message, start, end: start + run.length, replacement });
+  }
+  return findings;
+}
