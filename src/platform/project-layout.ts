@@ -70,6 +70,8 @@ export const CHAPTER_HISTORY_DIR = ".novel/chapter-history";
 export const REPORT_ARCHIVE_DIR = ".novel/report-archive";
 export const OUTLINE_SYNC_DIR = ".novel/outline-sync";
 export const FANDOM_SOURCE_FILE = ".novel/fandom-source.json";
+/** The ranking-scan desk's session of this book. */
+export const RANKSCAN_SESSION_FILE = ".novel/rankscan-session.json";
 /** What the book's AI calls took. */
 export const USAGE_FILE = ".novel/usage.json";
 /** How many words each day brought. */

@@ -1,6 +1,7 @@
 /** The people of a new book, as the model worked them out of its story engine. */
 
 import { splitLines } from "../../text/lines.ts";
+import { trimEndOf } from "../../text/trim-end.ts";
 import {
   escalationSteps,
   findLabelValue,
@@ -93,25 +94,27 @@ function personPairs(section: string): LabelledValue[] {
   const nameAt = pairs.findIndex(({ label, value }) => value && NAME_RE.test(label));
   const named = pairs[nameAt];
   if (!named) return pairs;
-  const [first = "", ...rest] = splitSemicolons(named.value);
-  const labelled = rest.flatMap(inlineLabelPairs);
-  const identity = rest.filter((piece) => inlineLabelPairs(piece).length === 0);
-  let name = first;
-  if (IDENTITY_RE.test(named.label)) {
-    const nameEnd = first.search(/[，,/（(]/);
-    if (nameEnd > 0) {
-      name = first.slice(0, nameEnd).trim();
-      const behind = first.slice(nameEnd + 1).trim();
-      identity.unshift(/^[（(]/.test(first.slice(nameEnd)) ? behind.replace(/[）)]/, "") : behind);
-    }
+  const [first = "", ...pieces] = splitSemicolons(named.value);
+  const { name, identity } = IDENTITY_RE.test(named.label) ? nameWithIdentity(first) : { name: first, identity: "" };
+  const behind: LabelledValue[] = [{ label: "身份", value: identity }];
+  for (const piece of pieces) {
+    const [pair] = inlineLabelPairs(piece);
+    const open = behind.at(-1);
+    if (pair) behind.push(pair);
+    else if (open) open.value = [open.value, piece].filter(Boolean).join("；");
   }
-  const others = pairs.filter((_, at) => at !== nameAt);
-  return [
-    { label: "姓名", value: name },
-    ...others,
-    ...labelled,
-    { label: "身份", value: identity.filter(Boolean).join("；") },
-  ];
+  return [{ label: "姓名", value: name }, ...pairs.filter((pair) => pair !== named), ...behind];
+}
+
+/** "林青，医女", "林青/医女" or "林青（医女）". */
+function nameWithIdentity(text: string): { name: string; identity: string } {
+  const end = text.search(/[，,/（(]/);
+  if (end < 0) return { name: text, identity: "" };
+  const identity = text.slice(end + 1).trim();
+  return {
+    name: text.slice(0, end).trim(),
+    identity: /[（(]/.test(text.charAt(end)) ? trimEndOf(identity, "）)") : identity,
+  };
 }
 
 function personCore(pairs: readonly LabelledValue[]): PersonCore {

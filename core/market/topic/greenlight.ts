@@ -208,7 +208,7 @@ export function judgeGreenlight(
   return { items: judged, verdict: greenlightVerdict(judged) };
 }
 
-export function greenlightVerdict(items: readonly GreenlightJudgement[]): Light {
+function greenlightVerdict(items: readonly GreenlightJudgement[]): Light {
   const hard = items.filter((item) => item.hard).map(({ verdict }) => verdict);
   const others = items.filter((item) => !item.hard).map(({ verdict }) => verdict);
   const isOpen = (verdict: JudgedVerdict) => verdict === "doubt" || verdict === "pending";

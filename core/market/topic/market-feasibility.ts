@@ -13,7 +13,7 @@ export interface MarketEvidence {
 }
 
 /** As many show that readers want it. */
-export const FEASIBILITY_MIN_SAME_DIRECTION = 15;
+const FEASIBILITY_MIN_SAME_DIRECTION = 15;
 
 const TREND_REASONS: Readonly<Record<MarketTrend, readonly string[]>> = {
   down: ["同口径上一期在跌"],

@@ -122,12 +122,14 @@ export function parsePackRevision(reply: string): PackRevision {
   const raw = stripReplyFence(reply);
   const lines = replyLines(raw);
   const notesAt = changeNotesAt(lines);
-  const pack = lines.slice(0, notesAt < 0 ? undefined : notesAt);
-  const bibleAt = headingIndex(pack, ["人物圣经"]);
-  const worldAt = headingIndex(pack, ["世界与结构", "世界/结构", "世界·结构", "世界规则"], bibleAt + 1);
-  const isSplit = worldAt >= 0;
-  const bible = parseCharacterBible((isSplit ? pack.slice(Math.max(0, bibleAt), worldAt) : pack).join("\n"));
-  const world = parseWorldStructure((isSplit ? pack.slice(worldAt) : pack).join("\n"));
+  const packEnd = notesAt < 0 ? lines.length : notesAt;
+  const bibleAt = headingIndex(lines, ["人物圣经"]);
+  const worldAt = headingIndex(lines, ["世界与结构", "世界/结构", "世界·结构", "世界规则"], bibleAt + 1);
+  // Without a border between them, each reader looks for its sections in the whole.
+  const isSplit = worldAt >= 0 && worldAt < packEnd;
+  const part = (start: number, end: number) => splitLines(raw).slice(Math.max(0, start), end).join("\n");
+  const bible = parseCharacterBible(isSplit ? part(bibleAt, worldAt) : part(0, packEnd));
+  const world = parseWorldStructure(isSplit ? part(worldAt, packEnd) : part(0, packEnd));
   const changes = notesAt < 0 ? [] : replyListItems(lines.slice(notesAt + 1).join("\n"));
   return { bible, world, changes, raw, parsed: bible.parsed && world.parsed };
 }

@@ -38,7 +38,7 @@ export const PREMISE_RUBRIC = [
 export type RubricKey = (typeof PREMISE_RUBRIC)[number]["key"];
 
 /** A brief that gets nothing for one of these can't carry a book. */
-export const CRITICAL_RUBRIC_KEYS: readonly RubricKey[] = [
+const CRITICAL_RUBRIC_KEYS: readonly RubricKey[] = [
   "agency",
   "escalation",
   "mechanism",

@@ -5,7 +5,7 @@ import type { StoryEngine } from "../story-engine.ts";
 
 /** The text as it is compared: without blanks, punctuation and the case of letters. */
 export function compareKey(text: string): string {
-  return text.replace(/[\s，。！？、；：,.!?;:「」『』（）()《》【】\-—–~～]/g, "").toLowerCase();
+  return text.replace(/[\s，。！？、；：,.!?;:「」『』（）()《》【】\-—–~～]+/g, "").toLowerCase();
 }
 
 /** Shorter runs are shared by chance. */
@@ -13,19 +13,18 @@ const PASSAGE_LENGTH = 12;
 
 /** Every run of the text that is long enough to tell, for `sharesPassages`. */
 export function textShingles(text: string): ReadonlySet<string> {
-  return new Set(shinglesOf(text));
-}
-
-function* shinglesOf(text: string): Generator<string> {
   const key = compareKey(text);
-  for (let at = 0; at + PASSAGE_LENGTH <= key.length; at++) yield key.slice(at, at + PASSAGE_LENGTH);
+  const count = Math.max(0, key.length - PASSAGE_LENGTH + 1);
+  return new Set(Array.from({ length: count }, (_, at) => key.slice(at, at + PASSAGE_LENGTH)));
 }
 
 /** Whether two of these runs stand in the text, which may be a whole book: it is walked once, and no further than needed. */
 export function sharesPassages(shingles: ReadonlySet<string>, text: string): boolean {
   if (shingles.size < 2) return false;
+  const key = compareKey(text);
   let first: string | undefined;
-  for (const shingle of shinglesOf(text)) {
+  for (let at = 0; at + PASSAGE_LENGTH <= key.length; at++) {
+    const shingle = key.slice(at, at + PASSAGE_LENGTH);
     if (!shingles.has(shingle) || shingle === first) continue;
     if (first !== undefined) return true;
     first = shingle;

@@ -137,12 +137,13 @@ export interface EngineReviewRequest {
 }
 
 export function buildEngineReviewPrompt(input: EngineReviewRequest): Prompt {
-  const { title, engines, constraints = "", sourceBriefs } = input;
+  const { title, engines, constraints = "" } = input;
+  const briefs = input.sourceBriefs.flatMap((brief) => (brief.trim() ? `- ${brief.trim()}` : []));
   const lines = [
     `项目：${title.trim() || "未命名"}`,
     "",
     ...materialSection("作者约束", constraints.trim() || "（未填写）"),
-    ...materialSection("参考情报（只借机制，不抄桥段）", sourceBriefs.map((brief) => `- ${brief}`).join("\n")),
+    ...materialSection("参考情报（只借机制，不抄桥段）", briefs.join("\n")),
     ...engines.flatMap((engine) => [`## 候选 ${engine.index}`, ...engineSummaryLines(engine), ""]),
     "请先给推荐顺序，再逐个候选写强项、风险、适配和理由。",
   ];
