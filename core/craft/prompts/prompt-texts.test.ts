@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 
-const MODULES = import.meta.glob<Record<string, unknown>>(["./*.ts", "!./*.test.ts"], { eager: true });
+const MODULES = import.meta.glob<Record<string, unknown>>(["./*.ts", "../../market/**/prompts/*.ts", "!./*.test.ts"], {
+  eager: true,
+});
 
 const TEXTS = Object.values(MODULES)
   .flatMap((module) => Object.entries(module))
