@@ -13,6 +13,7 @@ const PAGES: [PanelId, RegExp][] = [
   ["diff", /^d-/],
   ["candidates", /^c-/],
   ["paradigm", /^p-/],
+  ["rankscan", /^r-/],
   ["studio", /^(nav|og|modal|rp)-/],
 ];
 

@@ -98,6 +98,17 @@ const PANELS: Partial<Record<PanelId, PanelEntry>> = {
     ],
     scripts: [() => import("../../core/media/brainstorm/brainstorm-page.ts?page-script"), safeArea],
   },
+  rankscan: {
+    title: "扫榜拆书",
+    styles: [
+      panelTheme,
+      () => import("../../core/media/rankscan/rankscan.css?page-style"),
+      panelMobile,
+      panelBolder,
+      panelV3,
+    ],
+    scripts: [() => import("../../core/media/rankscan/rankscan-page.ts?page-script"), safeArea],
+  },
   paradigm: {
     title: "范式库",
     styles: [

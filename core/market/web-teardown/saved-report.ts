@@ -1,7 +1,17 @@
-/** Teardown reports that were stored as materials, by their names and by what they say of themselves. */
+/**
+ * What a teardown leaves among the shared materials: the report, and a sheet on who learns which secret when. Both hold
+ * text from the web. None of their lines may decide what the material is used for, or the file would speak in the chapter
+ * requests of every book.
+ */
 
+import { maskMaterialHeaders } from "../../../src/platform/book/materials.ts";
+import { replaceForbiddenCharacters } from "../../text/file-name-characters.ts";
 import { splitLines } from "../../text/lines.ts";
-import { extractTeardownGenre, mainGenre } from "./report-sections.ts";
+import { joinLines } from "../../text/one-line.ts";
+import { cutToLength } from "../../text/word-count.ts";
+import { type HotListEntry, hotListFieldTexts, overviewLine } from "../hot-list/hot-list-reply.ts";
+import type { DualTimelineRow } from "./dual-timeline.ts";
+import { extractTeardownGenre, mainGenre, TEARDOWN_SECTIONS } from "./report-sections.ts";
 
 export const TEARDOWN_REPORT_NAME_RE = /^拆书·《(.+)》\.md$/s;
 
@@ -9,6 +19,60 @@ const TITLE_LINE_RE = /^#\s*拆书灵感\s*[：:]\s*《([^》]*)》/;
 const GENRE_FIELD = "题材：";
 const OVERVIEW_FIELD = "榜单速览：";
 const DATE_LINE_RE = /^>\s*(\d{4}-\d{2}-\d{2})/;
+
+const FILE_TITLE_MAX_LENGTH = 40;
+const NOT_MENTIONED = "资料未提及";
+
+export function teardownReportFileName(title: string): string {
+  return `拆书·《${fileTitle(title)}》.md`;
+}
+
+export function timeDiffFileName(title: string): string {
+  return `时间差·《${fileTitle(title)}》.md`;
+}
+
+function fileTitle(title: string): string {
+  const allowed = replaceForbiddenCharacters(title, "").trim();
+  return cutToLength(allowed, FILE_TITLE_MAX_LENGTH).trim() || "未命名";
+}
+
+/** `overview` is that of the list which the book stands on. */
+export function renderTeardownMaterial(entry: HotListEntry, report: string, overview: string, date: string): string {
+  const fields = hotListFieldTexts(entry).join(" · ");
+  const line = overviewLine(overview);
+  return [
+    "分类：拆书灵感",
+    "",
+    `# 拆书灵感：《${joinLines(entry.title)}》`,
+    "",
+    `> ${date} · 扫榜拆书（公开资料整理，可能过时或有错漏，借鉴思路不抄桥段）`,
+    ...(fields ? [`> ${fields}`] : []),
+    ...(line ? [`> ${OVERVIEW_FIELD}${line}`] : []),
+    "",
+    maskMaterialHeaders(report),
+    "",
+  ].join("\n");
+}
+
+export function renderTimelineMaterial(title: string, rows: readonly DualTimelineRow[]): string {
+  const name = joinLines(title);
+  return [
+    `# 时间差：《${name}》`,
+    "",
+    `> 来源：拆书报告《${name}》。用途：对照「实际发生 / 读者知道 / 角色知道」三条时间轴，学别人怎么用信息差制造悬念；只借结构，不借桥段。`,
+    "",
+    `## ${TEARDOWN_SECTIONS.timeline}`,
+    "",
+    ...rows.flatMap(({ secret, actual, reader, character, effect }) => [
+      `### 秘密：${secret}`,
+      `- 实际发生：${actual || NOT_MENTIONED}`,
+      `- 读者知道：${reader || NOT_MENTIONED}`,
+      `- 角色知道：${character || NOT_MENTIONED}`,
+      `- 效果：${effect || NOT_MENTIONED}`,
+      "",
+    ]),
+  ].join("\n");
+}
 
 /** The title in the heading: a file name lacks the characters that a device refuses. */
 export function savedReportTitle(fileName: string, text: string): string {
