@@ -1,8 +1,17 @@
-/** Whether the book has a research brief that the next archive can be written by. */
+/** The research brief among the book's materials, where the author can read it, mend it, and write his own. */
 import type { BookFolder } from "../../src/platform/book/project.ts";
+import { archiveReport } from "../../src/platform/book/report-archive.ts";
+import { updateTextFile } from "../../src/platform/book/text-files.ts";
 import { MATERIALS_DIR, RESEARCH_BRIEF_FILE } from "../../src/platform/project-layout.ts";
 import { joinPath } from "../../src/platform/store-paths.ts";
-import { isResearchBriefUsable, parseResearchBrief, type ResearchBrief } from "./research-brief.ts";
+import { normalizeNewlines } from "../text/lines.ts";
+import {
+  isResearchBriefUsable,
+  parseResearchBrief,
+  type ResearchBrief,
+  renderResearchBrief,
+  researchBriefTemplate,
+} from "./research-brief.ts";
 
 export interface ResearchBriefStatus {
   exists: boolean;
@@ -26,4 +35,41 @@ export async function fandomResearchBriefStatus(project: BookFolder): Promise<Re
   const brief = parseResearchBrief(text);
   if (!brief || !isResearchBriefUsable(brief.brief)) return { exists: true, templateOnly: true };
   return { exists: true, templateOnly: false, usable: { ...brief, path } };
+}
+
+/** Makes the file for an author who looks things up himself. What he has there stays. */
+export async function ensureFandomResearchBrief(project: BookFolder, source: string): Promise<string> {
+  const path = fandomResearchBriefPath(project);
+  await updateTextFile(project.fs, path, (text) => (text.trim() ? text : researchBriefTemplate(source)));
+  return path;
+}
+
+/** Saves what research found. What the author wrote there himself is archived first, or else stays where it is. */
+export async function saveFandomResearchBrief(
+  project: BookFolder,
+  brief: Omit<ResearchBrief, "savedAt">,
+): Promise<{ path: string; archived: boolean }> {
+  const path = fandomResearchBriefPath(project);
+  const text = renderResearchBrief({ ...brief, savedAt: new Date().toISOString() });
+  let archived: string | undefined;
+  for (;;) {
+    let previous = "";
+    const written = await updateTextFile(project.fs, path, (now) => {
+      previous = now;
+      return now === archived || isReplaceable(now, brief.source) ? text : now;
+    });
+    if (written === text) return { path, archived: archived !== undefined };
+    if (!(await archiveReport(project, RESEARCH_BRIEF_FILE.replace(/\.md$/, ""), previous))) {
+      throw new Error("原来的底稿没能归档，就没有覆盖它");
+    }
+    archived = previous;
+  }
+}
+
+/** Nothing in it is the author's: it is the empty form, or what a search has left for the same work. */
+function isReplaceable(text: string, source: string): boolean {
+  const brief = parseResearchBrief(text);
+  if (!brief) return true;
+  if (brief.origin === "search") return brief.source === source.trim();
+  return normalizeNewlines(text).trim() === researchBriefTemplate(brief.source).trim();
 }

@@ -4,7 +4,7 @@
  */
 
 /** An entry whose name is any longer is lost, and the lines below it are then read as someone else's. */
-const ENTRY_NAME_RULE = "- 条目名写在冒号前，别加粗，连括号最多 12 个字；放不下的写进冒号后面。";
+export const ENTRY_NAME_RULE = "- 条目名写在冒号前，别加粗，连括号最多 12 个字；放不下的写进冒号后面。";
 
 const SOURCE_RULES = [
   "- 照原作写，别编，别添油加醋；了解不多就直说。",

@@ -25,7 +25,7 @@ const ROSTER_SUBFIELD_LABELS: ReadonlySet<string> = new Set([
 const ROSTER_NAME_PLACEHOLDERS: ReadonlySet<string> = new Set(["姓名", "名字", "人物"]);
 
 /** Opens a model's declaration that it knows little of the source work. */
-const KNOWLEDGE_NOTICE = "【注意】";
+export const KNOWLEDGE_NOTICE = "【注意】";
 
 export interface RosterBlock {
   /** "" for lines that belong to nobody. */

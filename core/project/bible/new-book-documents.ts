@@ -1,7 +1,7 @@
 /** The first texts of a new book's documents, and the test whether an author has written anything into one of them. */
 
 import { fieldLine } from "../../text/field-lines.ts";
-import { detectLineEnding, lineSpans, splitLines } from "../../text/lines.ts";
+import { detectLineEnding, eachLine, lineSpans, splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
 
 export const DEFAULT_WORLD_SECTIONS: readonly string[] = ["时代背景", "力量体系", "主要势力", "地理"];
@@ -43,7 +43,9 @@ export function fandomTemplate(): string {
 
 /** False while a document holds only headings, quotes and fields without a value. */
 export function hasRealContent(text: string): boolean {
-  return splitLines(text).some(isWritten);
+  // Of a ledger with thousands of entries the first ones will do.
+  for (const line of eachLine(text)) if (isWritten(line)) return true;
+  return false;
 }
 
 /** In how many of its sections the author has written something. What stands before the first heading counts as one. */

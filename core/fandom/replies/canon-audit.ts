@@ -1,0 +1,152 @@
+/** The corrections in which a review of the archive answers, and what they make of its sections. */
+import { dedupeRosterBlocks, splitRosterBlocks } from "../../project/bible/fandom-roster.ts";
+import { sameCharacterName, splitNameParts } from "../../project/bible/person-names.ts";
+import { fieldLine } from "../../text/field-lines.ts";
+import { splitLines } from "../../text/lines.ts";
+import { entryNameOf, formatEntry, readEntry } from "./entry-line.ts";
+import { plainSectionTitle, stripCitationMarks } from "./reply-cleaning.ts";
+
+export type AuditKind = "roster" | "settings" | "events";
+
+export interface CanonAudit {
+  /** 可靠, or 部分存疑 or 了解有限 with a reason. */
+  verdict: string;
+  /** Entries of people who are not in the roster. */
+  missing: string[];
+  /** `line` is the entry's text without its name. */
+  fixes: { kind: AuditKind; name: string; line: string }[];
+  removals: { kind: AuditKind; name: string }[];
+}
+
+export type AuditedSections = Record<AuditKind, string>;
+
+/** Only the full-width bar parts them from the name. */
+export const AUDIT_KINDS: ReadonlyMap<string, AuditKind> = new Map([
+  ["名单", "roster"],
+  ["设定", "settings"],
+  ["事件", "events"],
+]);
+
+/** In a bracket at the end, they explain a correction and are no part of it. */
+const CORRECTION_NOTE_WORDS = [
+  "而非",
+  "并非",
+  "应为",
+  "应是",
+  "原作中",
+  "原著",
+  "应合并",
+  "修正",
+  "误收",
+  "笔误",
+  "有误",
+  "写错",
+  "记错",
+  "重复",
+];
+
+export function stripCorrectionNotes(text: string): string {
+  let rest = text.trimEnd();
+  while (/[）)]$/.test(rest)) {
+    const opening = Math.max(rest.lastIndexOf("（"), rest.lastIndexOf("("));
+    const note = rest.slice(opening + 1, -1);
+    if (opening < 0 || /[）)]/.test(note) || !CORRECTION_NOTE_WORDS.some((word) => note.includes(word))) break;
+    rest = rest.slice(0, opening).trimEnd();
+  }
+  return rest;
+}
+
+export function parseCanonAudit(reply: string): CanonAudit {
+  const audit: CanonAudit = { verdict: "", missing: [], fixes: [], removals: [] };
+  let section = "";
+  for (const written of splitLines(reply)) {
+    const title = plainSectionTitle(written);
+    if (title !== null) section = title;
+    const line = stripCitationMarks(written.trim().replaceAll("**", ""));
+    const item = stripCorrectionNotes(line.replace(/^[-*]/, "").trim());
+    if (title !== null || !item || item === "无") continue;
+    if (section === "总体判断") audit.verdict ||= item;
+    else if (section === "遗漏人物") {
+      const entry = readEntry(item);
+      if (entry) audit.missing.push(formatEntry(entry));
+    } else {
+      const bar = item.indexOf("｜");
+      const kind = AUDIT_KINDS.get(item.slice(0, Math.max(0, bar)).trim());
+      const entry = readEntry(item.slice(bar + 1));
+      // Behind the name of what is to go there may be a reason.
+      const name = entry?.name ?? entryNameOf(item.slice(bar + 1));
+      if (kind && entry && section === "错误修正") audit.fixes.push({ kind, name: entry.name, line: entry.text });
+      if (kind && name && section === "误收条目") audit.removals.push({ kind, name });
+    }
+  }
+  return audit;
+}
+
+/** The label of an entry's line. */
+export function entryLabel(line: string): string | undefined {
+  return fieldLine(line.trim())?.label;
+}
+
+/** The lines of that name; without one, the only line whose name differs in its brackets alone. */
+export function findEntryLines(lines: readonly string[], name: string): number[] {
+  const matching = (isSame: (label: string) => boolean) =>
+    lines.flatMap((line, at) => (isSame(entryLabel(line) ?? "") ? at : []));
+  const exact = matching((label) => label === name);
+  if (exact.length > 0) return exact;
+  const { base } = splitNameParts(name);
+  const alike = base ? matching((label) => splitNameParts(label).base === base) : [];
+  return alike.length === 1 ? alike : [];
+}
+
+/** First what doesn't belong there goes, then entries are corrected, then people are added who are still missing. */
+export function applyCanonAudit(sections: AuditedSections, audit: CanonAudit): AuditedSections {
+  return {
+    roster: auditRoster(sections.roster, audit),
+    settings: auditEntries(sections.settings, "settings", audit),
+    events: auditEntries(sections.events, "events", audit),
+  };
+}
+
+function auditEntries(section: string, kind: "settings" | "events", audit: CanonAudit): string {
+  let lines = splitLines(section).filter((line) => line.trim() !== "");
+  for (const removal of audit.removals) {
+    if (removal.kind !== kind) continue;
+    const removed = findEntryLines(lines, removal.name);
+    lines = lines.filter((_, at) => !removed.includes(at));
+  }
+  for (const { kind: fixed, name, line: text } of audit.fixes) {
+    if (fixed !== kind) continue;
+    const at = findEntryLines(lines, name)[0] ?? lines.length;
+    lines[at] = formatEntry({ name: entryLabel(lines[at] ?? "") ?? name, text });
+  }
+  return lines.join("\n");
+}
+
+function auditRoster(roster: string, audit: CanonAudit): string {
+  let people = splitRosterBlocks(roster);
+  for (const { kind, name } of audit.removals) {
+    if (kind !== "roster") continue;
+    const isExact = people.some((person) => person.name === name);
+    people = people.filter(
+      (person) => !person.name || (isExact ? person.name !== name : !sameCharacterName(person.name, name)),
+    );
+  }
+  for (const { kind, name, line: text } of audit.fixes) {
+    if (kind !== "roster") continue;
+    const person =
+      people.find((other) => other.name === name) ??
+      people.find((other) => other.name && sameCharacterName(other.name, name));
+    if (!person) {
+      people.push({ name, block: formatEntry({ name, text }) });
+      continue;
+    }
+    const [, ...details] = person.block.split("\n");
+    person.block = [formatEntry({ name: person.name, text }), ...details].join("\n");
+  }
+  for (const line of audit.missing) {
+    const name = entryLabel(line) ?? "";
+    if (!people.some((person) => person.name && sameCharacterName(person.name, name)))
+      people.push({ name, block: line });
+  }
+  return dedupeRosterBlocks(people.map(({ block }) => block)).join("\n");
+}

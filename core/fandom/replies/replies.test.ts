@@ -1,0 +1,135 @@
+import { expect, test } from "vitest";
+import { applyCanonAudit, parseCanonAudit } from "./canon-audit.ts";
+import {
+  collectLatinWordLines,
+  dropOwnCharacterSections,
+  sanitizeRosterLines,
+  splitCanonDraftSections,
+  stripCitationMarks,
+} from "./reply-cleaning.ts";
+
+const roster = (...lines: string[]) =>
+  sanitizeRosterLines(lines.join("\n"), { keepNotes: true, orphanSubfields: "drop" });
+
+test.each([
+  [
+    "a long name is cut, and stands whole in the text",
+    ["- **卫宫士郎**：正义的伙伴", "- 伊莉雅丝菲尔·冯·爱因兹贝伦：圣杯之女", "  - 绝不：绝不会伤害士郎"],
+    ["- 卫宫士郎：正义的伙伴", "- 伊莉雅丝菲尔：伊莉雅丝菲尔·冯·爱因兹贝伦，圣杯之女", "- 绝不：绝不会伤害士郎"],
+  ],
+  [
+    "doubts go to the end of the line, labels of aliases go",
+    ["- 芬格尔（存疑）：师兄", "- 苏茜（存疑）：副会长（存疑）", "* 路明非（化名：李嘉图）：学生"],
+    ["- 芬格尔：师兄（存疑）", "- 苏茜：副会长（存疑）", "- 路明非（李嘉图）：学生"],
+  ],
+  [
+    "brackets go before a name is cut",
+    ["- 欧阳锋（西毒，白驼山庄的主人）：宗师"],
+    ["- 欧阳锋：欧阳锋（西毒，白驼山庄的主人），宗师"],
+  ],
+  [
+    "what is said of somebody who was left out is said of nobody",
+    [
+      "- 说话：慢",
+      "- 路明非：学生",
+      "他还年轻。",
+      "- **说话：** 烂话",
+      "1. 楚子航：会长",
+      "  - 说话：冷",
+      "- 恺撒：",
+      "- 关系：x",
+    ],
+    ["- 路明非：学生", "- 说话：烂话"],
+  ],
+  [
+    "prose is nobody's name, and the model's doubt of itself stays",
+    [
+      "以下是名单：",
+      "- 以上人物如有遗漏，请您随时指出：谢谢",
+      "- 【注意】我对这部作品了解有限，名单可能不全",
+      "- 说话：x",
+    ],
+    ["【注意】我对这部作品了解有限，名单可能不全"],
+  ],
+])("cleaning a roster: %s", (_, lines, clean) => expect(roster(...lines)).toEqual(clean));
+
+test("a list of red lines may begin with what must never be", () => {
+  expect(sanitizeRosterLines("红线如下\n- 绝不：复活死者\n- 必须：言灵有代价")).toEqual([
+    "- 绝不：复活死者",
+    "- 必须：言灵有代价",
+  ]);
+});
+
+test.each([
+  ["路明非是学生'检索12", "路明非是学生"],
+  ["路明非3a/是学生", "路明非是学生"],
+  ["路明非是学生C3", "路明非是学生"],
+  ["S 级混血种，第3/4卷登场", "S 级混血种，第3/4卷登场"],
+])("citations: %s", (line, clean) => expect(stripCitationMarks(line)).toBe(clean));
+
+test("a section of the book's own people goes with all below it; a heading that names the source's doesn't", () => {
+  const kept = "## 原作人物名单（不含原创角色）\n- 路明非：学生\n";
+  const own = "### 本书原创角色\n- 林舟：穿越者\n#### 配角\n- 阿七：x\n";
+  const rest = "#### 原作反派\n- 赫尔佐格：博士\n## 其他\n- 诺诺：师姐";
+  expect(dropOwnCharacterSections(kept + own + rest)).toBe(kept + rest);
+});
+
+test("settings, events and red lines are told apart by their headings, whatever stands in brackets", () => {
+  const reply =
+    "- 言灵：咒\n## 原作关键事件（按时间）\n- 自由一日：乱斗\n## 原作红线\n- 绝不：复活\n## 补充\n- 龙文：字";
+  expect(splitCanonDraftSections(reply)).toEqual({
+    settings: "- 言灵：咒\n- 龙文：字",
+    events: "- 自由一日：乱斗",
+    redline: "- 绝不：复活",
+  });
+});
+
+test("English words are named, but for those of the source's own title", () => {
+  const text = "- 间桐樱：possessive 的 Fate 少女，very very shy cute girl\n- 远坂凛：S 级\nHello";
+  expect(collectLatinWordLines(text, ["fate"])).toEqual([
+    { line: "间桐樱：possessive 的 Fate 少女，very very shy cute girl", words: ["possessive", "very", "shy"] },
+  ]);
+});
+
+const AUDIT = `## 总体判断
+部分存疑：后两部了解不多
+
+## 遗漏人物
+- 李嘉图：学生
+- **楚子航**：会长
+
+## 错误修正（3 处）
+- 名单｜路明非：学生（而非教授）
+- 设定｜言灵：血统带来的咒（存疑）
+- 事件｜自由一日：学院乱斗C3
+- 事件｜三峡屠龙：诺顿陨落
+- 名单|诺诺：用错了竖线
+
+## 误收条目
+- 名单｜诺诺：别的作品
+- 事件｜不存在的事`;
+
+test("a review is applied: people keep their names and details, events are found without their brackets", () => {
+  const audit = parseCanonAudit(AUDIT);
+  expect(audit.verdict).toBe("部分存疑：后两部了解不多");
+  const sections = {
+    roster: "- 路明非（李嘉图）：教授\n- 说话：烂话\n- 诺诺：红发",
+    settings: "- 言灵：魔法\n- 龙文：字",
+    events: "- 自由一日（第一部）：考试",
+  };
+  expect(applyCanonAudit(sections, audit)).toEqual({
+    roster: "- 路明非（李嘉图）：学生\n- 说话：烂话\n- 楚子航：会长",
+    settings: "- 言灵：血统带来的咒（存疑）\n- 龙文：字",
+    events: "- 自由一日（第一部）：学院乱斗\n- 三峡屠龙：诺顿陨落",
+  });
+});
+
+test("a person is removed by his exact name where there is one, else in every form", () => {
+  const remove = (roster: string) =>
+    applyCanonAudit(
+      { roster, settings: "", events: "" },
+      { verdict: "", missing: [], fixes: [], removals: [{ kind: "roster", name: "明非" }] },
+    ).roster;
+  expect(remove("- 明非：甲\n- 路明非（学生）：乙")).toBe("- 路明非（学生）：乙");
+  expect(remove("- 路明非：甲\n- 诺诺：乙")).toBe("- 诺诺：乙");
+});
