@@ -123,7 +123,7 @@ export function createPanelRecord(outlet: PanelOutlet): RankscanPanel {
     setPremiseFeedback: (text) => tell({ type: "stitch-feedback", text }),
     setPremiseVersions: (versions) =>
       tell({ type: "stitch-premise-versions", items: versions.map(({ id, label }) => ({ id, label })) }),
-    setAbResult: (kind, comparison) => tell({ type: "stitch-ab-result", kind, comparison }),
+    setAbResult: (result) => tell({ type: "stitch-ab-result", ...result }),
     setOpeningTest: (plan, reader, verdict) => tell({ type: "stitch-opening", plan, reader, verdict }),
     setTrialResult: (result) => tell({ type: "stitch-trial-result", result }),
 

@@ -156,8 +156,10 @@ function readResearchRequest(
       return isFree(teardown) && title ? { type, title, brief } : undefined;
     }
     case "save": {
-      const isThere = draft && !draft.saved && draft.index === index && (index < 0 || entries[index]);
-      return isThere ? { type, index, text: clipRankscanText(fields.text, REPORT_MAX) } : undefined;
+      // Whatever has become of its list: the report was paid for.
+      return draft && !draft.saved && draft.index === index
+        ? { type, index, text: clipRankscanText(fields.text, REPORT_MAX) }
+        : undefined;
     }
     case "copy":
     case "timeline-save":

@@ -4,7 +4,6 @@ import type { HotListEntry } from "../hot-list/hot-list-reply.ts";
 import type { HotListScope } from "../hot-list/scan-scope.ts";
 import type { SnapshotDigest, SnapshotTrend } from "../hot-list/snapshot-trend.ts";
 import type { StoryEngine } from "../story-engine.ts";
-import type { AbComparison } from "../topic/ab-comparison.ts";
 import type { CharacterBible } from "../topic/character-bible.ts";
 import type { EditorReview } from "../topic/engine-review.ts";
 import type { GreenlightPrecheck, GreenlightReview, GreenlightRubric, JudgedVerdict } from "../topic/greenlight.ts";
@@ -21,6 +20,7 @@ import type {
 } from "./research-protocol.ts";
 import type {
   AbKind,
+  AbResult,
   PackRevisionResult,
   PayoffInfo,
   PremiseVersionRow,
@@ -140,7 +140,7 @@ export interface RankscanPanel {
   setPremiseRevision(revision: PremiseRevision, warnings: readonly string[], previousText: string): void;
   setPremiseFeedback(text: string): void;
   setPremiseVersions(versions: readonly PremiseVersionRow[]): void;
-  setAbResult(kind: AbKind, comparison: AbComparison): void;
+  setAbResult(result: AbResult): void;
   setOpeningTest(plan: OpeningPlan, reader: ReaderSimulation, verdict: OpeningVerdict): void;
   setTrialResult(result?: TrialResult): void;
 
@@ -169,7 +169,8 @@ export type RankscanRequest =
   | { type: "copy" }
   | { type: "discard" }
   | { type: "report-open"; id: string }
-  | { type: "inspiration-save" | "inspiration-inject"; i: number }
+  | { type: "inspiration-save"; i: number }
+  | { type: "inspiration-inject"; i: number }
   | { type: "timeline-save" }
   | { type: "stitch-import" }
   | ({ type: "stitch-generate" } & StitchRequest)

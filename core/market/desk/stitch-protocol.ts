@@ -59,6 +59,13 @@ export interface PremiseVersionRow {
 
 export type AbKind = "engine" | "premise";
 
+export interface AbResult {
+  kind: AbKind;
+  comparison: AbComparison;
+  /** Number of the second engine, or id of the second version. */
+  b: string;
+}
+
 export interface StitchState {
   busy: boolean;
   /** Of the running or the failed step. */
@@ -108,7 +115,7 @@ export interface StitchState {
   /** What the next revision has to answer. */
   premiseFeedback: string;
   premiseVersions: readonly PremiseVersionRow[];
-  abResult?: { kind: AbKind; comparison: AbComparison } | undefined;
+  abResult?: AbResult | undefined;
 
   openingPlan?: OpeningPlan | undefined;
   readerSimulation?: ReaderSimulation | undefined;
@@ -148,7 +155,7 @@ export type StitchMessage =
   | { type: "stitch-trial-result"; result?: TrialResult | undefined }
   | { type: "stitch-feedback"; text: string }
   | { type: "stitch-premise-versions"; items: readonly PremiseVersionRow[] }
-  | { type: "stitch-ab-result"; kind: AbKind; comparison: AbComparison }
+  | ({ type: "stitch-ab-result" } & AbResult)
   | { type: "stitch-revert"; target: RevertTarget; feedback: string; notice: string }
   | { type: "stitch-reset" }
   | { type: "stitch-payoff-info"; info: PayoffInfo }
@@ -314,8 +321,10 @@ function changeBy(message: StitchMessage, state: Readonly<StitchState>): Partial
       return { premiseFeedback: message.text };
     case "stitch-premise-versions":
       return { premiseVersions: message.items, abResult: undefined };
-    case "stitch-ab-result":
-      return { abResult: { kind: message.kind, comparison: message.comparison } };
+    case "stitch-ab-result": {
+      const { type: _, ...abResult } = message;
+      return { abResult };
+    }
 
     case "stitch-revert": {
       const { target, feedback, notice } = message;
@@ -337,8 +346,10 @@ function changeBy(message: StitchMessage, state: Readonly<StitchState>): Partial
       return { ...EMPTY_STITCH, ...kept };
     }
 
-    case "stitch-payoff-info":
-      return { payoffInfo: message.info };
+    case "stitch-payoff-info": {
+      const { info } = message;
+      return { payoffInfo: state.payoffSavedPath ? { ...info, reportSaved: true } : info };
+    }
     case "stitch-payoff-precheck":
       return { ...STEP_DONE, payoffPrecheck: message.precheck, payoffPrecheckWarnings: message.warnings };
     case "stitch-payoff-review": {

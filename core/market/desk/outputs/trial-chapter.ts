@@ -1,0 +1,126 @@
+/** Writes and reviews the first chapter of the book: the last proof of a premise before the second one is written. */
+
+import type { Project } from "../../../../src/platform/book/project.ts";
+import { loadProjectCached } from "../../../../src/platform/book/project-loader.ts";
+import type { BatchController } from "../../../ai/batch/batch-controller.ts";
+import { getSettings } from "../../../ai/settings/settings-model.ts";
+import { evaluateFirstChapterGate } from "../../../chapters/first-chapter-gate.ts";
+import { generateChapter } from "../../../chapters/write-chapter.ts";
+import { diagnoseChapter } from "../../../checks/chapter-review/review-run.ts";
+import { hasRealContent } from "../../../project/bible/new-book-documents.ts";
+import { isPremiseFilled } from "../../../project/bible/premise.ts";
+import { hasSynopsisMainline, parseSynopsis } from "../../../project/bible/storyline.ts";
+import { isPlaceholderOutline } from "../../../project/outline/outline-model.ts";
+import { normalizeSeverity } from "../../../project/review/review-issues.ts";
+import { type RankscanWork, runLocked } from "../rankscan-work.ts";
+import type { TrialResult } from "../stitch-protocol.ts";
+import { isOwnBookOpen } from "./hand-off.ts";
+
+interface Gap {
+  isThere(project: Project): boolean;
+  error: string;
+  warning: string;
+}
+
+/** What a first chapter is written from. */
+const GAPS: readonly Gap[] = [
+  {
+    isThere: ({ premise }) => !isPremiseFilled(premise),
+    error: "先把创作要求写入编辑器并保存 premise.md，再试写第 1 章。",
+    warning: "创作要求还没保存，第 1 章会缺少事实源。",
+  },
+  {
+    isThere: ({ characters }) => !hasRealContent(characters),
+    error: "人物设定还是空的：先生成人物，再试写第 1 章。",
+    warning: "人物设定为空，正文缺少人物事实源。",
+  },
+  {
+    isThere: ({ synopsis }) => !hasSynopsisMainline(parseSynopsis(synopsis)),
+    error: "故事主线还是空的：先生成故事主线，再试写第 1 章。",
+    warning: "故事主线为空，第 1 章没有章节目标。",
+  },
+  {
+    isThere: ({ outline }) => isPlaceholderOutline(outline),
+    error: "大纲里还没有章节：先生成或手写大纲，再试写第 1 章。",
+    warning: "大纲还没有章节，无法定位第 1 章。",
+  },
+];
+
+const FIRST_CHAPTER = 1;
+
+export async function runTrialChapter(work: RankscanWork, batch: BatchController | undefined): Promise<void> {
+  const { ctx, panel, root } = work;
+  const { notify } = ctx.adapter;
+  if (root === undefined || !batch) {
+    panel.setStitchError("还没有书：先点「就开这本书」，第 1 章试写在开书后进行（它要读人物/主线/大纲）。");
+    notify.warn("选题台不能试写第 1 章：开书后再试。");
+    return;
+  }
+  if (!(await isOwnBookOpen(work))) return;
+  const project = await loadProjectCached(ctx);
+  if (!project) {
+    panel.setStitchError("请先打开小说项目。");
+    return;
+  }
+  const gap = GAPS.find(({ isThere }) => isThere(project));
+  if (gap) {
+    panel.setStitchError(gap.error);
+    notify.warn(gap.warning);
+    return;
+  }
+
+  let chapter: number | undefined;
+  let isRefused = false;
+  await runLocked(
+    work,
+    async () => {
+      chapter = await generateChapter(ctx, batch, { chapterIndex: FIRST_CHAPTER });
+    },
+    (message) => {
+      isRefused = true;
+      panel.setStitchError(message);
+    },
+  );
+  if (isRefused) return;
+  const gateMode = getSettings(ctx).firstChapterGate === "block" ? "block" : "warn";
+  if (chapter === undefined) {
+    const gate = "第 1 章未写入（可能取消或生成失败）；可以先改创作要求/结构，再试。";
+    panel.setTrialResult({ ok: false, chapter: FIRST_CHAPTER, high: 0, gate, gateMode });
+    panel.setStitchNotice("第 1 章未写入（可能取消或生成失败）；可以改完创作要求/大纲后再试。");
+    return;
+  }
+  const isReviewed = await diagnoseChapter(ctx, () => batch.isRunning(), "full", { chapterIndex: chapter });
+  const reviewed = isReviewed && ctx.projectRoot === root ? await loadProjectCached(ctx) : undefined;
+  const result = judgeTrial(reviewed, chapter, gateMode);
+  panel.setTrialResult(result);
+  panel.setStitchNotice(`第 1 章已写入。${result.gate}`);
+  notify.info(`第 1 章试写完成：${result.gate}`);
+}
+
+/** `project` is the book with the review that the author has accepted; without one an older review may be there, of another text. */
+export function judgeTrial(
+  project: Pick<Project, "review" | "meta"> | undefined,
+  chapter: number,
+  gateMode: TrialResult["gateMode"],
+): TrialResult {
+  const entry = project?.review.find(({ index }) => index === chapter);
+  if (!project || !entry) {
+    const gate = "体检未生成，建议手动跑一次体检再决定是否写第 2 章。";
+    return { ok: false, chapter, high: 0, gate, gateMode };
+  }
+  const high = entry.issues.filter(({ severity }) => normalizeSeverity(severity) === "high").length;
+  if (high === 0) {
+    const gate = "第 1 章无明显高严重度问题，可以继续写第 2 章（是否继续由你决定）。";
+    return { ok: true, chapter, high, gate, gateMode };
+  }
+  const { review, meta } = project;
+  const next = { targetIndex: chapter + 1, targetWritten: false };
+  const { blocked } = evaluateFirstChapterGate({ review, ignoredIssues: meta.ignoredIssues, ...next, mode: gateMode });
+  const consequence = blocked
+    ? "已硬拦：批量生成/首次生成第 2 章及以后会被拒绝，直到体检无高严重度问题。"
+    : gateMode === "warn"
+      ? "当前为「只提示」：仍可继续写，但开篇问题会带进全书。"
+      : "";
+  const gate = `体检有 ${high} 条高严重度问题：先改第 1 章，再写第 2 章。${consequence}`;
+  return { ok: false, chapter, high, gate, gateMode };
+}

@@ -1,0 +1,243 @@
+/** One opening of the desk, from the workspace that it finds to the questions before it closes. */
+
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import type { BatchController } from "../../ai/batch/batch-controller.ts";
+import { formatLlmError } from "../../ai/llm-errors.ts";
+import { webSearchKind } from "../../ai/provider-options.ts";
+import { providerPreset } from "../../ai/provider-presets.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { failureText } from "../../text/failure-text.ts";
+import type { SnapshotHistory } from "../hot-list/snapshot-files.ts";
+import { parseCharacterBible, validateCharacterBible } from "../topic/character-bible.ts";
+import { parseWorldStructure, validateWorldStructure } from "../topic/world-structure.ts";
+import { extractTeardownInsight } from "../web-teardown/teardown-insight.ts";
+import { runDeskTask } from "./desk-tasks.ts";
+import { refreshSelfCheck, showEngines } from "./engine-steps.ts";
+import { loadPayoffInfo } from "./outputs/payoff.ts";
+import { startBookFromTopic } from "./outputs/start-book.ts";
+import {
+  type RankscanPanelOpener,
+  type RankscanPanelOptions,
+  type RankscanTask,
+  STITCH_CALL_BUDGET,
+} from "./rankscan-protocol.ts";
+import type { RankscanWork } from "./rankscan-work.ts";
+import { seedReportsFromMaterials } from "./seed-reports.ts";
+import { buildRankscanSession, type RankscanSession } from "./session.ts";
+import { type ReadSession, SessionWriter } from "./session-file.ts";
+
+export interface DeskOptions {
+  /** Writes the trial chapter of an open book. */
+  batch?: BatchController;
+  /** Opens the book that the topic desk has made. */
+  onBookStarted?(root: string): Promise<unknown>;
+}
+
+export interface Workspace {
+  /** Folder of the book; none for the topic desk. */
+  root: string | undefined;
+  session: ReadSession;
+  history: SnapshotHistory;
+}
+
+const CLOSE_ANYWAY = "仍要关闭";
+
+export class RankscanDesk {
+  readonly work: RankscanWork;
+  readonly #options: DeskOptions;
+  readonly #writer: SessionWriter;
+  #closing: Promise<boolean> | undefined;
+  #startingBook = false;
+
+  constructor(
+    ctx: ProjectContext,
+    createPanel: RankscanPanelOpener,
+    { root, session, history }: Workspace,
+    options: DeskOptions,
+    onClosed: () => void,
+  ) {
+    this.#options = options;
+    this.#writer = new SessionWriter(ctx.adapter.fs, root, session.damaged);
+    const panel = createPanel(this.#panelOptions(ctx, root), {
+      onTask: (task) => this.#runTask(task),
+      onRequestClose: async () => void (await this.requestClose()),
+      onClose: () => {
+        this.#writer.close();
+        this.work.running?.abort();
+        onClosed();
+      },
+    });
+    const stored = session.loaded?.session;
+    this.work = {
+      ctx,
+      root,
+      panel,
+      pool: (stored?.reports ?? []).map((report) => ({
+        ...report,
+        insight: extractTeardownInsight(report.text, report.title),
+      })),
+      reportSeq: stored?.reportSeq ?? 0,
+      scanScope: {},
+      lastRequest: stored?.lastRequest,
+      enginesRawText: stored?.enginesRawText ?? "",
+      versions: stored?.premiseVersions ?? [],
+      premiseVersionSeq: stored?.premiseVersionSeq ?? 0,
+      payoffReport: "",
+      saveSession: () => this.#save(),
+    };
+    panel.setSnapshotHistory(history.digests, history.trend);
+    panel.setStitchBudget(0, STITCH_CALL_BUDGET);
+    if (stored) this.#restore(stored);
+    void loadPayoffInfo(this.work);
+  }
+
+  /** Settings may change while the panel is open. */
+  #panelOptions(ctx: ProjectContext, root: string | undefined): RankscanPanelOptions {
+    const isTopic = root === undefined;
+    const lastRequest = () => this.work.lastRequest;
+    return {
+      label: isTopic ? "选题台 · 先选材再开书" : "扫榜拆书",
+      mode: isTopic ? "topic" : "book",
+      workspace: root ?? "",
+      get providerName() {
+        return providerPreset(getSettings(ctx).provider).label;
+      },
+      get deepseekSearch() {
+        const kind = webSearchKind(getSettings(ctx));
+        return kind && kind === "deepseek-search-api";
+      },
+      get lastRequest() {
+        return lastRequest();
+      },
+    };
+  }
+
+  // What an earlier opening has left
+
+  #restore(stored: RankscanSession): void {
+    const { panel, pool, versions } = this.work;
+    const { devPackInspiration, engines, selectedEngineIndex, premiseText, premiseWarnings, bible, world } = stored;
+    const restored: string[] = [];
+    if (devPackInspiration) panel.setStitchInspiration(devPackInspiration.count, devPackInspiration.text);
+    if (pool.length > 0) {
+      panel.setReports(pool);
+      restored.push(`${pool.length} 份拆书报告`);
+    }
+    if (engines.length > 0) {
+      showEngines(this.work, engines, []);
+      restored.push(`${engines.length} 个故事引擎`);
+      if (engines.some(({ index }) => index === selectedEngineIndex)) {
+        panel.setSelectedEngine(selectedEngineIndex);
+        refreshSelfCheck(this.work);
+      }
+    }
+    if (premiseText.trim()) {
+      panel.setPremisePreview(premiseText, premiseWarnings);
+      restored.push("创作要求预览");
+    }
+    if (bible) {
+      const people = parseCharacterBible(bible);
+      panel.setCharacterBible(people, validateCharacterBible(people));
+    }
+    if (world) {
+      const pack = parseWorldStructure(world);
+      panel.setWorldStructure(pack, validateWorldStructure(pack));
+    }
+    if (bible || world) restored.push("选题开发包");
+    if (versions.length > 0) panel.setPremiseVersions(versions);
+    if (restored.length === 0) return;
+    panel.setStitchNotice(
+      `已恢复上次的工作区：${restored.join("、")}（存在本机 .novel 里，关面板不丢；重扫会清空并覆盖）。`,
+    );
+  }
+
+  /** Brings stored reports into the pool, as the author asked when he opened the desk. */
+  async addSeeds(names: readonly string[]): Promise<void> {
+    if (names.length === 0) return;
+    const { ctx, panel } = this.work;
+    try {
+      const count = await seedReportsFromMaterials(this.work, names);
+      if (count === 0) return;
+      const notice = `已从素材箱带入 ${count} 份拆书报告：选主/辅参考后生成故事引擎。`;
+      // What was restored a moment ago has been said in the same place.
+      panel.setStitchNotice(panel.stitch.notice + notice);
+    } catch (error) {
+      ctx.adapter.notify.warn(`读取素材箱报告失败：${failureText(error, "请稍后重试。")}`);
+    }
+  }
+
+  // The author's requests
+
+  async #runTask(task: RankscanTask): Promise<void> {
+    try {
+      await runDeskTask({ work: this.work, batch: this.#options.batch, startBook: () => this.#startBook() }, task);
+    } catch (error) {
+      console.error(`[rankscan] ${task.type}`, error);
+      this.work.ctx.adapter.notify.error(formatLlmError(error));
+    }
+  }
+
+  async #startBook(): Promise<void> {
+    if (this.#startingBook) return;
+    this.#startingBook = true;
+    try {
+      const book = await startBookFromTopic(this.work);
+      if (!book) return;
+      // Its workspace has gone along with it.
+      await this.#writer.remove();
+      const { notify } = this.work.ctx.adapter;
+      const pack = book.hasPack ? "，开发包已写进素材箱（materials/选题开发.md）" : "";
+      notify.info(`已开书《${book.title}》：创作要求${pack}；扫榜与拆书报告仍在素材箱（全局）。`);
+      // First the book, then the panel: closing it leads back to where the author came from.
+      const isOpen = await this.#options.onBookStarted?.(book.root).catch(() => false);
+      if (isOpen === false) notify.warn(`《${book.title}》已建好，但没能自动打开：回书架点它即可。`);
+      this.work.panel.dispose();
+    } finally {
+      this.#startingBook = false;
+    }
+  }
+
+  // Keeping and closing
+
+  #save(isPackStored?: boolean): void {
+    this.#writer.save(() => buildRankscanSession(this.work, isPackStored));
+  }
+
+  /** Asks before anything is lost; says whether the desk has closed. */
+  requestClose(): Promise<boolean> {
+    this.#closing ??= this.#askAndClose().finally(() => {
+      this.#closing = undefined;
+    });
+    return this.#closing;
+  }
+
+  async #askAndClose(): Promise<boolean> {
+    const { ctx, root, panel, pool, running } = this.work;
+    const isKept = await this.#writer.settled();
+    const unsaved = pool.filter(({ saved }) => !saved).length;
+    const { bible, worldStructure, devPackSaved } = panel.stitch;
+    const losesPack = root !== undefined && Boolean(bible || worldStructure) && !devPackSaved;
+    const reasons = [
+      running && !running.signal.aborted && "检索或生成还在进行，关闭会中断",
+      losesPack && "选题开发包还没存入素材箱",
+      !isKept && unsaved > 0 && `${unsaved} 份拆书报告没能写进工作区`,
+    ].filter(Boolean);
+    if (reasons.length > 0) {
+      const question = `关闭扫榜拆书会丢弃：${reasons.join("；")}。仍要关闭吗？`;
+      const options = { level: "warn", modal: true } as const;
+      const answer = await ctx.adapter.interaction.confirm(question, [CLOSE_ANYWAY, "取消"], options);
+      if (answer !== CLOSE_ANYWAY) return false;
+      this.work.running?.abort();
+      if (losesPack) this.#save(true);
+      await this.#writer.settled();
+    }
+    if (isKept && unsaved > 0) {
+      const workspace = root === undefined ? "选题工作区" : "这本书的工作区";
+      ctx.adapter.notify.info(
+        `未存入素材箱的 ${unsaved} 份拆书报告已留在${workspace}：重开可接着用，素材箱才是长期存档。`,
+      );
+    }
+    panel.dispose();
+    return true;
+  }
+}

@@ -1,0 +1,62 @@
+import { expect, test } from "vitest";
+import { EMPTY_STORY_ENGINE } from "../story-engine.ts";
+import { capReportPool, parseRankscanSession } from "./session.ts";
+
+const parse = (session: object) => parseRankscanSession(JSON.stringify({ version: 1, ...session }));
+const report = (title: string, saved = false) => ({ id: `r-${title}`, title, text: "稿", saved });
+const titles = (names: string, saved = false) => [...names].map((title) => report(title, saved));
+
+test.each([
+  ["unsaved reports go before stored ones", [...titles("ABCDEFGHIJ"), ...titles("一二三四五", true)], "ABCDEFGHIJ四五"],
+  ["of sixteen the newest stay", titles("ABCDEFGHIJKLMNOP"), "EFGHIJKLMNOP"],
+  ["a later report takes the earlier one's place", [...titles("AB"), report("A", true)], "AB"],
+])("the pool has room for twelve: %s", (_, reports, kept) => {
+  expect(
+    capReportPool(reports)
+      .kept.map(({ title }) => title)
+      .join(""),
+  ).toBe(kept);
+});
+
+test("whatever is missing in a stored workspace is empty, and what is no text is left out", () => {
+  const loaded = parse({
+    reports: [
+      report("甲"),
+      { id: "r9", title: "空", text: " " },
+      { ...report("乙"), entry: { title: "乙", genre: 5 } },
+      null,
+    ],
+    engines: [{ index: 2, title: "夜行方", escalation: ["封铺", 3], structure: { shape: "谜题" } }, { title: "无号" }],
+    premiseVersions: [{ id: "pv4", text: "稿" }],
+    lastRequest: { reports: [], primary: "r1" },
+    devPackInspiration: { count: 99.5, text: "借" },
+  });
+  expect(loaded?.session).toMatchObject({
+    reports: [
+      { title: "甲", entry: { title: "甲" } },
+      { title: "乙", entry: { title: "乙" } },
+    ],
+    engines: [
+      {
+        ...EMPTY_STORY_ENGINE,
+        index: 2,
+        title: "夜行方",
+        escalation: ["封铺"],
+        structure: { ...EMPTY_STORY_ENGINE.structure, shape: "谜题" },
+      },
+    ],
+    selectedEngineIndex: -1,
+    premiseVersionSeq: 4,
+    lastRequest: undefined,
+    devPackInspiration: { count: 8, text: "借" },
+  });
+});
+
+test("a new report never gets the number of an old one", () => {
+  const reports = ["r7", "seed-9", "evil-99"].map((id) => ({ ...report(id), id }));
+  expect(parse({ reportSeq: 2, reports })?.session.reportSeq).toBe(9);
+});
+
+test.each(["", "[]", '{"version":2}', '{"version":1'])("no workspace: %j", (text) => {
+  expect(parseRankscanSession(text)).toBeNull();
+});

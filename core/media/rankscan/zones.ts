@@ -1,0 +1,77 @@
+/** Where the author stands: which of the three zones he needs, and how far topic development has come. */
+
+import type { StageRunMode } from "../../market/desk/rankscan-protocol.ts";
+import type { ResearchState } from "../../market/desk/research-protocol.ts";
+import type { StitchState } from "../../market/desk/stitch-protocol.ts";
+
+export const ZONES = ["scan", "tear", "stitch"] as const;
+export type Zone = (typeof ZONES)[number];
+
+export interface DeskState {
+  research: Readonly<ResearchState>;
+  stitch: Readonly<StitchState>;
+  isTopic: boolean;
+  mode: StageRunMode;
+}
+
+const isAtWork = ({ state }: { state: string }) => state === "searching" || state === "streaming";
+
+export function isScanning({ research }: DeskState): boolean {
+  return isAtWork(research.scan);
+}
+
+export function isTearingDown({ research }: DeskState): boolean {
+  return isAtWork(research.teardown);
+}
+
+/** A step of topic development, or a whole stage of it. */
+export function isDeveloping({ stitch }: DeskState): boolean {
+  return stitch.busy || stitch.stageRun > 0;
+}
+
+export function isBusy(desk: DeskState): boolean {
+  return isScanning(desk) || isTearingDown(desk) || isDeveloping(desk);
+}
+
+/** A book that was begun with a development pack can be held against it. */
+export function isPayoffShown({ stitch, isTopic }: DeskState): boolean {
+  return !isTopic && stitch.payoffInfo?.devPack === true;
+}
+
+/** Topic development has something of its own, beside the card of the payoff check. */
+export function hasTopicWork({ research, stitch }: DeskState): boolean {
+  const { candidates, premiseText, error } = stitch;
+  return research.reports.length > 0 || candidates.length > 0 || premiseText !== "" || error !== "";
+}
+
+export function hasTopicContent(desk: DeskState): boolean {
+  return hasTopicWork(desk) || isPayoffShown(desk);
+}
+
+/** There is anything to show at all. */
+export function hasFlow(desk: DeskState): boolean {
+  const { entries, scan, teardown } = desk.research;
+  return entries.length > 0 || scan.state !== "idle" || teardown.state !== "idle" || hasTopicContent(desk);
+}
+
+/** What a new hot list, another engine or another premise would do away with. */
+export function hasPaidWork({ stitch }: DeskState): boolean {
+  return stitch.premiseText !== "" || stitch.bible !== undefined || stitch.worldStructure !== undefined;
+}
+
+export function defaultZone(desk: DeskState): Zone {
+  const { teardown, draft } = desk.research;
+  if (teardown.state === "done" && draft?.saved === false) return "tear";
+  if (hasTopicContent(desk)) return "stitch";
+  return teardown.state === "idle" ? "scan" : "tear";
+}
+
+/** The stage that the author should look at now, from 1 to 4. */
+export function currentStage({ stitch, mode }: DeskState): number {
+  const { candidates, selected, devReview, devRevision, premiseText } = stitch;
+  if (candidates.length === 0 || selected < 0) return 1;
+  if (mode === "standard") return 3;
+  if (!devReview) return 2;
+  if (premiseText) return 4;
+  return devReview.verdict !== "pass" || devRevision ? 2 : 3;
+}

@@ -1,0 +1,117 @@
+import type { FrameLocator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { rankingReply } from "../testing/ranking-replies.ts";
+import { PHONE } from "./browser.ts";
+import { createBook, enterKey, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
+
+const shelf = useShelf();
+
+/** The shelf of an author whose provider can search the web. */
+async function openShelf(device = PHONE): Promise<{ page: Page; desk: FrameLocator }> {
+  shelf.provider.answer(rankingReply);
+  shelf.provider.search = () => [{ title: "甲书 番茄女频榜", url: "https://x.test/a", summary: "甲书领跑" }];
+  const page = await shelf.open(device);
+  await page.evaluate((baseUrl) => {
+    localStorage.setItem("novel.config.v1", JSON.stringify({ baseUrl, fandomWebSearch: true }));
+  }, shelf.provider.baseUrl);
+  await page.reload();
+  await press(page, "配置 Key");
+  await enterKey(page);
+  return { page, desk: page.frameLocator(".panel-frame--rankscan") };
+}
+
+const tap = (desk: FrameLocator, name: string) => desk.getByRole("button", { name, exact: true }).first().click();
+
+test("an author goes from the hot list to a new book", async () => {
+  const { page, desk } = await openShelf();
+  await press(page, /选题台/);
+  await tap(desk, "扫热榜");
+  await tap(desk, "拆这本");
+  await desk.getByText("报告就绪").waitFor();
+  await tap(desk, "去选题开发");
+  await tap(desk, "标准");
+  await tap(desk, "生成 3 个故事引擎");
+  await tap(desk, "选这个引擎");
+  await tap(desk, "用这个引擎生成创作要求");
+  await desk.getByText("完整创作要求").waitFor();
+  // One tap does away with nothing that was paid for.
+  await tap(desk, "重新扫榜");
+  await desk.getByRole("button", { name: "再点一次确认" }).waitFor();
+  await tap(desk, "就开这本书");
+  await page.getByRole("textbox").fill("夜行方");
+  await page.keyboard.press("Enter");
+  await notice(page, /^已开书《夜行方》：创作要求；/);
+  await studioOf(page).getByText("医女林青在父亲的尸格上认出自己的字迹").waitFor();
+});
+
+test("a look elsewhere costs nothing: neither what was typed nor what is on its way", async () => {
+  const { page, desk } = await openShelf();
+  await press(page, /选题台/);
+  await tap(desk, "扫热榜");
+  await tap(desk, "拆这本");
+  await tap(desk, "编辑");
+  await desk.getByLabel("编辑拆书报告").fill("改到一半");
+  await desk.getByRole("tab", { name: /选题/ }).click();
+  await desk.getByLabel("作者补充约束", { exact: true }).fill("不要系统");
+  shelf.provider.answer((request) => ({ text: rankingReply(request) as string, headersAfterMs: 1500 }));
+  await tap(desk, "生成 3 个故事引擎");
+  await desk.getByText("生成引擎中…").waitFor();
+  await page.goBack();
+  await page.getByText("三步开始：").waitFor();
+
+  await press(page, /选题台/);
+  await desk.getByText("生成引擎中…").waitFor();
+  await desk.getByText("候选 1 · 夜行方", { exact: true }).waitFor();
+  expect(await desk.getByLabel("作者补充约束", { exact: true }).inputValue()).toBe("不要系统");
+  await desk.getByRole("tab", { name: /拆书/ }).click();
+  expect(await desk.getByLabel("编辑拆书报告").inputValue()).toBe("改到一半");
+  await tap(desk, "保存修改");
+  await notice(page, "拆书灵感已存入素材箱（全局）：拆书·《甲书》.md。");
+  await desk.getByText("改到一半").waitFor();
+  await tap(desk, "复制全文");
+  await desk.getByRole("button", { name: "已复制 ✓" }).waitFor();
+});
+
+test("on a phone every part fits, and is within a finger's reach", async () => {
+  const { page, desk } = await openShelf();
+  await createBook(page, "雨夜");
+  await studioOf(page).getByRole("button", { name: "素材箱" }).click();
+  await studioOf(page)
+    .getByRole("button", { name: /扫热榜/ })
+    .first()
+    .click();
+  await tap(desk, "扫热榜");
+  await tap(desk, "拆这本");
+  await desk.getByText("报告就绪").waitFor();
+  const faults: string[] = [];
+  const look = async (zone: string) => {
+    await desk.getByRole("tab", { name: zone }).click();
+    const found = await desk.locator("body").evaluate((body) => {
+      for (const fold of body.querySelectorAll("details")) fold.open = true;
+      const small = [
+        ...body.querySelectorAll<HTMLElement>("button, select, summary, input[type=text], textarea"),
+      ].filter((control) => control.offsetHeight > 0 && control.offsetHeight < 44 && control.textContent !== "范式库");
+      const wide = [...body.querySelectorAll(".r-body, .r-dock, .r-top")].filter(
+        (region) => region.scrollWidth > region.clientWidth,
+      );
+      return [...small, ...wide].map((element) => `${element.className} ${element.textContent?.slice(0, 20)}`);
+    });
+    faults.push(...found);
+  };
+  for (const zone of ["榜单", "拆书", "选题"]) await look(zone);
+  await tap(desk, "生成 3 个故事引擎");
+  await tap(desk, "选这个引擎");
+  for (const stage of [2, 3, 4]) {
+    await desk.locator(`[data-key=stage-${stage}] [data-action=run-stage]`).click();
+    await desk.getByText(`阶段 ${stage} ·`).waitFor();
+  }
+  await look("选题");
+  expect(faults).toEqual([]);
+  expect(await desk.locator(".r-failure, .r-broken").count()).toBe(0);
+
+  // Closing names what would be lost, and leads back to where he came from.
+  await tap(desk, "关闭面板");
+  await page.getByText("关闭扫榜拆书会丢弃：选题开发包还没存入素材箱。仍要关闭吗？").waitFor();
+  await press(page, "仍要关闭");
+  await studioOf(page).getByRole("button", { name: "素材箱" }).waitFor();
+});
