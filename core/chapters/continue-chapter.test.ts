@@ -47,6 +47,13 @@ test("an empty chapter begins where the one before it ended", async () => {
   expect(desk.read("chapters/003-翻墙.md")?.trimEnd()).toBe("<!-- cid:cccccccc -->\n他翻过了墙。");
 });
 
+test("a chapter typed into a file by hand, without its id, is gone on with", async () => {
+  const files = { "chapters/002-追兵.md": "身后的马蹄声近了。\n" };
+  const desk = await openWritingDesk({ files, answers: ["accept"], replies: ["他没有回头。", NOTES] });
+  await continueChapter(desk.context, SECOND);
+  expect(desk.read("chapters/002-追兵.md")).toBe(chapter("身后的马蹄声近了。\n他没有回头。\n"));
+});
+
 test("an id that is gone doesn't lead to the chapter that has its number now", async () => {
   const desk = await openWritingDesk();
   await continueChapter(desk.context, { chapterId: "zzzzzzzz", chapterIndex: 2 });

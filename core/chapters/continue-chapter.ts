@@ -25,10 +25,10 @@ import { confirmFirstGenerationCost } from "../ai/usage/cost-notice.ts";
 import { canonNameForms } from "../checks/names/known-names.ts";
 import { checkChapterNameDrift } from "../checks/names/name-drift.ts";
 import { loadMaterialTips } from "../craft/tips/material-tips.ts";
-import { type OutlineChapter, outlineChapters } from "../project/outline/outline-model.ts";
+import type { OutlineChapter } from "../project/outline/outline-model.ts";
 import { tailByTokens } from "../text/token-budget.ts";
 import { takeUpAgain } from "./broken-stream.ts";
-import { sanitizeChapterRef } from "./chapter-reference.ts";
+import { findOutlineChapter, findOwnFile, sanitizeChapterRef } from "./chapter-reference.ts";
 import { chapterLengthControl, prepareChapterRequest, warnOfContextBudget } from "./chapter-request.ts";
 import { CONTINUATION_TAIL_TOKENS, recentChapterWindow } from "./context-limits.ts";
 import { currentChapter } from "./current-chapter.ts";
@@ -41,19 +41,27 @@ export async function continueChapter(ctx: ProjectContext, { chapterId, chapterI
   await withProject(ctx, async (project) => {
     const { id, index } = sanitizeChapterRef(chapterId, chapterIndex) ?? {};
     // A text is written: where there is an id, the number must not lead to another chapter.
-    const file = id || index ? await findChapter(project, id ? { id } : { index }) : undefined;
-    if (file) await continueFile(ctx, project, file);
+    const planned = findOutlineChapter(project, id ? { id } : { index });
+    const options = { fresh: true };
+    const file = await (planned
+      ? findOwnFile(project, planned, options)
+      : findChapter(project, { index: id ? undefined : index }, options));
+    if (file) await continueFile(ctx, project, file, planned);
     else ctx.adapter.notify.warn("请指定要续写的章节（chapterId 或 chapterIndex）。");
   });
 }
 
-async function continueFile(ctx: ProjectContext, project: Project, file: ChapterFile): Promise<void> {
+async function continueFile(
+  ctx: ProjectContext,
+  project: Project,
+  file: ChapterFile,
+  planned: OutlineChapter | undefined,
+): Promise<void> {
   const { notify, interaction } = ctx.adapter;
-  const { index, title, content: existing } = file;
+  const { title, content: existing } = file;
   const settings = getSettings(ctx);
-  const chapters = outlineChapters(project.outline);
-  const planned = chapters.find(({ id }) => id && id === file.id) ?? chapters.find((other) => other.index === index);
-  const chapter: OutlineChapter = planned ?? { index, title, summary: "", ...(file.id && { id: file.id }) };
+  const chapter: OutlineChapter = planned ?? { index: file.index, title, summary: "", ...(file.id && { id: file.id }) };
+  const { index } = chapter;
   const recent = await previousChapters(project, index, recentChapterWindow(settings));
   const isBegun = existing.trim() !== "";
   const persona = collectPersonaDocs(project);

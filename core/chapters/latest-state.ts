@@ -2,7 +2,7 @@
  * The ledger of people knows only how things stand at the end of what is written. That is the beginning of the next
  * chapter, but not of an early one that the author has written anew.
  */
-import type { NamedEntity } from "../project/bible/entities.ts";
+import { entityAliasMap, type NamedEntity } from "../project/bible/entities.ts";
 import { type CharacterState, serializeCharacterState } from "../project/ledgers/character-state.ts";
 import { estimateTokens, takeWithinBudget } from "../text/token-budget.ts";
 
@@ -24,11 +24,8 @@ export function characterRoster(
   const all = serializeCharacterState(states);
   if (estimateTokens(all) <= ROSTER_MAX_TOKENS) return all;
   const isNamed = (name: string) => name.trim() !== "" && texts.some((text) => text.includes(name.trim()));
-  const namesOf = ({ name }: CharacterState) => [
-    name,
-    ...entities.flatMap(({ title, aliases }) => (title === name || aliases.includes(name) ? [title, ...aliases] : [])),
-  ];
-  const named = states.filter((state) => namesOf(state).some(isNamed));
+  const aliases = entityAliasMap(entities);
+  const named = states.filter(({ name }) => [name, ...(aliases.get(name) ?? [])].some(isNamed));
   const shown = takeWithinBudget(named, ROSTER_MAX_TOKENS, (state) => estimateTokens(serializeCharacterState([state])));
   return shown.length > 0 ? serializeCharacterState(shown) : "";
 }

@@ -4,6 +4,7 @@ import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import { findOwnFile } from "./chapter-reference.ts";
 
 const OVERWRITE = "覆盖写入";
+export const OVERWRITE_DECLINED = "已放弃写入，你的改动保持不变；本次生成稿仍保留在存档中，下次打开项目可取回或删除。";
 
 /** True when the chapter still holds the text that the new one was made from, or when the author gives his up. */
 export async function confirmChapterOverwrite(

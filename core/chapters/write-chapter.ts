@@ -56,7 +56,7 @@ import { currentChapter } from "./current-chapter.ts";
 import { confirmDegenerationGate } from "./degeneration-gate.ts";
 import { evaluateFirstChapterGate } from "./first-chapter-gate.ts";
 import { createInlineOutputPipeline, type InlineOutputPipeline } from "./inline/inline-output.ts";
-import { confirmChapterOverwrite } from "./overwrite-guard.ts";
+import { confirmChapterOverwrite, OVERWRITE_DECLINED } from "./overwrite-guard.ts";
 import { type ChapterArgs, type ChapterMenu, chapterLabel, pickOutlineChapter } from "./pick-chapter.ts";
 import { renderChapterRetryFeedback } from "./prompts/retry-feedback.ts";
 
@@ -258,7 +258,7 @@ async function putIntoPlace(
   }
   const { id, index, title } = now;
   if (!(await confirmChapterOverwrite(ctx, project, now, baseline))) {
-    notify.info("已放弃写入，你的改动保持不变；本次生成稿仍保留在存档中，下次打开项目可取回或删除。");
+    notify.info(OVERWRITE_DECLINED);
     return false;
   }
   if (!(await confirmDegenerationGate(ctx, index, merged))) {

@@ -37,7 +37,7 @@ import type { ChapterContextInput } from "../context/chapter-context.ts";
 import type { ContextOverrides } from "../context/context-input.ts";
 import { blockingDegeneration } from "../degeneration-gate.ts";
 import { createInlineOutputPipeline } from "../inline/inline-output.ts";
-import { confirmChapterOverwrite } from "../overwrite-guard.ts";
+import { confirmChapterOverwrite, OVERWRITE_DECLINED } from "../overwrite-guard.ts";
 import type { BatchFindings } from "./batch-report.ts";
 
 /** What one run of a batch holds for all its chapters. */
@@ -77,8 +77,11 @@ export async function writeBatchChapter(
   const beatsInline = settings.beatsRollingGenerate && settings.beatsInline && lacksBeats;
   const beats = beatsInline
     ? { status: "exists", chapter: planned }
-    : await ensureChapterBeats(ctx, project, planned, { mode: "batch", previousText });
-  if (beats.status === "degraded") findings.beatsDegraded.push(index);
+    : await ensureChapterBeats(ctx, project, planned, { mode: "batch", previousText, signal });
+  if (signal.aborted) return false;
+  /** Told once the chapter is saved: after a failure a later run writes it anew. */
+  const found = new Set<keyof BatchFindings>();
+  if (beats.status === "degraded") found.add("beatsDegraded");
   const { chapter } = beats;
 
   const pipeline = createInlineOutputPipeline(ctx, project, chapter, {
@@ -111,8 +114,8 @@ export async function writeBatchChapter(
     ...(names.length > 0 && { risk: { names } }),
     save: async (accepted) => {
       prepared.finish("accepted", accepted.usage);
-      if (beatsInline && !(await pipeline.commitBeats(chapter, "batch"))) findings.beatsDegraded.push(index);
-      const finished = await finishText(work, chapter, prepared, persona, accepted);
+      if (beatsInline && !(await pipeline.commitBeats(chapter, "batch"))) found.add("beatsDegraded");
+      const finished = await finishText(work, chapter, prepared, persona, accepted, found);
       try {
         const outcome = await saveBatchChapter(work, chapter, baseline, finished);
         if (outcome === "saved") text = finished;
@@ -140,8 +143,9 @@ export async function writeBatchChapter(
   }
   if (text === undefined) return true;
 
-  if (result.truncated) findings.truncated.push(index);
-  if (result.truncated && result.autoContinueExhausted) findings.truncatedExhausted.push(index);
+  if (result.truncated) found.add("truncated");
+  if (result.truncated && result.autoContinueExhausted) found.add("truncatedExhausted");
+  for (const list of found) findings[list].push(index);
   void recordCanonInjection(project.fs, project.root, index, prepared.context.canonInjection);
   await pipeline.commitLedger(chapter, text);
   await pipeline.commitCanonPatch(chapter);
@@ -161,34 +165,34 @@ function warnOnce({ ctx, told }: BatchWork, { context, extraTokens }: ChapterReq
 
 /** Mends slips and brings the chapter into its word band, as far as the author has that done for him. */
 async function finishText(
-  { ctx, signal, findings }: BatchWork,
+  { ctx, signal }: BatchWork,
   chapter: OutlineChapter,
   prepared: ChapterRequest,
   persona: PersonaDocs,
   { merged }: AcceptedText,
+  found: Set<keyof BatchFindings>,
 ): Promise<string> {
-  const { index } = chapter;
   const settings = getSettings(ctx);
   let text = merged;
   if (settings.batchLintAutoFix) {
     const lintOptions = lintOptionsFromConfig(ctx);
     const repaired = await autoFixChapterLint(ctx, { chapter, text, lintOptions, persona, signal });
     text = repaired.text;
-    if (repaired.repairs.length > 0) findings.lintAutoFixed.push(index);
+    if (repaired.repairs.length > 0) found.add("lintAutoFixed");
   }
   const { lengthControl } = chapterLengthControl(ctx, chapter, prepared, persona);
   if (!lengthControl) return text;
   const status = wordCountStatus(countWords(text), lengthControl.targetWords, lengthControl.tolerancePercent);
-  if (status === "short") findings.underLength.push(index);
+  if (status === "short") found.add("underLength");
   if (status !== "over") return text;
   if (settings.batchOverLength === "autoCondense") {
     const condensed = await condense(ctx, lengthControl, text, signal, false);
     if (condensed.kind === "fits") {
-      findings.condensed.push(index);
+      found.add("condensed");
       return condensed.text;
     }
   }
-  findings.overLength.push(index);
+  found.add("overLength");
   return text;
 }
 
@@ -203,7 +207,10 @@ async function saveBatchChapter(
   const { notify } = ctx.adapter;
   const { id, index, title } = chapter;
   if (!work.autoAccept) {
-    if (!(await confirmChapterOverwrite(ctx, project, chapter, baseline))) return "declined";
+    if (!(await confirmChapterOverwrite(ctx, project, chapter, baseline))) {
+      notify.info(OVERWRITE_DECLINED);
+      return "declined";
+    }
   } else if ((await findOwnFile(project, chapter, { fresh: true }))?.content.trim()) {
     const path = await keepPartialText(ctx, project, index, text, []);
     notify.warn(`第${index}章在生成期间有了正文，你写的保持不变；生成稿已存档到 ${path}。`);

@@ -81,6 +81,20 @@ test("what was wrong with chapters of an earlier run is told at the end, too", a
   ]);
 });
 
+test("what went wrong with a chapter that was not saved is no news of the one that was", async () => {
+  const desk = await openWritingDesk({
+    chapters: chapters(2, 1),
+    settings: { ...unattended, beatsRollingGenerate: true },
+    answers: [START, "接着生成", undefined],
+    run: runBatch,
+  });
+  const bad = { status: 400 };
+  // The beats fail, and then the prose.
+  desk.provider.answer([bad, bad, bad, bad, "- 节拍：出门｜目标：出城", `他走了。\n${LEDGER}`, "卷摘要"]);
+  await batchGenerate(desk.context, desk.batch);
+  expect(desk.author.questions.at(-1)?.text).toBe("批量生成完成，共 2/2 章。");
+});
+
 test("a half-written chapter is in a file when its request fails", async () => {
   const desk = await openWritingDesk({
     chapters: chapters(2, 1),

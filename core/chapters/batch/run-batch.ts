@@ -63,28 +63,21 @@ export async function runBatch(
   try {
     for (const planned of pending) {
       if (signal.aborted) break;
-      const chapter = currentChapter(project, planned);
-      if (!chapter) continue;
       const files = currentChapters(project, await listChapters(project, { strict: true }));
       const texts = files.filter(({ content }) => content.trim());
       written = new Set(texts.map(({ index }) => index));
-      // The author may have written it himself since the run began.
-      if (!written.has(chapter.index)) {
-        Object.assign(progress, { current: chapter.index, title: chapter.title });
-        report();
-        const isWritten = await writeBatchChapter(work, chapter, {
-          baseline: files.find(({ index }) => index === chapter.index)?.content ?? "",
-          written,
-          recent: recentChapters(texts, chapter.index, recentChapterWindow(settings)),
-        });
-        if (!isWritten) {
-          isCancelled = true;
-          break;
-        }
-        written = await writtenChapterIndexes(project);
-      }
       Object.assign(progress, countWritten(project, written));
+      const chapter = currentChapter(project, planned);
+      // The author may have written it himself since the run began.
+      if (!chapter || written.has(chapter.index)) continue;
+      Object.assign(progress, { current: chapter.index, title: chapter.title });
       report();
+      isCancelled = !(await writeBatchChapter(work, chapter, {
+        baseline: files.find(({ index }) => index === chapter.index)?.content ?? "",
+        written,
+        recent: recentChapters(texts, chapter.index, recentChapterWindow(settings)),
+      }));
+      if (isCancelled) break;
     }
     isCancelled ||= signal.aborted;
     progress.status = isCancelled ? "stopped" : "done";
@@ -96,6 +89,9 @@ export async function runBatch(
   } finally {
     await noteStatus(project, "idle");
   }
+  // Where the folder can't be read now, the last count stands.
+  written = await writtenChapterIndexes(project, { strict: true }).catch(() => written);
+  Object.assign(progress, countWritten(project, written));
   warnBatchNameDrift(ctx, work.nameDrifts);
   report();
   return progress;

@@ -12,6 +12,7 @@ import {
   parseOutlineBlocks,
 } from "../../project/outline/outline-blocks.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
+import { foreshadowMarkerLines, splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { prepareSaveOutline } from "../../project/restructure/outline-commit.ts";
 import { failureText } from "../../text/failure-text.ts";
 
@@ -28,14 +29,21 @@ export async function readPlannedChapter(project: Project, chapter: OutlineChapt
   return { ...chapter, ...header, summary: body.join("\n").trim() };
 }
 
+/** The summary with these beats in the place of its own. */
+export function withBeats(summary: string, lines: readonly string[]): string {
+  const { prose, beats } = splitChapterSummary(summary);
+  const rest = beats.length > 0 ? [prose.trim(), ...foreshadowMarkerLines(summary)] : [summary.trim()];
+  return [...rest, ...lines].filter(Boolean).join("\n");
+}
+
 export type BeatsWritten = "accepted" | "rejected" | "regenerate" | "locate-failed" | { problem: string };
 
-/** Shows the author the outline with the chapter's new summary, and writes it once he accepts. */
+/** Shows the author the outline with the chapter's new beats, and writes them once he accepts. */
 export async function writeBeatsToOutline(
   ctx: ProjectContext,
   project: Project,
   chapter: OutlineChapter,
-  summary: string,
+  lines: readonly string[],
   { label, canRegenerate }: { label: string; canRegenerate?: false },
 ): Promise<BeatsWritten> {
   try {
@@ -43,7 +51,9 @@ export async function writeBeatsToOutline(
     const startedFrom = chapterIndexList(blocks);
     const block = findChapterBlock(blocks, chapter);
     if (!block) return "locate-failed";
-    block.body = replaceChapterSummary(block.body, summary);
+    // What the author wrote into the summary while a model planned the beats stays.
+    const summary = splitChapterFidelity(block.body).body.join("\n");
+    block.body = replaceChapterSummary(block.body, withBeats(summary, lines));
     const plan = await prepareSaveOutline(ctx, project, blocks, startedFrom);
     const choice = await ctx.adapter.interaction.diffConfirm({
       label,

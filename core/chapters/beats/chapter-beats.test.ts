@@ -27,6 +27,18 @@ test("new beats take the place of the old ones, and the rest of the plan stays",
   expect(desk.pendingCopies()).toEqual([]);
 });
 
+test("what the author writes into the summary while beats are planned stays", async () => {
+  const desk = await openWritingDesk({ chapters: planned(`翻墙而出。\n${OLD}`), answers: ["accept"] });
+  desk.provider.answer(() => {
+    const outline = desk.read("outline.md") ?? "";
+    desk.store.writeFile("雨夜/outline.md", outline.replace("翻墙而出。", "翻墙而出，丢了玉佩。"));
+    return NEW;
+  });
+  await regenChapterBeats(desk.context, THIRD);
+  expect(desk.read("outline.md")).toContain("\n翻墙而出，丢了玉佩。\n- 节拍：钻狗洞");
+  expect(desk.read("outline.md")).not.toContain("守军");
+});
+
 test("a chapter without a summary gets none from its beats", async () => {
   const desk = await openWritingDesk({ chapters: planned(""), answers: ["accept"], replies: [NEW] });
   await regenChapterBeats(desk.context, THIRD);

@@ -12,10 +12,10 @@ import { getSettings } from "../../ai/settings/settings-model.ts";
 import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
 import { parseOutlineBlocks } from "../../project/outline/outline-blocks.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
-import { foreshadowMarkerLines, formatBeatLine, splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { formatBeatLine, splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { type ChapterArgs, chapterLabel, pickOutlineChapter } from "../pick-chapter.ts";
-import { type BeatsWritten, readPlannedChapter, writeBeatsToOutline } from "./beats-in-outline.ts";
+import { type BeatsWritten, readPlannedChapter, withBeats, writeBeatsToOutline } from "./beats-in-outline.ts";
 import { type BeatsPromptInput, buildBeatsPromptInput, buildChapterBeatsPrompt } from "./beats-prompt.ts";
 
 const BEATS_MAX_TOKENS = 1024;
@@ -26,10 +26,14 @@ export type BeatsMode = "interactive" | "batch";
 type BeatsReply =
   { lines: string[] } | { lines?: undefined; reason: "request-failed" | "no-key" | "no-beats"; detail: string };
 
-async function requestChapterBeats(ctx: ProjectContext, input: BeatsPromptInput): Promise<BeatsReply> {
+async function requestChapterBeats(
+  ctx: ProjectContext,
+  input: BeatsPromptInput,
+  signal?: AbortSignal,
+): Promise<BeatsReply> {
   const { system, user } = buildChapterBeatsPrompt(input);
   const prompt = { system: appendSceneCraftTips(ctx, system, "beats", input.persona.premise.genre), user };
-  const options = { tier: "planning", retryOnTruncate: true, category: "大纲与节拍" } as const;
+  const options = { tier: "planning", retryOnTruncate: true, category: "大纲与节拍", signal } as const;
   try {
     const reply = await runCheapTask(ctx, prompt, BEATS_MAX_TOKENS, options);
     if (!reply) return { reason: "no-key", detail: "" };
@@ -39,8 +43,6 @@ async function requestChapterBeats(ctx: ProjectContext, input: BeatsPromptInput)
     return { reason: "request-failed", detail: failureText(error, "未知错误") };
   }
 }
-
-const withBeats = (summary: string, lines: readonly string[]) => [summary, ...lines].filter(Boolean).join("\n");
 
 /** The same while the author waits for it. */
 function requestWithProgress(ctx: ProjectContext, input: BeatsPromptInput): Promise<BeatsReply> {
@@ -54,17 +56,13 @@ async function reviewBeats(
   project: Project,
   chapter: OutlineChapter,
   first: readonly string[],
-  review: {
-    label: string;
-    summaryWith(lines: readonly string[]): string;
-    another(): Promise<readonly string[] | undefined>;
-  },
-): Promise<{ outcome: Exclude<BeatsWritten, "regenerate">; summary: string }> {
+  label: string,
+  another: () => Promise<readonly string[] | undefined>,
+): Promise<{ outcome: Exclude<BeatsWritten, "regenerate">; lines: readonly string[] }> {
   for (let lines = first; ; ) {
-    const summary = review.summaryWith(lines);
-    const outcome = await writeBeatsToOutline(ctx, project, chapter, summary, { label: review.label });
-    if (outcome !== "regenerate") return { outcome, summary };
-    lines = (await review.another()) ?? lines;
+    const outcome = await writeBeatsToOutline(ctx, project, chapter, lines, { label });
+    if (outcome !== "regenerate") return { outcome, lines };
+    lines = (await another()) ?? lines;
   }
 }
 
@@ -74,12 +72,19 @@ export interface EnsuredBeats {
   chapter: OutlineChapter;
 }
 
-/** `previousText` is that of the nearest earlier chapter; "" for none. */
+export interface EnsureOptions {
+  mode: BeatsMode;
+  /** That of the nearest earlier chapter; "" for none. */
+  previousText: string;
+  /** Of the batch that asks. */
+  signal?: AbortSignal;
+}
+
 export async function ensureChapterBeats(
   ctx: ProjectContext,
   project: Project,
   chapter: OutlineChapter,
-  { mode, previousText }: { mode: BeatsMode; previousText: string },
+  { mode, previousText, signal }: EnsureOptions,
 ): Promise<EnsuredBeats> {
   const { notify } = ctx.adapter;
   const settings = getSettings(ctx);
@@ -88,9 +93,9 @@ export async function ensureChapterBeats(
   const planned = await readPlannedChapter(project, chapter);
   if (hasBeats(planned)) return { status: "exists", chapter: planned };
 
-  const { index, summary: base } = planned;
+  const { index } = planned;
   const input = buildBeatsPromptInput(project, settings, planned, previousText);
-  const reply = await (mode === "batch" ? requestChapterBeats : requestWithProgress)(ctx, input);
+  const reply = await (mode === "batch" ? requestChapterBeats(ctx, input, signal) : requestWithProgress(ctx, input));
   if (!reply.lines) {
     if (mode === "interactive" && reply.reason !== "no-key") {
       notify.warn(
@@ -101,24 +106,30 @@ export async function ensureChapterBeats(
     }
     return { status: "degraded", chapter: planned };
   }
-  const generated = (summary: string): EnsuredBeats => ({ status: "generated", chapter: { ...planned, summary } });
-  if (mode === "batch") return generated(withBeats(base, reply.lines));
-
-  const { outcome, summary } = await reviewBeats(ctx, project, planned, reply.lines, {
-    label: `第${index}章 场景节拍`,
-    summaryWith: (lines) => withBeats(base, lines),
-    another: async () => {
-      const { lines } = await requestWithProgress(ctx, input);
-      if (!lines) notify.info("重新生成未得到有效节拍，保留上一版节拍写本章。");
-      return lines;
-    },
+  const generated = (now: OutlineChapter, lines: readonly string[]): EnsuredBeats => ({
+    status: "generated",
+    chapter: { ...now, summary: withBeats(now.summary, lines) },
   });
+  if (mode === "batch") return generated(planned, reply.lines);
+
+  const { outcome, lines } = await reviewBeats(
+    ctx,
+    project,
+    planned,
+    reply.lines,
+    `第${index}章 场景节拍`,
+    async () => {
+      const another = await requestWithProgress(ctx, input);
+      if (!another.lines) notify.info("重新生成未得到有效节拍，保留上一版节拍写本章。");
+      return another.lines;
+    },
+  );
   if (outcome === "locate-failed") {
     notify.warn(`第${index}章在大纲里定位失败，节拍未落盘（本章仍按内存中的节拍写作）。`);
   } else if (typeof outcome === "object") {
     notify.warn(`节拍写入大纲失败：${outcome.problem}（本章仍按内存中的节拍写作）。`);
   }
-  return generated(summary);
+  return generated(await readPlannedChapter(project, planned), lines);
 }
 
 /** Beats that came along with the prose, which is written by them already. */
@@ -131,10 +142,9 @@ export async function commitInlineBeats(
 ): Promise<void> {
   if (lines.length === 0 || mode === "batch") return;
   const { notify } = ctx.adapter;
-  const planned = await readPlannedChapter(project, chapter);
-  const { index, summary } = planned;
+  const { index } = chapter;
   const review = { label: `第${index}章 场景节拍（随正文生成）`, canRegenerate: false } as const;
-  const outcome = await writeBeatsToOutline(ctx, project, planned, withBeats(summary, lines), review);
+  const outcome = await writeBeatsToOutline(ctx, project, chapter, lines, review);
   if (outcome === "locate-failed") {
     notify.warn(`第${index}章在大纲里定位失败，节拍未落盘（正文已按该节拍写完，仅本次会话可见）。`);
   } else if (typeof outcome === "object") {
@@ -157,8 +167,7 @@ export async function regenChapterBeats(ctx: ProjectContext, args: ChapterArgs):
     }));
     if (!chosen) return;
     const chapter = await readPlannedChapter(project, chosen);
-    const { index, summary } = chapter;
-    const rest = withBeats(splitChapterSummary(summary).prose.trim(), foreshadowMarkerLines(summary));
+    const { index } = chapter;
     const [previous] = await previousChapters(project, index, 1);
     const input = buildBeatsPromptInput(project, getSettings(ctx), chapter, previous?.text ?? "");
     const request = async () => {
@@ -170,11 +179,8 @@ export async function regenChapterBeats(ctx: ProjectContext, args: ChapterArgs):
     };
     const first = await request();
     if (!first) return;
-    const { outcome } = await reviewBeats(ctx, project, chapter, first, {
-      label: `第${index}章 场景节拍（重新生成）`,
-      summaryWith: (lines) => withBeats(rest, lines),
-      another: request,
-    });
+    const label = `第${index}章 场景节拍（重新生成）`;
+    const { outcome } = await reviewBeats(ctx, project, chapter, first, label, request);
     if (outcome === "accepted") {
       notifyProjectChanged();
       notify.info(`第${index}章节拍已重新生成。`);

@@ -11,6 +11,7 @@ import {
   joinCards,
   packCards,
   packCardsWithinBudget,
+  packFandomEntries,
   selectTriggeredCharacterCards,
   selectTriggeredFandomEntries,
   selectTriggeredWorldCards,
@@ -117,10 +118,8 @@ function injectFandom(
     const skeleton = fandomSkeleton(fandom);
     markdown = skeleton.text;
     const names = people.flatMap(({ forms }) => forms);
-    const pack = (entries: readonly FandomEntry[]) => {
-      const lines = selectTriggeredFandomEntries(entries, entities, sources, names).map(({ line }) => line);
-      return takeWithinBudget(lines, maxTokens, estimateTokens).join("\n");
-    };
+    const pack = (entries: readonly FandomEntry[]) =>
+      packFandomEntries(selectTriggeredFandomEntries(entries, entities, sources, names), maxTokens);
     texts.fandomTriggeredText = pack(skeleton.settings);
     texts.fandomEventsTriggeredText = pack(skeleton.events);
   }

@@ -59,8 +59,9 @@ export async function runChapterLedger(
   chapter: Chapter,
   prose: string,
 ): Promise<void> {
-  if (prose.trim()) await runCombinedLedger(await openBooking(ctx, project, chapter, prose));
-  await maybeGenerateVolumeSummary(ctx, project, chapter);
+  const written = await writtenChapterIndexes(project);
+  if (prose.trim()) await runCombinedLedger(openBooking(ctx, project, chapter, prose, written));
+  await maybeGenerateVolumeSummary(ctx, project, chapter, written);
 }
 
 /** The same for notes that came behind the prose, or should have. */
@@ -72,13 +73,14 @@ export async function commitInlineLedger(
   prose: string,
 ): Promise<void> {
   if (!prose.trim()) return;
-  const booking = await openBooking(ctx, project, chapter, prose);
+  const written = await writtenChapterIndexes(project);
+  const booking = openBooking(ctx, project, chapter, prose, written);
   if (ledger) await applyLedgerSections(booking, parseLedgerSections(ledger));
   else {
     ctx.adapter.notify.warn(`第${chapter.index}章未随正文输出章后记账，已回退独立记账。`);
     await runCombinedLedger(booking);
   }
-  await maybeGenerateVolumeSummary(ctx, project, chapter);
+  await maybeGenerateVolumeSummary(ctx, project, chapter, written);
 }
 
 /** `texts` tell whom the chapter is about: before it is written its plan, afterwards the chapter itself. */
@@ -107,8 +109,13 @@ export function buildInlineLedgerInstruction(
   return renderInlineLedgerInstruction(ledgerMaterial(project, chapter, written, texts));
 }
 
-async function openBooking(ctx: ProjectContext, project: Project, chapter: Chapter, prose: string): Promise<Booking> {
-  const written = await writtenChapterIndexes(project);
+function openBooking(
+  ctx: ProjectContext,
+  project: Project,
+  chapter: Chapter,
+  prose: string,
+  written: ReadonlySet<number>,
+): Booking {
   return { ctx, project, chapter, prose, material: ledgerMaterial(project, chapter, written, [prose]) };
 }
 

@@ -28,6 +28,12 @@ test.each<[string, string, string, string | undefined]>([
     "【前情提要】\n上回说到。\n【人物状态】\n血量：三\n他走了。\n",
     "【前情提要】\n走了。\n【知情边界】\n无",
   ],
+  [
+    "a recap for the reader and a panel, and no ledger",
+    "【前情提要】\n上回说到。\n【人物状态】\n血量：三\n他走了。",
+    "【前情提要】\n上回说到。\n【人物状态】\n血量：三\n他走了。",
+    undefined,
+  ],
   ["nothing behind the separator", `他走了。\n${SEPARATOR}\n`, "他走了。\n", undefined],
 ])("where the prose ends: %s", (_, reply, prose, ledger) => {
   expect(splitInlineLedger(reply)).toEqual({ prose, ...(ledger && { ledger }) });

@@ -47,7 +47,8 @@ export function parseLedgerSections(text: string): LedgerSections {
 
 /**
  * Where the ledger begins. When the model forgot the line in front of it, it begins at the last 【前情提要】 with more of a
- * ledger behind it: some chapters open with a recap for the reader, and books with a game system have a 【人物状态】.
+ * ledger behind it. Some chapters open with a recap for the reader, and books with a game system have a 【人物状态】: to
+ * cut there would take the chapter itself, so without a weight the ledger must be the shorter part.
  */
 function ledgerStart(text: string): { start: number; end: number } | undefined {
   const separator = INLINE_LEDGER_SEPARATOR.find(text);
@@ -56,8 +57,11 @@ function ledgerStart(text: string): { start: number; end: number } | undefined {
   const lines = lineSpans(text).map(({ start, end }) => ({ start, line: text.slice(start, end).trim() }));
   const at = lines.findLastIndex(({ line }) => line === marker);
   const start = lines[at]?.start;
-  const isLedger = lines.slice(at + 1).some(({ line }) => openedSection(line) || WEIGHT_LINE_RE.test(line));
-  return start !== undefined && isLedger ? { start, end: start } : undefined;
+  if (start === undefined) return undefined;
+  const rest = lines.slice(at + 1).map(({ line }) => line);
+  const isShorter = start > text.length / 2;
+  const isLedger = rest.some((line) => WEIGHT_LINE_RE.test(line)) || (isShorter && rest.some(openedSection));
+  return isLedger ? { start, end: start } : undefined;
 }
 
 /** −1 without a ledger. */

@@ -1,5 +1,4 @@
 /** Condenses the recaps of a finished volume, so that later chapters need not carry them all. */
-import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { saveVolumeSummary } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
@@ -23,9 +22,10 @@ export async function maybeGenerateVolumeSummary(
   ctx: ProjectContext,
   project: Project,
   { index }: { index: number },
+  written: ReadonlySet<number>,
 ): Promise<void> {
   const volume = volumeOfChapter(project.outline, index);
-  if (!volume || !isVolumeFullyRecapped(volume, await writtenChapterIndexes(project))) return;
+  if (!volume || !isVolumeFullyRecapped(volume, written)) return;
   const number = project.outline.volumes.indexOf(volume) + 1;
   const summary = project.volumeSummaries.find(({ volumeIndex }) => volumeIndex === number);
   if (!summary || isVolumeSummaryStale(summary, volume)) await summarizeVolume(ctx, project, number, volume);
