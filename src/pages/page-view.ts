@@ -17,11 +17,13 @@ export async function restWhile<Result>(view: HTMLFieldSetElement, task: () => P
   const focused = document.activeElement;
   view.disabled = true;
   view.setAttribute("aria-busy", "true");
+  view.title = "正在处理上一个操作";
   try {
     return await task();
   } finally {
     view.disabled = false;
     view.removeAttribute("aria-busy");
+    view.removeAttribute("title");
     // A control loses the focus with its use; whoever took it since keeps it.
     if (document.activeElement === document.body && focused instanceof HTMLElement && view.contains(focused)) {
       focused.focus({ preventScroll: true });

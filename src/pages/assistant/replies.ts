@@ -1,0 +1,139 @@
+/** Reads what the model answers: numbers of sources, three ways for the plot, three readers of a chapter. */
+import { normalizeNewlines, splitLines } from "../../../core/text/lines.ts";
+
+export interface AnswerToken {
+  kind: "text" | "strong" | "cite";
+  text: string;
+  /** Of a citation, from 1 to 99. */
+  index?: number;
+}
+
+const STRONG_OR_CITE_RE = /\*\*([^*\n]+)\*\*|\[([0-9]{1,2})\]/g;
+
+/** List marks become dots, and there is never more than one empty line. */
+export function normalizeAnswerText(answer: string): string {
+  return normalizeNewlines(answer)
+    .replace(/^([ \t]*)[-*+][ \t]+/gm, "$1· ")
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
+}
+
+export function splitAnswerTokens(answer: string): AnswerToken[] {
+  const tokens: AnswerToken[] = [];
+  const addText = (text: string) => {
+    const last = tokens.at(-1);
+    if (last?.kind === "text") last.text += text;
+    else if (text) tokens.push({ kind: "text", text });
+  };
+  let end = 0;
+  for (const match of answer.matchAll(STRONG_OR_CITE_RE)) {
+    const [text, strong, digits] = match;
+    addText(answer.slice(end, match.index));
+    if (strong !== undefined) tokens.push({ kind: "strong", text: strong });
+    else if (Number(digits) > 0) tokens.push({ kind: "cite", text, index: Number(digits) });
+    else addText(text);
+    end = match.index + text.length;
+  }
+  addText(answer.slice(end));
+  return tokens;
+}
+
+export function answerHasCitation(answer: string): boolean {
+  return splitAnswerTokens(answer).some(({ kind }) => kind === "cite");
+}
+
+export interface PlotBranch {
+  title: string;
+  direction: string;
+  cost: string;
+  gain: string;
+  hook: string;
+}
+
+export interface BranchReply {
+  /** Two at least. */
+  branches: PlotBranch[];
+  /** What holds for all of them. */
+  notes: string[];
+}
+
+export interface ReviewReply {
+  editor: string[];
+  reader: string[];
+  critic: string[];
+  /** What to mend first. */
+  fixes: string[];
+}
+
+export const BRANCH_FIELDS = { 走向: "direction", 代价: "cost", 收益: "gain", 后续钩子: "hook" } as const;
+export const BRANCH_NOTES_HEADING = "共同提醒";
+const BRANCH_HEADING_RE = /^分支[一二三123]\s*[:：](.*)$/s;
+
+/** By the beginning of the heading; the first that fits. */
+const REVIEW_HEADINGS: readonly (readonly [string, keyof ReviewReply])[] = [
+  ["编辑视角", "editor"],
+  ["责编视角", "editor"],
+  ["读者视角", "reader"],
+  ["杠精", "critic"],
+  ["最该改", "fixes"],
+];
+
+/** The lines under each heading, without emphasis; a heading that comes again goes on with its first section. */
+function replySections(reply: string): Map<string, string[]> {
+  const sections = new Map<string, string[]>();
+  let open: string[] | undefined;
+  for (const written of splitLines(reply)) {
+    const line = written.replaceAll("**", "").trim();
+    const heading = /^#{1,4}([^#].*)$/s.exec(line)?.[1]?.trim();
+    if (heading) {
+      open = sections.get(heading) ?? [];
+      sections.set(heading, open);
+    } else if (line && !/^(?:[-—*_]\s?){3,}$/.test(line)) open?.push(line);
+  }
+  return sections;
+}
+
+function withoutBullet(line: string): string {
+  return line.replace(/^[-*]\s*/, "");
+}
+
+/** Nothing for a reply in another form: then it is shown as it is. */
+export function parseBranchReply(reply: string): BranchReply | undefined {
+  const sections = replySections(reply);
+  const branches = [...sections].flatMap(([heading, lines]) => {
+    const title = BRANCH_HEADING_RE.exec(heading)?.[1]?.trim();
+    const branch = title === undefined ? undefined : readBranch(title, lines);
+    return branch?.direction ? [branch] : [];
+  });
+  if (branches.length < 2) return undefined;
+  return { branches, notes: (sections.get(BRANCH_NOTES_HEADING) ?? []).map(withoutBullet) };
+}
+
+/** A line that begins no field goes on with the one above it. */
+function readBranch(title: string, lines: readonly string[]): PlotBranch {
+  const branch: PlotBranch = { title, direction: "", cost: "", gain: "", hook: "" };
+  let open: keyof PlotBranch | undefined;
+  for (const line of lines.map(withoutBullet)) {
+    const [, label = "", value = ""] = /^([^:：]{2,4})[:：](.*)$/s.exec(line) ?? [];
+    const field = Object.hasOwn(BRANCH_FIELDS, label) ? BRANCH_FIELDS[label as keyof typeof BRANCH_FIELDS] : undefined;
+    // The first of two with one label counts.
+    if (field) open = branch[field] ? undefined : field;
+    if (open) branch[open] = [branch[open], field ? value.trim() : line].filter(Boolean).join("\n");
+  }
+  return branch;
+}
+
+/** Nothing when none of the three readers says anything. */
+export function parseReviewReply(reply: string): ReviewReply | undefined {
+  const review: ReviewReply = { editor: [], reader: [], critic: [], fixes: [] };
+  for (const [heading, lines] of replySections(reply)) {
+    const list = REVIEW_HEADINGS.find(([beginning]) => heading.startsWith(beginning))?.[1];
+    if (list) review[list].push(...lines.map(reviewPoint).filter(Boolean));
+  }
+  return review.editor.length + review.reader.length + review.critic.length > 0 ? review : undefined;
+}
+
+/** A number is the point's own, unless a digit follows: "1.5 倍" is what the point says. */
+function reviewPoint(line: string): string {
+  return withoutBullet(line).replace(/^[0-9]+[.、)](?![0-9])\s*/, "");
+}

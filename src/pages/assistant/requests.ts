@@ -1,0 +1,184 @@
+/** The three things that the assistant does: it answers, lays out ways for the plot, and has a chapter read by three. */
+import { headByTokens } from "../../../core/text/token-budget.ts";
+import { chapterWordCount } from "../../platform/book/chapter-cache.ts";
+import type { Project } from "../../platform/book/project.ts";
+import { findProjectAt } from "../../platform/book/project-loader.ts";
+import type { ProjectContext } from "../../platform/platform-adapter.ts";
+import type { AssistantAttachment } from "../../shell/router/found-places.ts";
+import { numberedChapters } from "../book-chapters.ts";
+import { getBookSearchIndex } from "../search/book-index.ts";
+import type { HistoryTurn } from "./conversation.ts";
+import { buildAssistantReviewPrompt, buildBookQaPrompt, buildPlotBranchPrompt, type PromptSource } from "./prompts.ts";
+import { type AssistantReply, type RequestOptions, runAssistantRequest, stoppedUnsent } from "./run-request.ts";
+import { assembleSources, buildCanonSources, numberSources } from "./sources/assemble-sources.ts";
+import {
+  chapterLabel,
+  chapterSource,
+  type RetrievedSource,
+  readAssistantChapter,
+  searchQuestionKeywords,
+} from "./sources/chapter-sources.ts";
+import { collectKnownNames } from "./sources/known-names.ts";
+import { extractQuestionKeywords } from "./sources/question-keywords.ts";
+
+const ANSWER_TOKENS = 1200;
+const BRANCHES_TOKENS = 1800;
+const REVIEW_TOKENS = 2000;
+/** In tokens. */
+const REVIEWED_CHAPTER_MAX = 4500;
+
+const QUESTION_REFUSALS = {
+  noKey: "未配置 API Key，无法使用 AI 问答。",
+  busy: "另一个任务正在进行中，请等它结束后再提问。",
+};
+const TASK_REFUSALS = {
+  noKey: "未配置 API Key，无法使用 AI 推演与评审。",
+  busy: "另一个任务正在进行中，请等它结束后再试。",
+};
+
+export interface QuestionOptions extends RequestOptions {
+  history?: readonly HistoryTurn[];
+  attachment?: AssistantAttachment | undefined;
+  /** What the book is searched for, where the question itself doesn't say it. */
+  about?: string;
+}
+
+export interface AssistantAnswer extends AssistantReply {
+  /** What the book was searched for. */
+  terms: string[];
+  termMisses: string[];
+  /** The book holds nothing to answer from, and nobody was asked. */
+  noSources: boolean;
+}
+
+export async function answerBookQuestion(
+  ctx: ProjectContext,
+  root: string,
+  question: string,
+  { history = [], attachment, about = question, ...options }: QuestionOptions = {},
+): Promise<AssistantAnswer> {
+  if (!question.trim()) throw new Error("问题不能为空。");
+  const stopped = () => ({ ...stoppedUnsent(), terms: [], termMisses: [], noSources: false });
+  const project = await requireProject(ctx, root);
+  if (options.signal?.aborted) return stopped();
+
+  const terms = extractQuestionKeywords(about, collectKnownNames(project));
+  const found = terms.length > 0 ? searchQuestionKeywords(await getBookSearchIndex(ctx, root), terms) : undefined;
+  if (options.signal?.aborted) return stopped();
+  const chapters = await numberedChapters(project);
+  if (options.signal?.aborted) return stopped();
+  const chapterWords = new Map(chapters.map((chapter) => [chapter.index, chapterWordCount(project, chapter)]));
+  const attached = attachment?.text.trim() ? await attachedSource(project, attachment) : undefined;
+  if (options.signal?.aborted) return stopped();
+  const retrieved = assembleSources(project, { keywords: terms, attached, texts: found?.texts, chapterWords });
+  const search = { terms, termMisses: found?.misses ?? [] };
+
+  const bookTitle = project.meta.title;
+  if (retrieved.length === 0) {
+    const text = `《${bookTitle}》还没有可用的设定或正文。先在创作要求、人物设定或大纲里写一点，或者先写一章，我就能基于书里的内容回答。`;
+    const reply = { text, sources: [], aborted: false, truncated: false, model: "", costNote: "" };
+    return { ...reply, ...search, noSources: true };
+  }
+  const { genre } = project.premise;
+  const prompt = buildBookQaPrompt({ bookTitle, genre, sources: promptSources(retrieved), question, history });
+  const reply = await runAssistantRequest(ctx, prompt, sourcesOf(retrieved), {
+    ...options,
+    ...QUESTION_REFUSALS,
+    maxTokens: ANSWER_TOKENS,
+  });
+  return { ...reply, ...search, noSources: false };
+}
+
+export async function runAssistantBranches(
+  ctx: ProjectContext,
+  root: string,
+  topic: string,
+  options: RequestOptions = {},
+): Promise<AssistantReply> {
+  const project = await requireProject(ctx, root);
+  const retrieved = assembleSources(project);
+  if (retrieved.length === 0) throw new Error("这本书还没有可用的设定或正文，先写一点再推演/评审。");
+  const prompt = buildPlotBranchPrompt({
+    bookTitle: project.meta.title,
+    genre: project.premise.genre,
+    sources: promptSources(retrieved),
+    topic,
+  });
+  return runAssistantRequest(ctx, prompt, sourcesOf(retrieved), {
+    ...options,
+    ...TASK_REFUSALS,
+    maxTokens: BRANCHES_TOKENS,
+  });
+}
+
+export async function runAssistantReview(
+  ctx: ProjectContext,
+  root: string,
+  index: number,
+  options: RequestOptions = {},
+): Promise<AssistantReply> {
+  const project = await requireProject(ctx, root);
+  const chapter = await readAssistantChapter(project, { index });
+  if (options.signal?.aborted) return stoppedUnsent();
+  if (!chapter) throw new Error("这一章没有正文，先写一点再评审。");
+  const chapterText = headByTokens(chapter.content.trim(), REVIEWED_CHAPTER_MAX).trim();
+  const label = chapterLabel(chapter);
+  // The chapter itself is the first source of the list; the prompt has it in a place of its own.
+  const retrieved = numberSources([
+    chapterSource(label, chapterText, { index: chapter.index, id: chapter.id }, chapter.content),
+    ...buildCanonSources(project, []),
+  ]);
+  const prompt = buildAssistantReviewPrompt({
+    bookTitle: project.meta.title,
+    genre: project.premise.genre,
+    sources: promptSources(retrieved.slice(1)),
+    chapterLabel: label,
+    chapterText,
+    isBeginning: chapterText.length < chapter.content.trim().length,
+  });
+  return runAssistantRequest(ctx, prompt, sourcesOf(retrieved), {
+    ...options,
+    ...TASK_REFUSALS,
+    maxTokens: REVIEW_TOKENS,
+  });
+}
+
+async function attachedSource(
+  project: Project,
+  { label, text, chapter }: AssistantAttachment,
+): Promise<RetrievedSource> {
+  const found = await readAssistantChapter(project, chapter);
+  return chapterSource(label, text, chapter, found?.content ?? "");
+}
+
+async function requireProject(ctx: ProjectContext, root: string): Promise<Project> {
+  const project = await findProjectAt(ctx, root);
+  if (!project) throw new Error("项目不存在或缺少 novel.json。");
+  return project;
+}
+
+function promptSources(retrieved: readonly RetrievedSource[]): PromptSource[] {
+  return retrieved.map(({ promptText, source: { index, label, kind } }) => ({ index, label, kind, text: promptText }));
+}
+
+const sourcesOf = (retrieved: readonly RetrievedSource[]) => retrieved.map(({ source }) => source);
+
+export interface ChapterChoice {
+  index: number;
+  id: string;
+  label: string;
+  /** 0 for a chapter without a text. */
+  words: number;
+}
+
+/** In the order of their numbers. A folder without a book has none; one that can't be read fails. */
+export async function listAssistantChapters(ctx: ProjectContext, root: string): Promise<ChapterChoice[]> {
+  const project = await findProjectAt(ctx, root);
+  if (!project) return [];
+  return (await numberedChapters(project)).map((chapter) => ({
+    index: chapter.index,
+    id: chapter.id,
+    label: chapterLabel(chapter),
+    words: chapterWordCount(project, chapter),
+  }));
+}

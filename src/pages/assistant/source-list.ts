@@ -1,0 +1,41 @@
+/** What an answer rests on, each a way into the book. */
+import { button, element } from "../../shell/elements.ts";
+import type { AssistantSource } from "../../shell/router/found-places.ts";
+
+const OPEN_UP_TO = 3;
+
+export function sourceList(
+  sources: readonly AssistantSource[],
+  {
+    isOpen = sources.length <= OPEN_UP_TO,
+    onToggle,
+    onOpen,
+  }: {
+    isOpen?: boolean | undefined;
+    onToggle(isOpen: boolean): void;
+    onOpen(source: AssistantSource): void;
+  },
+): HTMLElement {
+  const list = element("details", "assistant-sources");
+  list.open = isOpen;
+  list.addEventListener("toggle", () => onToggle(list.open));
+  const summary = element("summary", "assistant-sources__summary");
+  summary.append(
+    element("span", "assistant-sources__count", `依据 ${sources.length} 条`),
+    element("span", "assistant-sources__hint", "点一条跳到原文"),
+  );
+  list.append(summary, ...sources.map((source) => sourceRow(source, () => onOpen(source))));
+  return list;
+}
+
+function sourceRow({ index, label, kind, snippet }: AssistantSource, open: () => void): HTMLElement {
+  const row = button("", "assistant-source", open);
+  const head = element("span", "assistant-source__head");
+  head.append(element("span", "assistant-source__label", label), element("span", "assistant-source__tag", kind));
+  const body = element("span", "assistant-source__body");
+  body.append(head, element("span", "assistant-source__snippet", snippet));
+  const go = element("span", "assistant-source__go", "›");
+  go.setAttribute("aria-hidden", "true");
+  row.append(element("span", "assistant-source__index", `[${index}]`), body, go);
+  return row;
+}

@@ -1,0 +1,102 @@
+/** Gathers what the model may rely on for one request, numbered from 1. */
+import { lineStarts, positionAt } from "../../../../core/text/positions.ts";
+import { cutToLength } from "../../../../core/text/word-count.ts";
+import { isDocFilled } from "../../../platform/book/filled-documents.ts";
+import type { Project } from "../../../platform/book/project.ts";
+import type { DocKind } from "../../../platform/project-layout.ts";
+import { SEARCH_GROUP_LABELS } from "../../search/match-sources.ts";
+import {
+  type FoundText,
+  lineAround,
+  NEEDLE_MAX,
+  type RetrievedSource,
+  selectSearchSources,
+} from "./chapter-sources.ts";
+import { documentExcerpt, firstMeaningfulLine } from "./document-excerpt.ts";
+import { buildRecapSource, lastRecappedChapter } from "./recap-source.ts";
+
+/** In the order of their numbers, with the tokens that each may take. */
+const CANON_SOURCE_KINDS: readonly (readonly [kind: DocKind, label: string, cap: number])[] = [
+  ["characters", "人物设定", 1400],
+  ["synopsis", "故事主线", 1000],
+  ["state", "人物当前状态", 600],
+  ["world", "世界观设定", 900],
+  ["outline", "大纲", 1100],
+  ["fandom", "原作档案", 900],
+  ["premise", "创作要求", 500],
+  ["foreshadowing", "伏笔台账", 400],
+  ["entities", "实体词表", 400],
+  ["timeline", "故事内时间线", 600],
+];
+
+/** The documents and the recaps; these go behind the story line, or first where there is none. */
+export function buildCanonSources(project: Project, keywords: readonly string[]): RetrievedSource[] {
+  const written = lastRecappedChapter(project);
+  const sources = CANON_SOURCE_KINDS.flatMap(([kind, label, cap]) => {
+    if (!isDocFilled(project, kind)) return [];
+    const text = project.rawDocs[kind];
+    const promptText = documentExcerpt(kind, text, { keywords, cap, written });
+    return promptText ? [canonSource(kind, label, text, promptText, keywords)] : [];
+  });
+  const recap = buildRecapSource(project);
+  const synopsis = sources.findIndex(
+    ({ source }) => source.target.kind === "doc" && source.target.docKind === "synopsis",
+  );
+  return recap ? [...sources.slice(0, synopsis + 1), recap, ...sources.slice(synopsis + 1)] : sources;
+}
+
+function canonSource(
+  docKind: DocKind,
+  label: string,
+  text: string,
+  promptText: string,
+  keywords: readonly string[],
+): RetrievedSource {
+  const snippet = firstMeaningfulLine(text);
+  const needle =
+    keywords.find((keyword) => text.includes(keyword)) ?? cutToLength(snippet.replace(/^[-*] /, ""), NEEDLE_MAX);
+  const at = Math.max(0, text.indexOf(needle));
+  const starts = lineStarts(text);
+  const place = positionAt(starts, at);
+  const lineText = text.slice(starts[place.line], starts[place.line + 1]).trim();
+  return {
+    promptText,
+    source: {
+      index: 0,
+      label,
+      kind: SEARCH_GROUP_LABELS.canon,
+      group: "canon",
+      target: { kind: "doc", docKind },
+      ...place,
+      length: needle.length,
+      lineText: lineAround(lineText, needle),
+      snippet,
+      needle,
+    },
+  };
+}
+
+export interface FoundInBook {
+  keywords?: readonly string[];
+  /** What the author wants to talk about. */
+  attached?: RetrievedSource | undefined;
+  texts?: readonly FoundText[];
+  /** By chapter number. */
+  chapterWords?: ReadonlyMap<number, number>;
+}
+
+/** Without a question there are only the documents and the recaps. */
+export function assembleSources(
+  project: Project,
+  { keywords = [], attached, texts = [], chapterWords = new Map() }: FoundInBook = {},
+): RetrievedSource[] {
+  return numberSources([
+    ...(attached ? [attached] : []),
+    ...buildCanonSources(project, keywords),
+    ...selectSearchSources(texts, keywords, chapterWords, lastRecappedChapter(project)),
+  ]);
+}
+
+export function numberSources(sources: readonly RetrievedSource[]): RetrievedSource[] {
+  return sources.map(({ promptText, source }, at) => ({ promptText, source: { ...source, index: at + 1 } }));
+}

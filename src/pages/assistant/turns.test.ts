@@ -1,0 +1,136 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { type ScriptedProvider, startScriptedProvider } from "../../../testing/scripted-provider.ts";
+import { createTestContext } from "../../../testing/test-context.ts";
+import { bookFiles, ROOT } from "../../../testing/written-book.ts";
+import { forgetBook } from "../../platform/book/project-loader.ts";
+import type { AssistantMessage } from "./conversation.ts";
+import { BookConversation } from "./turns.ts";
+
+let provider: ScriptedProvider;
+beforeAll(async () => {
+  provider = await startScriptedProvider();
+});
+beforeEach(() => {
+  provider.requests.length = 0;
+});
+afterAll(() => provider.dispose());
+
+const FILE = ".novel/assistant-session.json";
+
+async function openConversation(changes: Record<string, string> = {}) {
+  const device = await createTestContext({
+    files: bookFiles(changes),
+    projectRoot: ROOT,
+    settings: { baseUrl: provider.baseUrl },
+    secrets: { "novel.apiKey.deepseek": "sk-0123456789" },
+    fetch,
+  });
+  await forgetBook(device.context.adapter, ROOT);
+  const conversation = BookConversation.of(device.context, ROOT);
+  const view = { changed: vi.fn(), streamed: vi.fn(), failed: vi.fn() };
+  conversation.view = view;
+  const stored = (): AssistantMessage[] =>
+    JSON.parse(device.store.text(`${ROOT}/${FILE}`) ?? '{"messages":[]}').messages;
+  return { ...device, conversation, view, stored, texts: () => conversation.messages.map(({ text }) => text) };
+}
+
+const sent = (at: number): string => provider.requests[at]?.body.messages[1].content;
+
+test("to go on, the model sees where it broke off, and the book is searched for what it was about", async () => {
+  const { conversation } = await openConversation();
+  provider.answer([{ text: `${"玉佩".repeat(740)}他把信交给`, finishReason: "length" }, "沈清。"]);
+  await conversation.ask("玉佩在哪？");
+  expect(conversation.messages.at(-1)).toMatchObject({ truncated: true });
+  await conversation.ask("接着说");
+  expect(sent(1)).toContain("他把信交给");
+  expect(conversation.messages.at(-1)?.sources?.map(({ needle }) => needle)).toContain("玉佩");
+  expect(conversation.messages.at(-1)?.termMisses).toEqual([]);
+});
+
+test("an answer that can't be given anew stays as it was, in the file as well", async () => {
+  const { conversation, view, stored, texts } = await openConversation();
+  provider.answer(["在渡口。", { status: 402 }, "在城里。"]);
+  await conversation.ask("玉佩在哪？");
+  const [, answer] = conversation.messages as [AssistantMessage, AssistantMessage];
+  await conversation.regenerate(answer);
+  expect(conversation.messages[1]).toBe(answer);
+  expect(view.failed).toHaveBeenCalledWith(expect.stringMatching(/^账户余额不足（402），请充值后重试/));
+  expect(stored()[1]?.text).toBe("在渡口。");
+  await conversation.regenerate(answer);
+  expect(texts()).toEqual(["玉佩在哪？", "在城里。"]);
+});
+
+test("a question asked before the old conversation was read comes behind it", async () => {
+  const old = ["甲", "一", "乙", "二"].map((text, at) => ({ role: at % 2 ? "assistant" : "user", text }));
+  const { conversation, store, stored } = await openConversation({ [FILE]: JSON.stringify({ v: 1, messages: old }) });
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  store.beforeCall = ({ path }) => (path.endsWith(FILE) ? held : undefined);
+  provider.answer(["三"]);
+  const answered = conversation.ask("玉佩？");
+  release();
+  await answered;
+  expect(stored().map(({ text }) => text)).toEqual(["甲", "一", "乙", "二", "玉佩？", "三"]);
+  expect(sent(0)).toContain("作者：乙\n助手：二");
+});
+
+test("a conversation that couldn't be read is not written over", async () => {
+  const old = [{ role: "user", text: "甲" }];
+  const { conversation, store, stored } = await openConversation({ [FILE]: JSON.stringify({ v: 1, messages: old }) });
+  store.beforeCall = ({ path }) => {
+    if (path.endsWith(FILE)) throw new Error("EACCES");
+  };
+  provider.answer(["一", "二"]);
+  await conversation.ask("玉佩？");
+  expect(stored()).toEqual(old);
+  store.beforeCall = undefined;
+  await conversation.ask("渡口？");
+  expect(stored().map(({ text }) => text)).toEqual(["甲", "玉佩？", "一", "渡口？", "二"]);
+});
+
+test("a question is kept from the moment it is asked", async () => {
+  const { conversation, stored } = await openConversation();
+  provider.answer([{ text: "在", finishReason: null, ending: "silence", headersAfterMs: 100 }]);
+  const answered = conversation.ask("玉佩？");
+  await vi.waitFor(() => expect(stored()).toMatchObject([{ text: "玉佩？" }, { text: "（已停止）", aborted: true }]));
+  await vi.waitFor(() => expect(conversation.messages[1]?.text).toBe("在"));
+  conversation.stop();
+  await answered;
+  expect(stored()[1]).toMatchObject({ text: "在", aborted: true });
+});
+
+test("what comes for a conversation that was cleared is dropped", async () => {
+  const { conversation, stored } = await openConversation();
+  provider.answer([{ text: "在渡口。".repeat(20), cuts: [300], pauseMs: 50 }]);
+  const answered = conversation.ask("玉佩？");
+  await vi.waitFor(() => expect(conversation.messages[1]?.text).toMatch(/^在/));
+  conversation.clear();
+  await answered;
+  expect([conversation.isBusy, conversation.messages]).toEqual([false, []]);
+  await vi.waitFor(() => expect(stored()).toEqual([]));
+});
+
+test("a passage returns to the author when its question fails", async () => {
+  const { conversation } = await openConversation();
+  const attachment = { label: "第 1 章", text: "正文一", chapter: { index: 1, id: "aaaaaaaa" } };
+  conversation.attachment = attachment;
+  provider.answer([{ status: 402 }, "好。"]);
+  await conversation.ask("这里呢？");
+  expect(conversation.attachment).toBe(attachment);
+  await conversation.ask("这里呢？");
+  expect(conversation.attachment).toBeUndefined();
+  expect(sent(1)).toContain("[1] 第 1 章（正文）\n正文一");
+});
+
+test("a deleted book's conversation neither opens in its successor nor brings its folder back", async () => {
+  const { context, conversation, store } = await openConversation();
+  provider.answer(["一"]);
+  await conversation.ask("玉佩？");
+  await store.delete(ROOT);
+  await forgetBook(context.adapter, ROOT);
+  await conversation.save();
+  expect(store.snapshot()).toEqual({});
+  expect(BookConversation.of(context, ROOT).messages).toEqual([]);
+});
