@@ -31,7 +31,7 @@ test("a book leaves as a text, and the shelf's reminder is quiet", async () => {
     location.hash = "#/export";
   });
   await page.getByRole("button", { name: "修改导出文件名，当前为 剑灯" }).waitFor();
-  expect(await page.getByRole("button", { name: "前 1 万字", pressed: true }).count()).toBe(1);
+  await expect.poll(() => page.getByRole("button", { name: "前 1 万字", pressed: true }).count()).toBe(1);
 });
 
 test("a book without a chapter has only its backup to export", async () => {

@@ -48,6 +48,6 @@ export async function createBook(page: Page, title: string): Promise<void> {
 /** Enters a key where the shelf asks for one. */
 export async function enterKey(page: Page): Promise<void> {
   await press(page, /DeepSeek/);
-  await page.getByRole("textbox").fill("sk-0123456789");
+  await page.getByRole("dialog").getByRole("textbox").fill("sk-0123456789");
   await press(page, "确定");
 }

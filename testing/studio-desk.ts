@@ -45,6 +45,7 @@ export async function openTestStudio(
     openBrainstorm: () => {
       throw new Error("Nobody expected the brainstorm panel.");
     },
+    loadRankscan: () => Promise.reject(new Error("Nobody expected the ranking-scan panel.")),
   };
   const controller = new StudioController({
     ...host,

@@ -1,10 +1,5 @@
 /** What the web is asked about the market: who leads the lists, and what readers say about one book. */
-import type { SearchQuery } from "../ai/web-search/search-batch.ts";
-
-const QUESTION_SITE = "zhihu.com";
-
-const asking = (oriQuestion: string, queries: readonly string[]): SearchQuery[] =>
-  queries.map((query) => ({ query, oriQuestion }));
+import { askAll, QUESTION_SITE, type SearchQuery } from "../ai/web-search/search-batch.ts";
 
 export function hotNovelRankingQueries(
   year: number,
@@ -13,7 +8,7 @@ export function hotNovelRankingQueries(
   const platform = scope.platform?.trim();
   const track = scope.track?.trim();
   const focus = track ? `（侧重赛道：${track}）` : "";
-  return asking(`整理当下热门网络小说榜单${focus}：需要书名、作者、平台、题材与热门原因`, [
+  return askAll(`整理当下热门网络小说榜单${focus}：需要书名、作者、平台、题材与热门原因`, [
     ...listQueries(year, platform, scope.channel),
     track ? `${track} ${year} 网文 爆款 新书 盘点` : `${year} 网文 爆款 新书 盘点`,
     track ? `${track} 小说 热门 排行榜` : "网络小说 排行榜 人气 完本 神作",
@@ -36,7 +31,7 @@ function listQueries(year: number, platform: string | undefined, channel: string
 
 export function bookTeardownQueries(bookTitle: string): SearchQuery[] {
   const title = bookTitle.trim();
-  return asking(`《${title}》拆书分析：需要题材定位、金手指与主角设定、爽点结构、读者口碑与卖点`, [
+  return askAll(`《${title}》拆书分析：需要题材定位、金手指与主角设定、爽点结构、读者口碑与卖点`, [
     `${title} 小说 简介 内容梗概`,
     `${title} 主角 金手指 设定`,
     `${title} 评价 口碑 讨论`,

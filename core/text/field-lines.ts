@@ -3,7 +3,8 @@
 import { splitLines } from "./lines.ts";
 import { sectionTitle } from "./markdown-sections.ts";
 
-const LABEL_MAX_LENGTH = 12;
+/** A longer label is no label: the line is prose. */
+export const LABEL_MAX_LENGTH = 12;
 
 /** A leading "1." or "-", removed by callers that want the bare item. */
 export const LIST_MARKER_RE = /^(?:\d+\s*[.、)]|[-*])\s*/;

@@ -23,6 +23,17 @@ export function splitLines(text: string): string[] {
   return normalizeNewlines(text.replace(/^\uFEFF/, "")).split("\n");
 }
 
+/** The same lines one after another, for whoever stops at the first that will do. */
+export function* eachLine(text: string): Generator<string> {
+  const normalized = normalizeNewlines(text.replace(/^\uFEFF/, ""));
+  let start = 0;
+  for (let end = normalized.indexOf("\n"); end >= 0; end = normalized.indexOf("\n", start)) {
+    yield normalized.slice(start, end);
+    start = end + 1;
+  }
+  yield normalized.slice(start);
+}
+
 /** The same lines as places in the text, every byte in one of them: for editors that must leave the others alone. */
 export function lineSpans(text: string): LineSpan[] {
   const spans: LineSpan[] = [];

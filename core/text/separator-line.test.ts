@@ -12,6 +12,11 @@ test.each([
     "【正文结束以下为章后记账】甲【——正文结束，以下为章后记账——】",
     "【——正文结束，以下为章后记账——】",
   ],
+  [
+    "in bold: the stars belong to it",
+    "他走了。\n**【——正文结束，以下为章后记账——】** \n账",
+    "**【——正文结束，以下为章后记账——】** ",
+  ],
   ["that of another section", "【——正文结束，以下为设定补丁——】", undefined],
 ])("separator line: %s", (_, reply, found) => {
   const place = ledger.find(reply);

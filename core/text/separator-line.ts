@@ -19,9 +19,19 @@ export function separatorLine(ended: string, next: string): SeparatorLine {
     text,
     find(reply) {
       const start = reply.indexOf(text);
-      if (start >= 0) return { start, end: start + text.length };
+      if (start >= 0) return withEmphasis(reply, start, start + text.length);
       const match = likeness.exec(reply);
-      return match ? { start: match.index, end: match.index + match[0].length } : undefined;
+      return match ? withEmphasis(reply, match.index, match.index + match[0].length) : undefined;
     },
   };
+}
+
+const EMPHASIS = "*_#` \t";
+
+/** A line in bold would leave its stars in the sections beside it. */
+function withEmphasis(reply: string, from: number, to: number): { start: number; end: number } {
+  let [start, end] = [from, to];
+  while (start > 0 && EMPHASIS.includes(reply.charAt(start - 1))) start--;
+  while (end < reply.length && EMPHASIS.includes(reply.charAt(end))) end++;
+  return { start, end };
 }

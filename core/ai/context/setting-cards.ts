@@ -181,6 +181,12 @@ export function packCards(cards: readonly DocCard[], maxTokens: number): string 
   return joinCards(packCardsWithinBudget(cards, maxTokens));
 }
 
+/** An entry of the source work is one line. */
+export function packFandomEntries(entries: readonly FandomEntry[], maxTokens: number): string {
+  const lines = entries.map(({ line }) => line);
+  return takeWithinBudget(lines, maxTokens, estimateTokens).join("\n");
+}
+
 // Skeletons
 
 function includedSections({ cards }: SettingDocument, titles: readonly string[]): string[] {

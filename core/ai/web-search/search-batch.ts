@@ -8,6 +8,14 @@ import { callSearchTool, type SearchQuery } from "./search-tool.ts";
 
 export type { SearchQuery } from "./search-tool.ts";
 
+/** A large site where readers answer each other's questions. */
+export const QUESTION_SITE = "zhihu.com";
+
+/** Several queries that serve one question. */
+export function askAll(oriQuestion: string, queries: readonly string[]): SearchQuery[] {
+  return queries.map((query) => ({ query, oriQuestion }));
+}
+
 export interface SearchBatch {
   /** "" when nothing usable came back. */
   material: string;

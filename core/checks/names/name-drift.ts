@@ -100,7 +100,8 @@ export async function recordNameDrifts(
 ): Promise<void> {
   const before = project.rawDocs.review;
   await updateProjectDoc(project, "review", (report) => {
-    const current = parseReviewDoc(report);
+    // The report may speak of 2,000 chapters, and a batch comes here with each of its own.
+    const current = report === before ? project.review : parseReviewDoc(report);
     const chapters = checked.reduce((list, { chapter, drift }) => withNameDrift(list, chapter, drift), current);
     return chapters === current ? report : serializeReviewDoc(chapters, report);
   });

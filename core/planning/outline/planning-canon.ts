@@ -10,6 +10,7 @@ import {
   characterDocument,
   characterSkeleton,
   packCards,
+  packFandomEntries,
   selectTriggeredCharacterCards,
   selectTriggeredFandomEntries,
   selectTriggeredWorldCards,
@@ -32,7 +33,6 @@ import { findMentionedNames, MIN_NAME_FORM_LENGTH, personNameForms } from "../..
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import type { Premise } from "../../project/bible/premise.ts";
 import { splitDocCards } from "../../project/bible/setting-cards.ts";
-import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 
 export interface CanonDocs {
   characters: string;
@@ -99,12 +99,8 @@ export function buildTriggeredCanonAppendix({ trigger, scanText, premise, ...doc
   const rosterNames = fandomRosterNames(docs.fandom)
     .flatMap(personNameForms)
     .filter((name) => name.length >= MIN_NAME_FORM_LENGTH);
-  const entryLines = (entries: readonly FandomEntry[]) => {
-    const triggered = selectTriggeredFandomEntries(entries, entities, sources, rosterNames);
-    return takeWithinBudget(triggered, maxTokens, ({ line }) => estimateTokens(line))
-      .map(({ line }) => line)
-      .join("\n");
-  };
+  const entryLines = (entries: readonly FandomEntry[]) =>
+    packFandomEntries(selectTriggeredFandomEntries(entries, entities, sources, rosterNames), maxTokens);
   const filled = (section: string) => (hasSectionContent(section) ? section.trim() : "");
   const redline = filled(archive.redline);
   const sections: [heading: string, body: string][] = [

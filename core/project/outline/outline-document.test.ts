@@ -58,6 +58,11 @@ test("a chapter keeps its id and its planning header apart from its summary", ()
   ]);
 });
 
+test("a copied heading is a chapter of its own", () => {
+  const [volume] = parseOutline("### 甲 <!-- cid:aaaaaaaa -->\n### 甲 <!-- cid:aaaaaaaa -->\n### 乙").volumes;
+  expect(volume?.chapters.map(({ id }) => id)).toEqual(["aaaaaaaa", undefined, undefined]);
+});
+
 const OUTLINE: Outline = {
   title: "雨夜",
   volumes: [

@@ -21,6 +21,8 @@ export function parseOutline(text: string): Outline {
   /** The lines under the last heading: a chapter's body or a volume's note. */
   let pending: string[] = [];
   let count = 0;
+  /** A copied heading brings its chapter's id along; the text belongs to the first that bears it. */
+  const ids = new Set<string>();
 
   const close = () => {
     if (chapter) {
@@ -48,7 +50,8 @@ export function parseOutline(text: string): Outline {
       }
       const { text: title, id } = readHeadingChapterId(heading.text);
       count += 1;
-      chapter = { index: count, title: chapterTitleOf(title), summary: "", ...(id && { id }) };
+      chapter = { index: count, title: chapterTitleOf(title), summary: "", ...(id && !ids.has(id) && { id }) };
+      if (id) ids.add(id);
       volume.chapters.push(chapter);
     } else {
       close();

@@ -7,6 +7,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import type { BatchController } from "../../ai/batch/batch-controller.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
 import type { RewriteSelection } from "../../checks/rewrite/rewrite-selection.ts";
+import type { RankscanPanelOpener } from "../../market/desk/rankscan-protocol.ts";
 import type { BrainstormPanelOpener } from "../../planning/brainstorm/brainstorm-protocol.ts";
 import type { CommandFields, CommandId } from "../studio-protocol.ts";
 
@@ -20,6 +21,7 @@ export interface CommandHost {
   isBatchRunning(): boolean;
   openCandidates: CandidatePanelFactory;
   openBrainstorm: BrainstormPanelOpener;
+  loadRankscan(): Promise<RankscanPanelOpener>;
 }
 
 /** A passage of a chapter file, by its offsets in the raw text. */
@@ -135,7 +137,9 @@ export const COMMAND_TABLE: { readonly [Key in CommandKey]?: CommandEntry } = {
   generatePremise: {
     lock: true,
     run: async ({ ctx }, args) =>
-      (await import("../../planning/premise/generate-premise.ts")).generatePremise(ctx, args),
+      (await import("../../planning/premise/generate-premise.ts")).generatePremise(ctx, args, async (...draft) =>
+        (await import("../../fandom/generate-fandom.ts")).runFandomGeneration(...draft),
+      ),
   },
   generateWorld: {
     lock: true,
@@ -250,8 +254,26 @@ export const COMMAND_TABLE: { readonly [Key in CommandKey]?: CommandEntry } = {
   },
 
   // core/fandom
+  generateFandom: {
+    lock: true,
+    run: async ({ ctx }, args) => (await import("../../fandom/generate-fandom.ts")).generateFandom(ctx, args),
+  },
+  auditFandomEvents: {
+    lock: true,
+    run: async ({ ctx }) => (await import("../../fandom/audit-events.ts")).auditFandomEvents(ctx),
+  },
 
   // core/market
+  teardownBook: {
+    run: async ({ ctx, isBatchRunning }) =>
+      (await import("../../market/teardown/teardown-command.ts")).commandTeardownBook(ctx, isBatchRunning),
+  },
+  rankScanBook: {
+    run: async ({ ctx, batch, loadRankscan }, { materialNames }) => {
+      const [desk, openPanel] = await Promise.all([import("../../market/desk/open-desk.ts"), loadRankscan()]);
+      await desk.commandRankScanBook(ctx, openPanel, { batch, seedMaterialNames: materialNames });
+    },
+  },
 };
 
 async function enableCanonTrigger({ adapter }: ProjectContext): Promise<void> {

@@ -2,6 +2,7 @@
 
 import { listBenchmarkBooks } from "../../../src/platform/book/benchmark-books.ts";
 import { currentChapters, listChapters } from "../../../src/platform/book/chapter-store.ts";
+import { isDocFilled } from "../../../src/platform/book/filled-documents.ts";
 import { getDisabledMaterials, listAllMaterials, listMaterialTemplates } from "../../../src/platform/book/materials.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
@@ -26,16 +27,13 @@ import { fandomResearchBriefStatus, type ResearchBriefStatus } from "../../fando
 import { buildExpectationCard } from "../../planning/expectation-generation.ts";
 import { parseCastOverview } from "../../project/bible/cast-overview.ts";
 import { buildEntityNameIndex } from "../../project/bible/entities.ts";
-import { hasRealContent } from "../../project/bible/new-book-documents.ts";
-import { isPremiseFilled } from "../../project/bible/premise.ts";
-import { hasSynopsisMainline, parseSynopsis } from "../../project/bible/storyline.ts";
 import { pendingCanonPatches } from "../../project/canon/staged-patches-file.ts";
 import { knowledgeCheckReport } from "../../project/knowledge/knowledge-report.ts";
 import { readKnowledgeLedger } from "../../project/knowledge/ledger-file.ts";
 import { ledgerSnapshotStatus } from "../../project/ledgers/ledger-tracking-file.ts";
 import { buildStateCard } from "../../project/ledgers/state-card.ts";
 import { parseInbox } from "../../project/notes/inbox.ts";
-import { isPlaceholderOutline, outlineChapters } from "../../project/outline/outline-model.ts";
+import { outlineChapters } from "../../project/outline/outline-model.ts";
 import { readWritingStats } from "../../project/stats/writing-stats-file.ts";
 import { splitNameList } from "../../text/field-lines.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
@@ -212,12 +210,12 @@ function readyDocuments(
 ): Record<Exclude<ReadyKey, "contractReview" | "outlineReview" | "synopsisReview">, boolean> {
   const { rawDocs } = project;
   return {
-    premise: isPremiseFilled(project.premise),
-    world: hasRealContent(project.world),
-    characters: hasRealContent(project.characters),
-    synopsis: hasSynopsisMainline(parseSynopsis(project.synopsis)),
-    outline: !isPlaceholderOutline(project.outline),
-    style: project.style.trim() !== "",
+    premise: isDocFilled(project, "premise"),
+    world: isDocFilled(project, "world"),
+    characters: isDocFilled(project, "characters"),
+    synopsis: isDocFilled(project, "synopsis"),
+    outline: isDocFilled(project, "outline"),
+    style: isDocFilled(project, "style"),
     foreshadowing: project.foreshadow.length > 0,
     entities: project.entities.length > 0,
     timeline: project.timeline.length > 0,

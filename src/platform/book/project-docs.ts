@@ -84,6 +84,8 @@ export async function updateProjectDoc(
 }
 
 function takeOver(project: Project, kind: DocKind, text: string): void {
+  // Reading a report on 2,000 chapters anew takes longer than writing one of them down.
+  if (project.rawDocs[kind] === text) return;
   project.rawDocs[kind] = text;
   Object.assign(project, readDocs({ [kind]: text }));
 }

@@ -343,6 +343,8 @@ export class AppShell {
 
   openTopic(from: ReturnTarget = this.#view === "studio" ? "studio" : "home"): void {
     this.#returns.set("topic", from);
+    // The panel that is open may belong to a book.
+    this.#topicRequested = false;
     if (this.#currentHash() === "topic") void this.render();
     else this.navigate("topic");
   }

@@ -83,13 +83,34 @@ export async function startApp(): Promise<void> {
     views,
     storage: localStorage,
     postStudioMessage: (message) => bus.post("studio", message),
+    async startTopicSelection() {
+      const [desk, openPanel] = await Promise.all([import("../../../core/market/desk/open-desk.ts"), loadRankscan()]);
+      await desk.commandRankScanBook(context, openPanel, {
+        mode: "topic",
+        onOpenSettings: () => shell?.openSettings("home"),
+        onBookStarted: async (root) => shell?.openProject(root, { autoEditDoc: "premise" }),
+      });
+    },
   });
+  const loadRankscan = onFirstUse(async () => {
+    const [{ createRankscanPanelFactory }, { createParadigmPanelFactory }] = await Promise.all([
+      import("../rankscan/rankscan-panel.ts"),
+      import("../paradigm/paradigm-panel.ts"),
+    ]);
+    return createRankscanPanelFactory({ bus, openParadigm: createParadigmPanelFactory(bus, adapter, toasts) });
+  });
+  views.onOpenMain = (id) => {
+    if (id === "rankscan") shell?.onRankscanOpened();
+  };
+  views.onPanelClosed = (id) => {
+    if (id === "rankscan") shell?.onRankscanClosed();
+  };
 
   const loadCandidates = onFirstUse(async () => {
     const { createCandidatesPanelFactory } = await import("../candidates/candidates-panel.ts");
     return createCandidatesPanelFactory(bus);
   });
-  wireStudio({ ctx, bus, views, shell, loadCandidates });
+  wireStudio({ ctx, bus, views, shell, loadCandidates, loadRankscan });
 
   // Going back works from the first question on.
   if (isNativeBuild()) await installNativeExtras(shell);

@@ -9,6 +9,7 @@ import {
   registerHostCommands,
   registerPrerequisiteGenerators,
 } from "../../../core/ai/host-registry.ts";
+import type { RankscanPanelOpener } from "../../../core/market/desk/rankscan-protocol.ts";
 import { setBatchRunningProbe } from "../../../core/project/restructure/batch-probe.ts";
 import type { CommandArgs, CommandKey } from "../../../core/studio/commands/command-table.ts";
 import type { StudioController } from "../../../core/studio/studio-controller.ts";
@@ -27,9 +28,10 @@ export interface StudioWiring {
   views: PanelViewManager;
   shell: AppShell;
   loadCandidates(): Promise<CandidatePanelFactory>;
+  loadRankscan(): Promise<RankscanPanelOpener>;
 }
 
-export function wireStudio({ ctx, bus, views, shell, loadCandidates }: StudioWiring): void {
+export function wireStudio({ ctx, bus, views, shell, loadCandidates, loadRankscan }: StudioWiring): void {
   let isBatchRunning = () => false;
   setBatchRunningProbe(() => isBatchRunning());
 
@@ -48,7 +50,7 @@ export function wireStudio({ ctx, bus, views, shell, loadCandidates }: StudioWir
     });
     isBatchRunning = () => batch.isRunning();
     const openBrainstorm = ideas.createBrainstormPanelFactory(bus);
-    const host = { ctx, batch, isBatchRunning, openCandidates, openBrainstorm };
+    const host = { ctx, batch, isBatchRunning, openCandidates, openBrainstorm, loadRankscan };
     const commands = createCommandService(host);
     const controller = new StudioController({
       ...host,

@@ -1,0 +1,162 @@
+/** The full report on a benchmark book, from the request to everything that the author keeps of it. */
+
+import { savePendingText } from "../../../src/platform/book/ai-output-files.ts";
+import { benchmarkDir, writeTeardownReport } from "../../../src/platform/book/benchmark-books.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import { readTextForUpdate } from "../../../src/platform/file-store.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { CHAPTER_NOTES_FILE, SAMPLE_PICKS_FILE, TEARDOWN_REPORT_FILE } from "../../../src/platform/project-layout.ts";
+import { joinPath } from "../../../src/platform/store-paths.ts";
+import { generateOnlyOneShot } from "../../ai/generation/one-shot.ts";
+import { formatLlmError } from "../../ai/llm-errors.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { rejectToRawFile } from "../../ai/task-reports.ts";
+import { buildTeardownReviewPrompt } from "../../craft/prompts/teardown.ts";
+import { mergePreviewIntoReport, parseTeardownPreview } from "../../project/review/teardown-preview.ts";
+import { describeQuoteCheck, type QuoteCheck, verifyReportQuotes } from "../../project/review/teardown-quotes.ts";
+import {
+  parseTeardownReport,
+  renderChapterNotes,
+  validateTeardownReport,
+} from "../../project/review/teardown-report.ts";
+import { ensureTitleHeading } from "../../project/review/teardown-text.ts";
+import { stripCodeFence } from "../../text/code-fence.ts";
+import { estimateTokens, headByTokens } from "../../text/token-budget.ts";
+import {
+  type BenchmarkBook,
+  buildSamplePicks,
+  type PickedChapter,
+  pickedChapterNames,
+  renderPickedChapter,
+  renderPickedChapters,
+  sentChapterWords,
+} from "./benchmark-chapters.ts";
+import { benchmarkFilePath, writeBenchmarkFile } from "./benchmark-files.ts";
+import { offerOpeningTemplate } from "./opening-template.ts";
+import { compactChapterList, fitSamplePicks, serializeSamplePicks } from "./sample-plan.ts";
+import { chapterTokenBudget } from "./teardown-request.ts";
+import { backfillTopicReason, reportVerdictEvidence } from "./topic-backfill.ts";
+
+const LABEL = "AI 拆书分析";
+const REPORT_MAX_TOKENS = 6144;
+const REPORT_MIN_TEXT_TOKENS = 2000;
+const RAW_PREFIX = "teardown-review";
+
+interface GeneratedReport {
+  text: string;
+  quotes: QuoteCheck;
+  /** Chapters that the request had room for. */
+  kept: ReadonlySet<number>;
+}
+
+export async function runFullTeardown(
+  ctx: ProjectContext,
+  project: Project,
+  book: BenchmarkBook,
+  previewMarkdown: string,
+): Promise<void> {
+  const { notify, interaction } = ctx.adapter;
+  // A report that can't be read is not an empty one: this ends before anything is paid for.
+  const path = joinPath(benchmarkDir(project, book.name), TEARDOWN_REPORT_FILE);
+  const baseline = await readTextForUpdate(project.fs, path);
+  for (let report: GeneratedReport | undefined; ; ) {
+    const next = await generateTeardownReport(ctx, project, book, previewMarkdown);
+    // Without a new version the last one stands for the choice again: it is paid for, and may be the best there is.
+    report = next ?? report;
+    if (!report) return;
+    if (next && next.quotes.unverified.length > 0) notify.warn(describeQuoteCheck(next.quotes));
+    const choice = await interaction.diffConfirm({
+      label: LABEL,
+      baseline,
+      modified: report.text,
+      holdArchiveOnAccept: true,
+    });
+    if (choice === "accept") return keepReport(ctx, project, book, report);
+    if (choice === "reject") return notify.info("已放弃本次拆书结果，报告保持不变。");
+  }
+}
+
+async function generateTeardownReport(
+  ctx: ProjectContext,
+  project: Project,
+  { name, chapters, picks: planned }: BenchmarkBook,
+  previewMarkdown: string,
+): Promise<GeneratedReport | undefined> {
+  const { notify } = ctx.adapter;
+  const chapterList = compactChapterList(chapters);
+  const promptFor = (picks: readonly PickedChapter[], chaptersText: string) =>
+    buildTeardownReviewPrompt({
+      bookTitle: name,
+      rangeLabel: `全书 ${chapters.length} 章，实拆 ${picks.length} 章`,
+      chapterList,
+      chaptersText,
+      previewText: previewMarkdown,
+    });
+  const all = renderPickedChapters(chapters, planned);
+  const budget = chapterTokenBudget(ctx, promptFor(planned, all), all, REPORT_MIN_TEXT_TOKENS);
+  const { kept: picks, dropped } = fitSamplePicks(
+    planned.map((pick) => ({ ...pick, tokens: estimateTokens(renderPickedChapter(chapters, pick)) })),
+    budget,
+  );
+  if (dropped.length > 0) notify.warn(`评估范围超出上下文预算，已放弃选中章：${pickedChapterNames(dropped)}。`);
+  const whole = renderPickedChapters(chapters, picks);
+  const sent = headByTokens(whole, budget);
+  if (sent.length < whole.length) {
+    notify.warn(`选中章正文仍超出上下文预算，本次只评估了前 ${sent.length}/${whole.length} 字。`);
+  }
+
+  const reply = await generateOnlyOneShot(ctx, {
+    ...promptFor(picks, sent),
+    label: LABEL,
+    temperature: getSettings(ctx).temperaturePlanning,
+    tier: "planning",
+    maxTokens: REPORT_MAX_TOKENS,
+    autoContinue: true,
+  });
+  if (!reply.ok) {
+    if (reply.error.kind !== "aborted") notify.error(`生成失败：${formatLlmError(reply.error)}`);
+    return undefined;
+  }
+  const refuse = async (reason: string) => {
+    await rejectToRawFile(
+      ctx,
+      project,
+      RAW_PREFIX,
+      reply.text,
+      (path) => `拆书结果${reason}，未写入报告；原样保存到 ${path}。`,
+    );
+    return undefined;
+  };
+  if (reply.truncated) return refuse("被输出上限截断");
+  const titled = ensureTitleHeading(stripCodeFence(reply.text), `拆书报告：《${name}》`);
+  const preview = parseTeardownPreview(previewMarkdown);
+  const text = preview ? mergePreviewIntoReport(titled, preview) : titled;
+  const [problem] = validateTeardownReport(text, { chapterWords: sentChapterWords(chapters, picks, sent) });
+  if (problem) return refuse(`不符合约定格式（${problem}）`);
+  const quotes = verifyReportQuotes(parseTeardownReport(text), sent);
+  return { text, quotes, kept: new Set(picks.map(({ index }) => index)) };
+}
+
+async function keepReport(
+  ctx: ProjectContext,
+  project: Project,
+  { name, chapters, picks }: BenchmarkBook,
+  { text, quotes, kept }: GeneratedReport,
+): Promise<void> {
+  await savePendingText(ctx, LABEL, async () => {
+    await writeTeardownReport(project, name, text);
+    return true;
+  });
+  const report = parseTeardownReport(text);
+  const notes =
+    report && (await writeBenchmarkFile(project, name, CHAPTER_NOTES_FILE, renderChapterNotes(report, name)));
+  const plan = buildSamplePicks(name, chapters, picks, kept, "full");
+  await writeBenchmarkFile(project, name, SAMPLE_PICKS_FILE, serializeSamplePicks(plan));
+  notifyProjectChanged();
+  const reportPath = benchmarkFilePath(name, TEARDOWN_REPORT_FILE);
+  const lines = [`拆书完成，已写入 ${reportPath}。`, notes && `逐章速记：${notes}`, describeQuoteCheck(quotes)];
+  ctx.adapter.notify.info(lines.filter(Boolean).join("\n"));
+  await backfillTopicReason(ctx, project, { bookTitle: name, sourceLabel: "深度拆书", ...reportVerdictEvidence(text) });
+  await offerOpeningTemplate(ctx, project, name, text);
+}
