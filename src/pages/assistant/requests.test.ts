@@ -97,6 +97,16 @@ test("who is asked about has his own card in the request, however many speak of 
   expect(sent()).toContain("## 沈清\n- 位置：渡口");
 });
 
+test("the book is searched for the name of its hero, not for the word", async () => {
+  const characters = "# 人物设定\n\n## 主角\n\n- 姓名：林舟\n\n## 主要配角\n\n- 姓名：沈清\n\n- 姓名：林青\n";
+  const { context } = await openBook(
+    bookFiles({ "characters.md": characters, "chapters/002-追兵.md": "林舟在渡口。" }),
+  );
+  provider.answer(["在渡口[5]。"]);
+  const answer = await answerBookQuestion(context, ROOT, "主角现在在哪？");
+  expect([answer.terms, answer.termMisses]).toEqual([["林舟"], []]);
+});
+
 test("open clues come before settled ones when there is no room for all", async () => {
   const clue = (at: number) =>
     `## 伏笔：旧物${at}\n- 状态：${at === 900 ? "埋设" : "回收"}\n- 埋设章：1\n- 内容：${"旧".repeat(20)}\n`;

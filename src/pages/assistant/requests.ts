@@ -18,7 +18,7 @@ import {
   readAssistantChapter,
   searchQuestionKeywords,
 } from "./sources/chapter-sources.ts";
-import { collectKnownNames } from "./sources/known-names.ts";
+import { collectKnownNames, nameBehindCard } from "./sources/known-names.ts";
 import { extractQuestionKeywords } from "./sources/question-keywords.ts";
 
 const ANSWER_TOKENS = 1200;
@@ -62,7 +62,8 @@ export async function answerBookQuestion(
   const project = await requireProject(ctx, root);
   if (options.signal?.aborted) return stopped();
 
-  const terms = extractQuestionKeywords(about, collectKnownNames(project));
+  const keywords = extractQuestionKeywords(about, collectKnownNames(project));
+  const terms = [...new Set(keywords.map((keyword) => nameBehindCard(project.characters, keyword)))];
   const found = terms.length > 0 ? searchQuestionKeywords(await getBookSearchIndex(ctx, root), terms) : undefined;
   if (options.signal?.aborted) return stopped();
   const chapters = await numberedChapters(project);

@@ -1,7 +1,7 @@
 /** Which texts of a book contain all words of a search, and in how many lines. */
 import { compareChinese } from "../../../core/text/collation.ts";
 import { normalizeNewlines } from "../../../core/text/lines.ts";
-import { lineStarts, positionAt } from "../../../core/text/positions.ts";
+import { lineStarts } from "../../../core/text/positions.ts";
 import type { SearchGroup, SearchSource } from "../../shell/router/found-places.ts";
 import { foldSearchText } from "./fold-text.ts";
 
@@ -81,9 +81,10 @@ function scan(entry: SearchIndexEntry, terms: readonly string[], limit: number):
   const titleMatched = terms.some((term) => foldedTitle.includes(term));
   let count = 0;
   for (const term of terms) {
+    let line = 0;
     for (let at = haystack.indexOf(term); at >= 0; at = haystack.indexOf(term, at + term.length)) {
-      const { line, character } = positionAt(starts, at);
-      if (!lines.has(line)) lines.set(line, { character, length: term.length });
+      while ((starts[line + 1] ?? Number.POSITIVE_INFINITY) <= at) line += 1;
+      if (!lines.has(line)) lines.set(line, { character: at - (starts[line] ?? 0), length: term.length });
       count += 1;
       if (count === limit) return { entry, titleMatched, lines, scanTruncated: true };
     }

@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { extractQuestionKeywords } from "./question-keywords.ts";
+
+const NAMES = ["林舟", "林舟舟", "沈清", "VIP 室", "渡"];
+
+test.each([
+  ["names of the book, the longest first", "沈清和林舟舟是什么关系？", ["林舟舟", "沈清"]],
+  ["a phrase in quotation marks is meant as it stands", "「他没有回头」在哪一章？", ["他没有回头"]],
+  ["not one of question words, nor half a page", `「什么」和「${"长".repeat(30)}」`, []],
+  ["case doesn't matter", "vip 室在哪里", ["VIP 室"]],
+  ["without a name, what is left between question words", "那枚玉佩后来在谁手里？", ["玉佩", "手里"]],
+  ["nothing to look for", "现在怎么样了？", []],
+])("keywords: %s", (_, question, keywords) => expect(extractQuestionKeywords(question, NAMES)).toEqual(keywords));
+
+test("forty thousand blanks are no question", () => {
+  const start = performance.now();
+  extractQuestionKeywords(`「${" ".repeat(40_000)}」${"，".repeat(40_000)}`, NAMES);
+  expect(performance.now() - start).toBeLessThan(500);
+});
