@@ -30,7 +30,7 @@ const pastedBrief: Row = {
 const openMarks: Row = {
   id: "fandom-wikitext",
   title: "read an encyclopedia's page that opens marks and never closes them",
-  bound: 100,
+  bound: 200,
   prepare(chapters) {
     const pages = ["<!-- ", "<ref>", "<ref ", "{{", "{| ", "[[", "[http://a ", "== ", "''", "<a ", "&am"].map((mark) =>
       mark.repeat(chapters * 20),

@@ -135,6 +135,33 @@ test("a model that was to search and didn't has not researched anything", async 
   expect(book.read(BRIEF_FILE)).toBeUndefined();
 });
 
+test("each stage leaves its paid text beside the book, for a page that ends before the comparison", async () => {
+  const kept: (string | undefined)[] = [];
+  const book = await openFandomBook({
+    settings: { fandomWebSearch: false },
+    replies: (_, index) => {
+      kept.push(book.read("pending-原作档案.raw.md"));
+      return [ROSTER, SETTINGS][index] ?? { status: 400 };
+    },
+    answers: ["仍凭记忆生成", "accept"],
+  });
+  await generateFandom(book.context);
+  expect(kept.slice(0, 3)).toEqual([
+    undefined,
+    expect.stringContaining("- 路明非："),
+    expect.stringMatching(/- 路明非：.*- 自由一日：/s),
+  ]);
+  expect(book.read("pending-原作档案.raw.md")).toBeUndefined();
+});
+
+test("without a key nothing is asked of anybody", async () => {
+  const book = await openFandomBook({ answers: [undefined] });
+  book.secrets.clear();
+  await generateFandom(book.context);
+  expect(book.author.questions.map(({ text }) => text)).toEqual([expect.stringMatching(/^尚未配置.*API Key/)]);
+  expect([book.told(), databases.requests]).toEqual([[], []]);
+});
+
 test("a refused key ends it with one message", async () => {
   const book = await openFandomBook({ replies: [{ status: 401 }] });
   await generateFandom(book.context);
@@ -184,7 +211,7 @@ test("many warnings stand in one question, before the comparison", async () => {
     expect.stringContaining("校对轮未完成"),
     expect.stringContaining("「酒德麻依」与「酒德麻衣」"),
     expect.stringContaining("「赫尔佐格」（旧档案写「赫尔佐克」）"),
-    expect.stringMatching(/^有 \d 条新增名单未在检索底稿里出现/),
+    expect.stringMatching(/^· 有 \d 条新增名单未在检索底稿里出现/),
     expect.stringContaining("生成的原作档案里有 1 行含英文单词"),
   ]);
 });

@@ -147,7 +147,7 @@ async function showNotes(ctx: ProjectContext, notes: readonly ReviewNote[]): Pro
     return;
   }
   const level = notes.some((note) => note.level === "warn") ? "warn" : "info";
-  await interaction.confirm(notes.map(({ text }) => text).join("\n"), ["知道了"], { level, modal: true });
+  await interaction.confirm(notes.map(({ text }) => `· ${text}`).join("\n"), ["知道了"], { level, modal: true });
 }
 
 function reportSaved(ctx: ProjectContext, { isUnsure, audit }: ArchiveDraft): void {

@@ -29,9 +29,9 @@ const ENTITIES: ReadonlyMap<string, string> = new Map([
 
 export function wikitextToPlain(source: string): string {
   let text = withoutSpans(normalizeNewlines(source.slice(0, SOURCE_MAX)), "<!--", "-->");
-  text = withoutNested(text, "{{", "}}");
+  text = withoutNested(text, /(\{\{|\}\})/, "{{", "}}");
   text = withoutReferences(text).replace(/<\/?[a-z][^<>]*>/gi, "");
-  text = withoutNested(text, "{|", "|}");
+  text = withoutNested(text, /(\{\||\|\})/, "{|", "|}");
   text = withLinkTexts(text)
     .replace(/\[https?:\/\/[^\s[\]]+\s([^[\]]*)\]/gi, (_, label: string) => label.trim())
     .replace(/'{2,5}/g, "");
@@ -68,33 +68,18 @@ function withoutSpans(text: string, opening: string, closing: string): string {
   return kept + text.slice(position);
 }
 
-/** The same for marks that may stand within each other. One that is never closed stays. */
-function withoutNested(text: string, opening: string, closing: string): string {
+/** The same for marks that may stand within each other. `marks` finds both; one that is never closed stays. */
+function withoutNested(text: string, marks: RegExp, opening: string, closing: string): string {
   const parts: string[] = [];
   /** For each open mark, how many parts came before it. */
   const open: number[] = [];
-  let position = 0;
-  while (position < text.length) {
-    const next = nextMark(text, position, opening, closing);
-    parts.push(text.slice(position, next));
-    position = next + opening.length;
-    if (text.startsWith(opening, next)) {
-      open.push(parts.length);
-      parts.push(opening);
-    } else if (text.startsWith(closing, next)) {
-      const start = open.pop();
-      if (start === undefined) parts.push(closing);
-      else parts.length = start;
-    }
+  for (const part of text.split(marks)) {
+    const start = part === closing ? open.pop() : undefined;
+    if (part === opening) open.push(parts.length);
+    if (start === undefined) parts.push(part);
+    else parts.length = start;
   }
   return parts.join("");
-}
-
-/** Both marks have two characters and begin with brackets. */
-function nextMark(text: string, from: number, opening: string, closing: string): number {
-  let at = from;
-  while (at < text.length && !text.startsWith(opening, at) && !text.startsWith(closing, at)) at++;
-  return at;
 }
 
 function withoutReferences(text: string): string {
@@ -116,21 +101,15 @@ function withoutReferences(text: string): string {
 function withLinkTexts(text: string): string {
   const open: string[] = [];
   let written = "";
-  let position = 0;
-  while (position < text.length) {
-    const next = nextMark(text, position, "[[", "]]");
-    written += text.slice(position, next);
-    position = next + 2;
-    if (text.startsWith("[[", next) && open.length < LINK_DEPTH_MAX) {
+  for (const part of text.split(/(\[\[|\]\])/)) {
+    if (part === "[[" && open.length < LINK_DEPTH_MAX) {
       open.push(written);
       written = "";
-    } else if (text.startsWith("]]", next) && open.length > 0) {
-      const shown = /^\s?(?:File|Image|文件|檔案|图像|圖像|Category|分类|分類)\s?:/i.test(written)
-        ? ""
-        : written.slice(written.indexOf("|") + 1);
-      written = (open.pop() ?? "") + shown;
+    } else if (part === "]]" && open.length > 0) {
+      const isHidden = /^\s?(?:File|Image|文件|檔案|图像|圖像|Category|分类|分類)\s?:/i.test(written);
+      written = (open.pop() ?? "") + (isHidden ? "" : written.slice(written.indexOf("|") + 1));
     } else {
-      written += text.slice(next, position);
+      written += part;
     }
   }
   return [...open, written].join("[[");

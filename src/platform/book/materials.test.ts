@@ -76,6 +76,7 @@ test.each([
   ["字".repeat(70), `${"字".repeat(60)}…`],
   [`${"字".repeat(59)}𠮷。`, `${"字".repeat(59)}…`],
   ["# 只有标题", ""],
+  ["<!-- novel-research: {} -->\n\n- 原作者：江南", "原作者：江南"],
 ])("summary of %j", (text, summary) => expect(materialSummary(text)).toBe(summary));
 
 test.each([
