@@ -4,8 +4,10 @@ import type { Measure, Row } from "./row.ts";
 import { BIBLE_ROWS } from "./rows/bible.ts";
 import { CHAPTER_ROWS } from "./rows/chapters.ts";
 import { CHECK_ROWS } from "./rows/checks.ts";
+import { DESK_ROWS } from "./rows/desk.ts";
 import { FANDOM_ROWS } from "./rows/fandom.ts";
 import { LIBRARY_ROWS } from "./rows/library.ts";
+import { MARKET_ROWS } from "./rows/market.ts";
 import { MOVE_ROWS } from "./rows/moves.ts";
 import { PLANNING_ROWS } from "./rows/planning.ts";
 import { PROOFREAD_ROWS } from "./rows/proofread.ts";
@@ -15,6 +17,7 @@ import { SEARCH_ROWS } from "./rows/search.ts";
 import { STUDIO_ROWS } from "./rows/studio.ts";
 import { TEXT_ROWS } from "./rows/texts.ts";
 import { TOPIC_ROWS } from "./rows/topic.ts";
+import { WORKBENCH_ROWS } from "./rows/workbench.ts";
 
 const rows: readonly Row[] = [
   ...LIBRARY_ROWS,
@@ -25,12 +28,15 @@ const rows: readonly Row[] = [
   ...BIBLE_ROWS,
   ...FANDOM_ROWS,
   ...PLANNING_ROWS,
+  ...MARKET_ROWS,
   ...TOPIC_ROWS,
+  ...DESK_ROWS,
   ...TEXT_ROWS,
   ...SCREEN_ROWS,
   ...SEARCH_ROWS,
   ...PROOFREAD_ROWS,
   ...STUDIO_ROWS,
+  ...WORKBENCH_ROWS,
 ];
 
 export type RowFacts = Omit<Row, "prepare">;

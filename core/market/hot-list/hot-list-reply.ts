@@ -1,6 +1,5 @@
 /** Reads the list of current books that a model made from a search: what can't be read is left out, nothing fails. */
 
-import { splitLines } from "../../text/lines.ts";
 import {
   bulletText,
   findHeadingLine,
@@ -101,9 +100,4 @@ export function hotListFieldTexts(entry: HotListEntry): string[] {
     const value = entry[name as keyof typeof HOT_LIST_FIELDS];
     return value ? [`${label}：${value}`] : [];
   });
-}
-
-/** The overview in one line. */
-export function overviewLine(overview: string): string {
-  return splitLines(overview).filter(Boolean).join(" ");
 }

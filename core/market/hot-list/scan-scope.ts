@@ -16,7 +16,7 @@ export interface HotListScope {
 const CHANNEL_LABELS = { male: "男频", female: "女频" } as const;
 const NO_LIMIT = "不限";
 /** Of a snapshot from before there were scope lines. */
-export const SNAPSHOT_SCOPE_UNLABELED = "未标注";
+const SNAPSHOT_SCOPE_UNLABELED = "未标注";
 
 /** Tells the model what the author is after; "" for no wish. */
 export function scanFocusText({ platform, channel, track }: HotListScope): string {

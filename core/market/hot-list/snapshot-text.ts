@@ -70,7 +70,3 @@ export function parseSnapshotBooks(text: string): SnapshotBook[] {
   }
   return [...books.values()];
 }
-
-export function parseSnapshotTitles(text: string): string[] {
-  return parseSnapshotBooks(text).map(({ title }) => title);
-}

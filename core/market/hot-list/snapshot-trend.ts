@@ -60,7 +60,7 @@ export interface SnapshotTrend {
   headline: string;
 }
 
-export const TREND_MIN_SNAPSHOTS = 2;
+const TREND_MIN_SNAPSHOTS = 2;
 const TREND_STREAK_MIN = 3;
 /** Books that a genre needs on every list of its streak. */
 const TREND_VALIDATED_MIN_COUNT = 2;

@@ -14,7 +14,7 @@ import {
 } from "./paradigm-entries.ts";
 import { type ParadigmExcerptOptions, renderParadigmReference } from "./paradigm-excerpt.ts";
 import { type MergeCounts, mergeParadigmEntries } from "./paradigm-merge.ts";
-import { mineTeardownReport, type ParadigmCandidate } from "./paradigm-mining.ts";
+import { extractParadigmEntries, type ParadigmCandidate } from "./paradigm-mining.ts";
 import type { ParadigmFile } from "./paradigm-protocol.ts";
 
 export const PARADIGM_DIR = joinPath(GLOBAL_MATERIALS_DIR, "范式库");
@@ -64,7 +64,7 @@ export function accumulateTeardownReport(
 ): Promise<MergeCounts> {
   const { title, text, date } = report;
   const genre = mainGenre(report.genre ?? "") || savedReportGenre(text);
-  return mergeReports(fs, [mineTeardownReport({ title, text, genre })], date);
+  return mergeReports(fs, [extractParadigmEntries({ title, text, genre })], date);
 }
 
 /** Merges all stored reports again: what has been deleted by hand comes back, and nothing else changes. */
@@ -80,7 +80,7 @@ export async function rebuildParadigmLibrary(fs: FileStore, date: string): Promi
   const reports = names.flatMap((name, at) => {
     const text = texts[at] ?? "";
     if (!text.trim()) return [];
-    return [mineTeardownReport({ title: savedReportTitle(name, text), text, genre: savedReportGenre(text) })];
+    return [extractParadigmEntries({ title: savedReportTitle(name, text), text, genre: savedReportGenre(text) })];
   });
   return { reports: reports.length, ...(await mergeReports(fs, reports, date)) };
 }

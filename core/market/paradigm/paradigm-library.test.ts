@@ -3,7 +3,7 @@ import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import { parseParadigmEntries } from "./paradigm-entries.ts";
 import { accumulateTeardownReport, rebuildParadigmLibrary } from "./paradigm-files.ts";
 import { mergeParadigmEntries } from "./paradigm-merge.ts";
-import { cleanParadigmText, mineTeardownReport, type ParadigmCandidate } from "./paradigm-mining.ts";
+import { cleanParadigmText, extractParadigmEntries, type ParadigmCandidate } from "./paradigm-mining.ts";
 
 const DATE = "2026-05-01";
 
@@ -34,7 +34,7 @@ ${plot}
 
 test("each idea goes to the category that it speaks of", () => {
   const plot = "- 爽点/兑现间距：3 章一个小爽点\n- 可复用结构公式：1先欠后还再翻案；2当众验货后反转";
-  const mined = mineTeardownReport({ title: "Re:旧物", genre: "都市", text: report(plot) });
+  const mined = extractParadigmEntries({ title: "Re:旧物", genre: "都市", text: report(plot) });
   expect(mined.map(({ category, text }) => [category, text])).toEqual([
     ["persona", "让配角先一步猜中真相"],
     ["plot", "先欠后还再翻案"],

@@ -13,8 +13,8 @@ import {
 } from "./paradigm-entries.ts";
 import type { ParadigmCandidate } from "./paradigm-mining.ts";
 
-export const PARADIGM_CATEGORY_MAX = 80;
-export const PARADIGM_SIMILARITY_MIN = 0.72;
+const PARADIGM_CATEGORY_MAX = 80;
+const PARADIGM_SIMILARITY_MIN = 0.72;
 /** Shorter texts resemble each other by chance. */
 const SIMILARITY_MIN_LENGTH = 16;
 const BOOKS_MAX = 9;
@@ -96,10 +96,6 @@ function findSimilar(known: ReadonlyMap<string, KnownEntry>, genre: string, text
   return undefined;
 }
 
-export function paradigmSimilarity(a: string, b: string): number {
-  return pairSimilarity(characterPairs(a), characterPairs(b));
-}
-
 /** Empty for a text that is too short to be like another. */
 function characterPairs(text: string): ReadonlySet<number> {
   const pairs = new Set<number>();
@@ -109,25 +105,28 @@ function characterPairs(text: string): ReadonlySet<number> {
   return pairs;
 }
 
-/** The share of pairs that two texts have in common. */
+/** The share of pairs that two texts have in common; 0 when it is too small to matter. */
 function pairSimilarity(a: ReadonlySet<number>, b: ReadonlySet<number>): number {
   if (a.size === 0 || b.size === 0) return 0;
   const [few, many] = a.size < b.size ? [a, b] : [b, a];
   const total = a.size + b.size;
-  if ((2 * few.size) / total < PARADIGM_SIMILARITY_MIN) return 0;
+  // Most texts differ from the start: the rest of their pairs needn't be looked up.
+  let mayMiss = few.size - (PARADIGM_SIMILARITY_MIN * total) / 2;
   let shared = 0;
-  for (const pair of few) if (many.has(pair)) shared++;
+  for (const pair of few) {
+    if (many.has(pair)) shared++;
+    else if (--mayMiss < 0) return 0;
+  }
   return (2 * shared) / total;
 }
 
 /** The oldest idea of a single book goes first, and what the author wrote himself last: no report would bring it back. */
 function evict(known: Map<string, KnownEntry>): void {
-  while (known.size > PARADIGM_CATEGORY_MAX) {
-    const entries = [...known];
-    const leaving =
-      entries.find(([, { entry }]) => entry.books.length === 1) ??
-      entries.find(([, { entry }]) => entry.crossBook) ??
-      entries[0];
-    known.delete(leaving?.[0] ?? "");
-  }
+  const all = [...known];
+  const leaving = [
+    ...all.filter(([, { entry }]) => entry.books.length === 1),
+    ...all.filter(([, { entry }]) => entry.crossBook),
+    ...all.filter(([, { entry }]) => entry.books.length === 0),
+  ];
+  for (const [key] of leaving.slice(0, Math.max(0, known.size - PARADIGM_CATEGORY_MAX))) known.delete(key);
 }

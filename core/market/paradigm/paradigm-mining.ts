@@ -31,7 +31,7 @@ const LIST_MARKS_RE = /^(?:[\s\-*·•.、]|\d+[.、)）](?!\d))+/;
 const LIST_LINE_RE = /^(?:[-*·•]|\d+[.、])\s/;
 
 /** Everything of use in the report of one book. */
-export function mineTeardownReport(report: { title: string; genre: string; text: string }): ParadigmCandidate[] {
+export function extractParadigmEntries(report: { title: string; genre: string; text: string }): ParadigmCandidate[] {
   const insight = extractTeardownInsight(report.text, report.title);
   const plot = parseTeardownPlot(insight.plotStructure);
   const avoid = sectionText(reportLines(report.text), TEARDOWN_SECTIONS.avoid);

@@ -39,7 +39,7 @@ import { chapterTokenBudget } from "./teardown-request.ts";
 import { backfillTopicReason, reportVerdictEvidence } from "./topic-backfill.ts";
 
 const LABEL = "AI 拆书分析";
-const REPORT_MAX_TOKENS = 6144;
+const TEARDOWN_REPORT_MAX_TOKENS = 6144;
 const REPORT_MIN_TEXT_TOKENS = 2000;
 const RAW_PREFIX = "teardown-review";
 
@@ -111,7 +111,7 @@ async function generateTeardownReport(
     label: LABEL,
     temperature: getSettings(ctx).temperaturePlanning,
     tier: "planning",
-    maxTokens: REPORT_MAX_TOKENS,
+    maxTokens: TEARDOWN_REPORT_MAX_TOKENS,
     autoContinue: true,
   });
   if (!reply.ok) {

@@ -17,7 +17,7 @@ import { headByTokens } from "../../text/token-budget.ts";
 import { type BenchmarkBook, renderPickedChapters } from "./benchmark-chapters.ts";
 import { chapterTokenBudget } from "./teardown-request.ts";
 
-const PREVIEW_MAX_TOKENS = 2048;
+const TEARDOWN_PREVIEW_MAX_TOKENS = 2048;
 const PREVIEW_MIN_TEXT_TOKENS = 1500;
 const PREVIEW_CHAPTERS = 3;
 const RAW_PREFIX = "teardown-preview";
@@ -49,7 +49,7 @@ export async function generateQuickPreview(
     label: "拆书快速预览",
     temperature: getSettings(ctx).temperaturePlanning,
     tier: "planning",
-    maxTokens: PREVIEW_MAX_TOKENS,
+    maxTokens: TEARDOWN_PREVIEW_MAX_TOKENS,
     autoContinue: true,
   });
   if (!reply.ok) {

@@ -33,15 +33,19 @@ const choose =
     choices.find((choice) => choice.startsWith(beginning));
 const RESUME = [choose("夜航"), choose("继续拆完"), choose("开始拆书")];
 
-async function tearDown(files: Record<string, string>, ...answers: ScriptedAnswer[]) {
-  const device = await createTestContext({
+function openDevice(files: Record<string, string>, answers: readonly ScriptedAnswer[], settings = {}) {
+  return createTestContext({
     files,
     projectRoot: "长夜",
-    settings: { baseUrl: provider.baseUrl },
+    settings: { baseUrl: provider.baseUrl, ...settings },
     secrets: { "novel.apiKey.deepseek": "sk-1234567890" },
     fetch,
     answers,
   });
+}
+
+async function tearDown(files: Record<string, string>, ...answers: ScriptedAnswer[]) {
+  const device = await openDevice(files, answers);
   await commandTeardownBook(device.context, () => false);
   return { ...device, said: device.notices.map(({ text }) => text) };
 }
@@ -98,13 +102,8 @@ test.each([
 
 test("a chapter that was cut needs notes only for what was sent", async () => {
   provider.answer([TEARDOWN_REPLY.replace("## 可借鉴结构", `### 第3章 重逢\n${notes(2)}\n\n## 可借鉴结构`)]);
-  const { context, author, notices } = await createTestContext({
-    files: WITH_PREVIEW,
-    projectRoot: "长夜",
-    settings: { baseUrl: provider.baseUrl, contextTokenBudget: 1000 },
-    secrets: { "novel.apiKey.deepseek": "sk-1234567890" },
-    fetch,
-    answers: [...RESUME, "reject"],
+  const { context, author, notices } = await openDevice(WITH_PREVIEW, [...RESUME, "reject"], {
+    contextTokenBudget: 1000,
   });
   await commandTeardownBook(context, () => false);
   expect(notices.map(({ text }) => text).join()).toContain("选中章正文仍超出上下文预算，本次只评估了前 ");
@@ -129,14 +128,7 @@ test("when no new version comes, the last one can still be accepted", async () =
 
 test("an accepted report that can't be written is still there for the author", async () => {
   provider.answer([TEARDOWN_REPLY]);
-  const device = await createTestContext({
-    files: WITH_PREVIEW,
-    projectRoot: "长夜",
-    settings: { baseUrl: provider.baseUrl },
-    secrets: { "novel.apiKey.deepseek": "sk-1234567890" },
-    fetch,
-    answers: [...RESUME, "accept"],
-  });
+  const device = await openDevice(WITH_PREVIEW, [...RESUME, "accept"]);
   device.store.beforeCall = ({ operation, path }) => {
     if (operation === "writeFile" && path === REPORT) throw new Error("空间不足");
   };
@@ -156,4 +148,17 @@ test.each([
   const { said } = await run();
   expect(said.at(-1)).toContain(message);
   expect(provider.requests).toHaveLength(0);
+});
+
+test("a book that was opened meanwhile pays for nothing and gets nothing", async () => {
+  const device = await openDevice(WITH_PREVIEW, [
+    choose("夜航"),
+    choose("继续拆完"),
+    ({ choices }) => {
+      device.context.projectRoot = "雨夜";
+      return choices?.[0];
+    },
+  ]);
+  await commandTeardownBook(device.context, () => false);
+  expect([provider.requests, device.notices]).toEqual([[], []]);
 });

@@ -59,7 +59,8 @@ export async function saveTeardownReport(work: RankscanWork, editedText = ""): P
   notifyProjectChanged();
   notify.info(`拆书灵感已存入素材箱（全局）：${name}。`);
   await growLibrary(work, { title, text, genre: entry.genre, date });
-  await backfillTopicReason(ctx, work.root === undefined ? undefined : await findProjectAt(ctx, work.root), {
+  const project = work.root === undefined ? undefined : await findProjectAt(ctx, work.root).catch(() => undefined);
+  await backfillTopicReason(ctx, project, {
     bookTitle: title,
     verified: true,
     evidence: "轻拆（公开资料，无正文）",

@@ -9,7 +9,7 @@ import { replaceForbiddenCharacters } from "../../text/file-name-characters.ts";
 import { splitLines } from "../../text/lines.ts";
 import { joinLines } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
-import { type HotListEntry, hotListFieldTexts, overviewLine } from "../hot-list/hot-list-reply.ts";
+import { type HotListEntry, hotListFieldTexts } from "../hot-list/hot-list-reply.ts";
 import type { DualTimelineRow } from "./dual-timeline.ts";
 import { extractTeardownGenre, mainGenre, TEARDOWN_SECTIONS } from "./report-sections.ts";
 
@@ -39,7 +39,7 @@ function fileTitle(title: string): string {
 /** `overview` is that of the list which the book stands on. */
 export function renderTeardownMaterial(entry: HotListEntry, report: string, overview: string, date: string): string {
   const fields = hotListFieldTexts(entry).join(" · ");
-  const line = overviewLine(overview);
+  const line = splitLines(overview).filter(Boolean).join(" ");
   return [
     "分类：拆书灵感",
     "",
