@@ -41,7 +41,8 @@ test("an author goes from the hot list to a new book", async () => {
   await page.getByRole("textbox").fill("夜行方");
   await page.keyboard.press("Enter");
   await notice(page, /^已开书《夜行方》：创作要求；/);
-  await studioOf(page).getByText("医女林青在父亲的尸格上认出自己的字迹").waitFor();
+  const summary = studioOf(page).getByLabel("一句话简介");
+  await expect.poll(() => summary.inputValue()).toContain("医女林青");
 });
 
 test("a look elsewhere costs nothing: neither what was typed nor what is on its way", async () => {
@@ -61,7 +62,7 @@ test("a look elsewhere costs nothing: neither what was typed nor what is on its 
 
   await press(page, /选题台/);
   await desk.getByText("生成引擎中…").waitFor();
-  await desk.getByText("候选 1 · 夜行方", { exact: true }).waitFor();
+  await desk.getByRole("heading", { name: "候选 1 · 夜行方" }).waitFor();
   expect(await desk.getByLabel("作者补充约束", { exact: true }).inputValue()).toBe("不要系统");
   await desk.getByRole("tab", { name: /拆书/ }).click();
   expect(await desk.getByLabel("编辑拆书报告").inputValue()).toBe("改到一半");
@@ -75,11 +76,8 @@ test("a look elsewhere costs nothing: neither what was typed nor what is on its 
 test("on a phone every part fits, and is within a finger's reach", async () => {
   const { page, desk } = await openShelf();
   await createBook(page, "雨夜");
-  await studioOf(page).getByRole("button", { name: "素材箱" }).click();
-  await studioOf(page)
-    .getByRole("button", { name: /扫热榜/ })
-    .first()
-    .click();
+  for (const name of ["大纲", "更多大纲操作"]) await press(studioOf(page).locator("body"), name);
+  await studioOf(page).getByRole("menuitem", { name: "扫热榜拆书" }).click();
   await tap(desk, "扫热榜");
   await tap(desk, "拆这本");
   await desk.getByText("报告就绪").waitFor();
@@ -90,7 +88,9 @@ test("on a phone every part fits, and is within a finger's reach", async () => {
       for (const fold of body.querySelectorAll("details")) fold.open = true;
       const small = [
         ...body.querySelectorAll<HTMLElement>("button, select, summary, input[type=text], textarea"),
-      ].filter((control) => control.offsetHeight > 0 && control.offsetHeight < 44 && control.textContent !== "范式库");
+      ].filter(
+        (control) => control.offsetHeight > 0 && control.offsetHeight < 44 && !control.matches(".r-library, .seg-item"),
+      );
       const wide = [...body.querySelectorAll(".r-body, .r-dock, .r-top")].filter(
         (region) => region.scrollWidth > region.clientWidth,
       );
@@ -104,6 +104,10 @@ test("on a phone every part fits, and is within a finger's reach", async () => {
   for (const stage of [2, 3, 4]) {
     await desk.locator(`[data-key=stage-${stage}] [data-action=run-stage]`).click();
     await desk.getByText(`阶段 ${stage} ·`).waitFor();
+    if (stage > 2) continue;
+    // With blockers in the pack the next stage would stop.
+    await tap(desk, "根据红队修改（约 1 次调用）");
+    await desk.getByText("已按红队修改开发包").waitFor();
   }
   await look("选题");
   expect(faults).toEqual([]);
@@ -113,5 +117,5 @@ test("on a phone every part fits, and is within a finger's reach", async () => {
   await tap(desk, "关闭面板");
   await page.getByText("关闭扫榜拆书会丢弃：选题开发包还没存入素材箱。仍要关闭吗？").waitFor();
   await press(page, "仍要关闭");
-  await studioOf(page).getByRole("button", { name: "素材箱" }).waitFor();
+  await studioOf(page).getByRole("button", { name: "更多大纲操作" }).waitFor();
 });

@@ -46,6 +46,8 @@ export class RankscanDesk {
   readonly work: RankscanWork;
   readonly #options: DeskOptions;
   readonly #writer: SessionWriter;
+  /** What the author was told of the workspace that he found. */
+  #greeting = "";
   #closing: Promise<boolean> | undefined;
   #startingBook = false;
 
@@ -146,9 +148,8 @@ export class RankscanDesk {
     if (bible || world) restored.push("选题开发包");
     if (versions.length > 0) panel.setPremiseVersions(versions);
     if (restored.length === 0) return;
-    panel.setStitchNotice(
-      `已恢复上次的工作区：${restored.join("、")}（存在本机 .novel 里，关面板不丢；重扫会清空并覆盖）。`,
-    );
+    this.#greeting = `已恢复上次的工作区：${restored.join("、")}（存在本机 .novel 里，关面板不丢；重扫会清空并覆盖）。`;
+    panel.setStitchNotice(this.#greeting);
   }
 
   /** Brings stored reports into the pool, as the author asked when he opened the desk. */
@@ -159,8 +160,8 @@ export class RankscanDesk {
       const count = await seedReportsFromMaterials(this.work, names);
       if (count === 0) return;
       const notice = `已从素材箱带入 ${count} 份拆书报告：选主/辅参考后生成故事引擎。`;
-      // What was restored a moment ago has been said in the same place.
-      panel.setStitchNotice(panel.stitch.notice + notice);
+      panel.setStitchNotice(this.#greeting + notice);
+      this.#greeting = "";
     } catch (error) {
       ctx.adapter.notify.warn(`读取素材箱报告失败：${failureText(error, "请稍后重试。")}`);
     }

@@ -25,7 +25,7 @@ import { readMemory } from "./page-memory.ts";
 import { fillStream, keepPlace } from "./place.ts";
 import { drawTeardown } from "./teardown-report.ts";
 import { drawTopicZone } from "./topic-zone.ts";
-import { hasFlow } from "./zones.ts";
+import { hasFlow, isZoneUsed } from "./zones.ts";
 
 const COPIED_MS = 1500;
 
@@ -84,7 +84,9 @@ function drawPage(): void {
     if (resultStage) setFold(`stage-${resultStage}`, true);
   }
   resultStage = undefined;
-  if (!hasFlow(desk) && desk.memory.zone) remember({ zone: "" });
+  // Whoever comes back finds his zone, unless it has been emptied since.
+  const { zone: chosen } = desk.memory;
+  if (chosen && !(isStarting ? isZoneUsed(desk, chosen) : hasFlow(desk))) remember({ zone: "" });
   redraw(find(".r-top"), [drawHeader()]);
   const tabs = drawTabs();
   find(".r-tabs").hidden = tabs.length === 0;

@@ -54,6 +54,13 @@ export function hasFlow(desk: DeskState): boolean {
   return entries.length > 0 || scan.state !== "idle" || teardown.state !== "idle" || hasTopicContent(desk);
 }
 
+/** There is something in the zone beside its invitation to begin. */
+export function isZoneUsed(desk: DeskState, zone: Zone): boolean {
+  const { entries, scan, teardown } = desk.research;
+  if (zone === "scan") return entries.length > 0 || scan.state !== "idle";
+  return zone === "tear" ? teardown.state !== "idle" : hasTopicContent(desk);
+}
+
 /** What a new hot list, another engine or another premise would do away with. */
 export function hasPaidWork({ stitch }: DeskState): boolean {
   return stitch.premiseText !== "" || stitch.bible !== undefined || stitch.worldStructure !== undefined;

@@ -17,6 +17,7 @@ import {
   selectedEngine,
   workingTitle,
 } from "../references.ts";
+import { loadPayoffInfo } from "./payoff.ts";
 
 /** The pack as a document; nothing while there are neither people nor a world. */
 export async function renderCurrentDevPack(work: RankscanWork, title: string): Promise<string | undefined> {
@@ -64,10 +65,9 @@ export async function saveDevPack(work: RankscanWork): Promise<void> {
     // A step may have brought a newer pack while the question stood open; what is written is that one.
     await writeTextFile(fs, path, text);
     panel.markDevPackSaved(path);
-    const { payoffInfo } = panel.stitch;
-    if (payoffInfo) panel.setPayoffInfo({ ...payoffInfo, devPack: true });
     work.saveSession();
     notifyProjectChanged();
+    await loadPayoffInfo(work);
     notify.info(`选题开发包已存入素材箱：${place}。`);
   } catch (error) {
     const failure = `保存开发包失败：${failureText(error, "文件写不进去，请稍后重试。")}`;

@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { EMPTY_RESEARCH, type ResearchState } from "../../market/desk/research-protocol.ts";
+import { EMPTY_STITCH, type StitchState } from "../../market/desk/stitch-protocol.ts";
+import { EMPTY_STORY_ENGINE } from "../../market/story-engine.ts";
+import { parsePackRedTeam } from "../../market/topic/pack-review.ts";
+import { currentStage, type DeskState, defaultZone } from "./zones.ts";
+
+const desk = (stitch: Partial<StitchState>, research: Partial<ResearchState> = {}, more: Partial<DeskState> = {}) => ({
+  research: { ...EMPTY_RESEARCH, ...research },
+  stitch: { ...EMPTY_STITCH, ...stitch },
+  isTopic: true,
+  mode: "quality" as const,
+  ...more,
+});
+
+const chosen = { candidates: [EMPTY_STORY_ENGINE], selected: 0 };
+const [passed, doubted] = ["pass", "revise"].map((verdict) => ({
+  devReview: { ...parsePackRedTeam(""), verdict: verdict as "pass" },
+}));
+
+test.each([
+  ["no engine is chosen", { candidates: [EMPTY_STORY_ENGINE] }, {}, 1],
+  ["the pack has no opinion yet", chosen, {}, 2],
+  ["the pack has to be revised", { ...chosen, ...doubted }, {}, 2],
+  ["the pack is good", { ...chosen, ...passed }, {}, 3],
+  ["there is a premise", { ...chosen, ...doubted, premiseText: "稿" }, {}, 4],
+  ["the standard way has no pack", chosen, { mode: "standard" as const }, 3],
+])("the stage to look at when %s", (_, stitch, more, stage) => {
+  expect(currentStage(desk(stitch, {}, more))).toBe(stage);
+});
+
+const report = (saved: boolean) => ({
+  teardown: { ...EMPTY_RESEARCH.teardown, state: "done" as const },
+  draft: { index: 0, title: "甲", saved },
+  reports: [{ id: "r1", title: "甲", saved }],
+});
+const pack = { payoffInfo: { devPack: true, volumeTitle: "", planned: 0, reportSaved: false } };
+
+test.each([
+  ["a report that waits to be stored goes first", chosen, report(false), {}, "tear"],
+  ["then topic development", {}, report(true), {}, "stitch"],
+  ["a book with a pack can be checked", pack, {}, { isTopic: false }, "stitch"],
+  ["the topic desk has no book to check", pack, {}, {}, "scan"],
+])("the first zone: %s", (_, stitch, research, more, zone) => {
+  expect(defaultZone(desk(stitch, research, more))).toBe(zone);
+});
