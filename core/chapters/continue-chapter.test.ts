@@ -47,6 +47,19 @@ test("an empty chapter begins where the one before it ended", async () => {
   expect(desk.read("chapters/003-翻墙.md")?.trimEnd()).toBe("<!-- cid:cccccccc -->\n他翻过了墙。");
 });
 
+test.each([
+  ["甲", "乙", "甲\n\n乙\n"],
+  ["甲\n", "乙", "甲\n乙\n"],
+  ["甲\n\n甲\n", "乙", "甲\n\n甲\n\n乙\n"],
+  ["甲\n", "乙\n\n乙", "甲\n\n乙\n\n乙\n"],
+  ["甲\n\n", "乙", "甲\n\n乙\n"],
+])("the new text begins a paragraph as the others do: %j", async (text, next, whole) => {
+  const files = { "chapters/002-追兵.md": chapter(text) };
+  const desk = await openWritingDesk({ files, answers: ["accept", "仍然存入"], replies: [next, NOTES] });
+  await continueChapter(desk.context, SECOND);
+  expect(desk.read("chapters/002-追兵.md")).toBe(chapter(whole));
+});
+
 test("a chapter typed into a file by hand, without its id, is gone on with", async () => {
   const files = { "chapters/002-追兵.md": "身后的马蹄声近了。\n" };
   const desk = await openWritingDesk({ files, answers: ["accept"], replies: ["他没有回头。", NOTES] });

@@ -144,9 +144,17 @@ async function continueFile(
   notifyProjectChanged();
 }
 
-/** Without a line break at its end: a part that was cut off may go on in the middle of a sentence. */
+const BLANK_LINE_RE = /\n\r?\n/;
+
+/**
+ * Without a line break at its end: a part that was cut off may go on in the middle of a sentence. Where blank lines part
+ * the paragraphs, one stands here, too, or the new text would run on in the last paragraph.
+ */
 function joinBehind(existing: string, next: string): string {
-  return existing === "" || existing.endsWith("\n") ? existing + next : `${existing}\n\n${next}`;
+  if (existing === "") return next;
+  if (!existing.endsWith("\n")) return `${existing}\n\n${next}`;
+  const isSpaced = BLANK_LINE_RE.test(existing) || BLANK_LINE_RE.test(next);
+  return isSpaced && !/\n\r?\n$/.test(existing) ? `${existing}\n${next}` : existing + next;
 }
 
 /** Part after part while the text is cut off and the author wants more. What he has accepted stays when one fails. */

@@ -39,7 +39,8 @@ export async function runBatch(
   }
   const pending = outlineChapters(project.outline).filter(({ index }) => !written.has(index));
   const settings = getSettings(ctx);
-  summarizeBatchContract(ctx, pending, settings);
+  // Each chapter gets its beats right before it is written: none are missing yet.
+  summarizeBatchContract(ctx, pending, { ...settings, beatsRollingGenerate: false });
   const progress: BatchProgress = { ...emptyRecord(), ...countWritten(project, written), status: "running" };
   const report = () => onProgress(structuredClone(progress));
   const work: BatchWork = {

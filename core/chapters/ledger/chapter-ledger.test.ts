@@ -46,6 +46,19 @@ test("of a crowd only those whom the chapter names go along", async () => {
   expect(desk.sent()[0]?.user.match(/## 路人\d+号/g)).toEqual(["## 路人7号"]);
 });
 
+test("a clue that the chapter resolves is on the list, however many have slept longer", async () => {
+  const clue = (title: string, planted: number) =>
+    `## 伏笔：${title}\n- 状态：埋设\n- 埋设章：${planted}\n- 内容：${"谁都没有提起。".repeat(6)}\n`;
+  const sleepers = Array.from({ length: 40 }, (_, n) => clue(`旧账${n}`, 1));
+  const desk = await openWritingDesk({
+    files: { "foreshadowing.md": [...sleepers, clue("断剑", 2)].join("\n") },
+    replies: ["【前情提要】\n到了。\n【人物状态】\n无\n【知情边界】\n无\n【伏笔台账】\n- 回收：断剑"],
+  });
+  await runChapterLedger(desk.context, desk.project, SECOND, "他把断剑放回了鞘里。");
+  expect(desk.sent()[0]?.user).toContain("- 「断剑」（伏笔，第2章埋设");
+  expect(desk.read("foreshadowing.md")).toContain("## 伏笔：断剑\n- 状态：回收");
+});
+
 test("a cancelled registration keeps the reply that was under way, and says what is left", async () => {
   const chapters = [1, 2, 3, 4, 5].map((n) => ({
     title: `旧事${n}`,

@@ -13,7 +13,11 @@ import { writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
 import { applyStateChanges, parseStateChanges } from "../../project/ledgers/character-state.ts";
 import { updateCharacterStates } from "../../project/ledgers/character-state-file.ts";
 import { applyForeshadowUpdates, parseForeshadowUpdates } from "../../project/ledgers/foreshadow-edits.ts";
-import { formatForeshadowForReview, pickForeshadowForReview } from "../../project/ledgers/foreshadow-lines.ts";
+import {
+  foreshadowNamedInPlan,
+  formatForeshadowForReview,
+  pickForeshadowForReview,
+} from "../../project/ledgers/foreshadow-lines.ts";
 import { ledgerEditedSinceSnapshot, writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
 import { capSummaryBytes, parseRecapReply } from "../../project/ledgers/recap.ts";
 import { failureText } from "../../text/failure-text.ts";
@@ -91,7 +95,8 @@ function ledgerMaterial(
   texts: readonly string[],
 ): LedgerMaterial {
   const { state, entities, foreshadow } = project;
-  const clues = pickForeshadowForReview(foreshadow, index, LEDGER_SCAN_TOKENS);
+  const named = foreshadowNamedInPlan(foreshadow, index, texts.join("\n"));
+  const clues = pickForeshadowForReview(foreshadow, index, LEDGER_SCAN_TOKENS, named);
   return {
     previousState: isStateOfChapter(written, index) ? characterRoster(state, entities, texts) : undefined,
     scanIndex: formatForeshadowForReview(clues, index),

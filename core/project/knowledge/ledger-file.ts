@@ -8,7 +8,7 @@ import { META_DIR } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
 import { emptyKnowledgeLedger, type KnowledgeLedger, parseKnowledgeLedger, parseKnowledgeNote } from "./ledger.ts";
 
-/** The workbench reads the ledger again after every change of the book; the same text gives the same record. */
+/** The workbench reads the ledger again after every change of the book, a batch with every chapter: the same text gives the same record. */
 let latest: { text: string; ledger: KnowledgeLedger | null } | undefined;
 
 export function knowledgeLedgerPath(root: string): string {
@@ -26,6 +26,10 @@ export async function readKnowledgeLedger(
   } catch {
     return null;
   }
+  return ledgerOf(text);
+}
+
+function ledgerOf(text: string): KnowledgeLedger | null {
   if (latest?.text !== text) latest = { text, ledger: parseKnowledgeLedger(text) };
   return latest.ledger;
 }
@@ -54,10 +58,13 @@ export function updateKnowledgeLedger(
   const path = knowledgeLedgerPath(root);
   return enqueueByKey(path, async () => {
     const text = await readTextForUpdate(fs, path);
-    const ledger = parseKnowledgeLedger(text);
+    const ledger = ledgerOf(text);
     // Every chapter in it cost a call to the model.
     if (!ledger && text.trim()) await keepDamagedText(fs, root, "knowledge", text);
-    await fs.writeFile(path, JSON.stringify(change(ledger ?? emptyKnowledgeLedger())));
+    const changed = change(ledger ?? emptyKnowledgeLedger());
+    const changedText = JSON.stringify(changed);
+    await fs.writeFile(path, changedText);
+    latest = { text: changedText, ledger: changed };
     notifyProjectChanged();
   });
 }

@@ -83,17 +83,26 @@ export function formatForeshadowForWriting(entries: readonly ForeshadowEntry[], 
     .join("\n");
 }
 
-/** The checklist for the bookkeeping after a chapter; the longest sleepers get their place first. */
+/**
+ * The checklist for the bookkeeping after a chapter. The clues that the chapter itself names get their place first, or
+ * their resolution would never be noted in a book with many; then the longest sleepers.
+ */
 export function pickForeshadowForReview(
   entries: readonly ForeshadowEntry[],
   chapter: number,
   tokenBudget: number,
+  named: readonly ForeshadowEntry[] = [],
 ): ForeshadowEntry[] {
-  const sleepiestFirst = entries
+  const isNamed = new Set(named);
+  const rank = (entry: ForeshadowEntry) =>
+    isNamed.has(entry) ? Number.POSITIVE_INFINITY : (foreshadowSleep(entry, chapter) ?? 0);
+  const ranked = entries
     .filter((entry) => isForeshadowOpen(entry) && (entry.plantedAt === null || entry.plantedAt <= chapter))
-    .sort((a, b) => (foreshadowSleep(b, chapter) ?? 0) - (foreshadowSleep(a, chapter) ?? 0));
+    .map((entry) => ({ entry, rank: rank(entry) }))
+    .sort((a, b) => (a.rank === b.rank ? 0 : b.rank - a.rank))
+    .map(({ entry }) => entry);
   const tokensOf = (entry: ForeshadowEntry) => estimateTokens(formatForeshadowForReview([entry], chapter));
-  const taken = new Set(takeWithinBudget(sleepiestFirst, tokenBudget, tokensOf));
+  const taken = new Set(takeWithinBudget(ranked, tokenBudget, tokensOf));
   return entries.filter((entry) => taken.has(entry));
 }
 
