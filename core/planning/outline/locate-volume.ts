@@ -1,23 +1,32 @@
 /** The volume that an operation is about, as the outline file has it now, with what the volumes around it hold. */
+import { listChapters } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { docPath } from "../../../src/platform/book/project-docs.ts";
 import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { baseName } from "../../../src/platform/store-paths.ts";
 import type { VolumePhase } from "../../craft/prompts/outline-prompt-sections.ts";
 import { type ContextChapter, chapterOneLine, type VolumeContext } from "../../craft/prompts/outline-volume-context.ts";
 import { splitChapterFidelity } from "../../project/outline/chapter-header.ts";
+import { isChapterId } from "../../project/outline/chapter-id.ts";
 import {
   type ChapterBlock,
   type ChapterListEntry,
+  chapterIdsInOrder,
   chapterIndexList,
   type OutlineBlocks,
   parseOutlineBlocks,
   volumeBlockTitle,
 } from "../../project/outline/outline-blocks.ts";
 import { readHeading } from "../../project/outline/outline-headings.ts";
-import type { OutlineChapter, VolumeNote } from "../../project/outline/outline-model.ts";
+import {
+  type OutlineChapter,
+  PLACEHOLDER_CHAPTER_SUMMARY,
+  type VolumeNote,
+} from "../../project/outline/outline-model.ts";
 import { settleChapterIds } from "../../project/outline/structure-ops.ts";
 import { parseVolumeNote } from "../../project/outline/volume-note.ts";
+import { settleIdsByFiles } from "../../project/restructure/chapter-file-match.ts";
 import type { PlannedChapter } from "./planned-chapter.ts";
 
 export interface VolumeArgs {
@@ -44,9 +53,19 @@ export interface LocatedVolume {
 /** The volume of chapters that stand before any volume heading. */
 const UNTITLED_VOLUME = "正文";
 
+/** Every chapter has an id, unless the outline is too flat to have chapters. */
 export async function readOutlineBlocks(project: Project): Promise<OutlineBlocks> {
   const blocks = parseOutlineBlocks(await readTextForUpdate(project.fs, docPath(project, "outline")));
-  if (!blocks.degraded) settleChapterIds(blocks);
+  if (blocks.degraded) return blocks;
+  if (chapterIdsInOrder(blocks).every(isChapterId)) {
+    settleChapterIds(blocks);
+  } else {
+    const files = await listChapters(project, { strict: true });
+    settleIdsByFiles(
+      blocks,
+      files.map(({ path, id }) => ({ fileName: baseName(path), markerId: id })),
+    );
+  }
   return blocks;
 }
 
@@ -66,7 +85,8 @@ export async function locateOutlineVolume(
   if (volumeIndex === undefined) return undefined;
   const volumeTitle = volumeBlockTitle(blocks.volumes[volumeIndex]);
   const seenTitle = args.volumeTitle?.trim();
-  if (seenTitle && seenTitle !== volumeTitle) {
+  // One that he has picked just now is not the one he was looking at.
+  if (seenTitle && seenTitle !== volumeTitle && volumeIndex === args.volumeIndex) {
     notify.warn("大纲在打开弹窗期间被修改，卷已错位；请刷新工作台后重试。");
     return undefined;
   }
@@ -122,7 +142,8 @@ function describeVolume(blocks: OutlineBlocks, volumeIndex: number, volumeTitle:
 
 function readChapter({ title, id, body }: ChapterBlock, index: number): OutlineChapter {
   const { body: lines, ...header } = splitChapterFidelity(body);
-  return { index, title, id, ...header, summary: lines.join("\n").trim() };
+  const summary = lines.join("\n").trim();
+  return { index, title, id, ...header, summary: summary === PLACEHOLDER_CHAPTER_SUMMARY ? "" : summary };
 }
 
 /**

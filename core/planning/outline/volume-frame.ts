@@ -7,6 +7,7 @@ import { usableDevPack } from "../../market/development-pack.ts";
 import { fandomInjectionBudget } from "../../project/bible/fandom-budget.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
+import { leastDropped } from "../../text/token-budget.ts";
 import { truncateWithEllipsis } from "../../text/word-count.ts";
 import { feedbackWeights, volumeRecipe } from "./book-recipes.ts";
 import type { LocatedVolume } from "./locate-volume.ts";
@@ -14,6 +15,8 @@ import type { PlanMaterial } from "./plan-material.ts";
 import { buildCanonPersona, planningPersona } from "./planning-canon.ts";
 
 const EXCERPT_LENGTH = 40;
+/** Enough for a hundred chapters. An imported book is one volume of thousands. */
+const PRIOR_CHAPTERS_TOKENS = 6000;
 
 export function volumeFrame(material: PlanMaterial, located: LocatedVolume): VolumeFrame {
   const { project, settings, trigger, plannedTotal, hotspots } = material;
@@ -70,14 +73,15 @@ export async function openingBeats(
 
 /** The chapters before a range, for a list that goes on from the last one's hook. Counted within the volume. */
 export function priorChapterLines(chapters: readonly OutlineChapter[]): string {
-  return chapters
-    .map(({ title, summary, purpose = "", hook = "" }, at) => {
-      const text = collapseBlanks(summary) || (purpose && `目的：${collapseBlanks(purpose)}`);
-      const excerpt = text && `：${truncateWithEllipsis(text, EXCERPT_LENGTH)}`;
-      const ending = at === chapters.length - 1 && hook ? `（章末钩子：${collapseBlanks(hook)}）` : "";
-      return `- 第${at + 1}章 ${title}${excerpt}${ending}`;
-    })
-    .join("\n");
+  const lines = chapters.map(({ title, summary, purpose = "", hook = "" }, at) => {
+    const text = collapseBlanks(summary) || (purpose && `目的：${collapseBlanks(purpose)}`);
+    const excerpt = text && `：${truncateWithEllipsis(text, EXCERPT_LENGTH)}`;
+    const ending = at === chapters.length - 1 && hook ? `（章末钩子：${collapseBlanks(hook)}）` : "";
+    return `- 第${at + 1}章 ${title}${excerpt}${ending}`;
+  });
+  const latest = (dropped: number) => lines.slice(dropped).join("\n");
+  const dropped = leastDropped(lines.length, PRIOR_CHAPTERS_TOKENS, latest);
+  return dropped ? `（第 1~${dropped} 章略）\n${latest(dropped)}` : latest(0);
 }
 
 /** The volume's chapters whole, for a revision: what it isn't told it would leave out. */

@@ -5,6 +5,7 @@ import { INSPIRATION_MAX } from "../../ai/author-text.ts";
 import { requireFilledPremise, requireSynopsis, withProject } from "../../ai/command-kit.ts";
 import { buildOutlineVolumePrompt } from "../../craft/prompts/outline-prompts.ts";
 import { mostFrequent } from "../../project/outline/chapter-header.ts";
+import { isPlaceholderOutline } from "../../project/outline/outline-model.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { recordRangeExpand, recordVolumeReroll } from "../plot-engine/experiment-log-file.ts";
 import { applyVolumeChapterList } from "./apply-chapter-list.ts";
@@ -82,7 +83,8 @@ export async function extendOutlineRange(ctx: ProjectContext, args: ExtendRangeA
     if (!opened) return;
     const { located, material } = opened;
     const { volumeTitle, chapters, start } = located;
-    const present = chapters.length;
+    // A new book's only chapter says where to write a summary: it makes way.
+    const present = isPlaceholderOutline(project.outline) ? 0 : chapters.length;
     const first = clamp(args.from ?? present + 1, 1, present + 1);
     const count = clamp(args.rangeCount ?? DEFAULT_RANGE, 1, MAX_RANGE);
     const last = first + count - 1;

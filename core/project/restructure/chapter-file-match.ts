@@ -1,7 +1,9 @@
 /** Finds out which chapter each file in "chapters/" belongs to: by the id on its first line, for old files by number. */
-import { chapterIndexFromFileName } from "../../../src/platform/store-paths.ts";
+import { chapterFileName, chapterIndexFromFileName } from "../../../src/platform/store-paths.ts";
 import { isChapterId } from "../outline/chapter-id.ts";
-import type { ChapterListEntry } from "../outline/outline-blocks.ts";
+import type { ChapterListEntry, OutlineBlocks } from "../outline/outline-blocks.ts";
+import { outlineChapters } from "../outline/outline-model.ts";
+import { settleChapterIds } from "../outline/structure-ops.ts";
 
 export interface ChapterFileInfo {
   fileName: string;
@@ -24,6 +26,38 @@ export interface ChapterFileMatch {
   /** Names of files that belong to no chapter. */
   orphans: string[];
   warnings: string[];
+}
+
+/** What of a file's name a chapter has to agree with, the surest sign first. */
+const NAME_KEYS = [(name: string) => name, (name: string) => name.slice(name.indexOf("-"))];
+const numberKey = (name: string) => String(chapterIndexFromFileName(name));
+
+/**
+ * Afterwards every chapter has an id of its own. An outline that was worked on elsewhere and pasted in has lost them, but
+ * the files still have theirs: each goes back to the chapter of that title. The number decides only where no chapter has an
+ * id: otherwise a file that an older outline left behind would become the text of a new chapter.
+ */
+export function settleIdsByFiles(
+  blocks: OutlineBlocks,
+  files: readonly Pick<ChapterFileInfo, "fileName" | "markerId">[],
+): void {
+  const chapters = outlineChapters(blocks);
+  const carried = new Set(chapters.map(({ id }) => id).filter(isChapterId));
+  const keys = carried.size > 0 ? NAME_KEYS : [...NAME_KEYS, numberKey];
+  const named = chapters.flatMap((chapter, at) =>
+    isChapterId(chapter.id) ? [] : [{ chapter, name: chapterFileName(at + 1, chapter.title) }],
+  );
+  for (const keyOf of keys) {
+    const open = named.filter(({ chapter }) => !isChapterId(chapter.id)).reverse();
+    const byKey = new Map(open.map(({ chapter, name }) => [keyOf(name), chapter]));
+    for (const { fileName, markerId } of files) {
+      const chapter = byKey.get(keyOf(fileName));
+      if (!chapter || isChapterId(chapter.id) || !isChapterId(markerId) || carried.has(markerId)) continue;
+      chapter.id = markerId;
+      carried.add(markerId);
+    }
+  }
+  settleChapterIds(blocks);
 }
 
 export function mapChapterFilesToIds(

@@ -13,9 +13,10 @@ import {
 import { serializeOutline } from "../outline/outline-document.ts";
 import { carryVolumeInspirations } from "../outline/outline-merge.ts";
 import { type Outline, outlineChapters } from "../outline/outline-model.ts";
-import { FLAT_OUTLINE_MESSAGE, settleChapterIds } from "../outline/structure-ops.ts";
+import { FLAT_OUTLINE_MESSAGE } from "../outline/structure-ops.ts";
 import { parseVolumeNote } from "../outline/volume-note.ts";
 import { refuseWhileBatchRuns } from "./batch-probe.ts";
+import { settleIdsByFiles } from "./chapter-file-match.ts";
 import { commitRestructure } from "./restructure-commit.ts";
 import { planRestructure } from "./restructure-plan.ts";
 import { readStructureSnapshot, type StructureSnapshot } from "./structure-snapshot.ts";
@@ -47,7 +48,7 @@ export async function prepareApplyOutline(
   let before: ChapterListEntry[] = [];
   let unmatched: string[] = [];
   if (!current.degraded) {
-    settleChapterIds(current);
+    settleIdsByFiles(current, snapshot.chapters);
     before = chapterIndexList(current);
     const oldVolumes = current.volumes.map((volume) => ({
       title: volumeBlockTitle(volume),
@@ -76,7 +77,7 @@ export async function prepareSaveOutline(
       throw new Error("大纲在本次操作期间被外部修改，请重新执行。");
     }
   }
-  settleChapterIds(current);
+  settleIdsByFiles(current, snapshot.chapters);
   const settled = chapterIndexList(current);
   const before = expected ? withIds(expected, settled) : settled;
   lendChapterIds(outlineChapters(blocks), before);

@@ -15,10 +15,10 @@ import {
   LAST_CHAPTER_MESSAGE,
   normalizeStructureOpTitles,
   type StructureOp,
-  settleChapterIds,
   setVolumeNote,
 } from "../outline/structure-ops.ts";
 import { refuseWhileBatchRuns } from "./batch-probe.ts";
+import { settleIdsByFiles } from "./chapter-file-match.ts";
 import { prepareSaveOutline } from "./outline-commit.ts";
 import { commitRestructure } from "./restructure-commit.ts";
 import { planRestructure, type RestructurePlan } from "./restructure-plan.ts";
@@ -37,7 +37,7 @@ export function applyStructureOp(
     const snapshot = await readStructureSnapshot(project);
     const blocks = parseOutlineBlocks(snapshot.outlineRaw);
     if (blocks.degraded) throw new Error(FLAT_OUTLINE_MESSAGE);
-    settleChapterIds(blocks);
+    settleIdsByFiles(blocks, snapshot.chapters);
     const before = chapterIndexList(blocks);
     const merges = op.kind === "merge" ? [{ survivorId: op.id, removedId: idAfter(before, op.id) }] : [];
     applyOutlineOp(blocks, op);
