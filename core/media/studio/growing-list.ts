@@ -8,7 +8,7 @@ import { redraw as putIn } from "../shared/redraw.ts";
 export interface ListItems {
   count: number;
   draw(at: number): Markup;
-  /** How many entries come at a time. */
+  /** How many entries it begins with. */
   portion?: number;
 }
 
@@ -34,12 +34,10 @@ export function parts(key: string, blocks: readonly Markup[]): Markup {
   return growing(key, { count: blocks.length, draw, portion: Number.POSITIVE_INFINITY });
 }
 
-let prepare: ((block: Element) => void) | undefined;
 let observer: IntersectionObserver | undefined;
 
 /** Brings all lists below the element up to date. */
-export function fillLists(root: Element, prepareBlock?: (block: Element) => void): void {
-  prepare = prepareBlock;
+export function fillLists(root: Element): void {
   observer ??= new IntersectionObserver(growWhatIsNear, { root, rootMargin: `${AHEAD_PX}px 0px` });
   const keys = new Set(fillBelow(root));
   for (const key of lists.keys()) if (!keys.has(key)) lists.delete(key);
@@ -65,7 +63,7 @@ function fill(region: HTMLElement): void {
   const drawn = Math.min(count, drawnCounts.get(key) ?? portion);
   const blocks = Array.from({ length: drawn }, (_, at) => draw(at));
   if (drawn < count) blocks.push(END);
-  putIn(region, blocks, prepare);
+  putIn(region, blocks);
   const end = region.lastElementChild;
   if (drawn < count && end) {
     // The observer speaks only of changes: an end that is still near has to be shown to it again.
@@ -80,7 +78,7 @@ function growWhatIsNear(entries: readonly IntersectionObserverEntry[]): void {
     const key = region?.dataset.list;
     const items = key === undefined ? undefined : lists.get(key);
     if (!isIntersecting || !region || key === undefined || !items) continue;
-    growTo(region, (drawnCounts.get(key) ?? items.portion ?? PORTION) + 1);
+    growTo(region, (drawnCounts.get(key) ?? items.portion ?? PORTION) + PORTION);
   }
 }
 
@@ -88,9 +86,8 @@ function growWhatIsNear(entries: readonly IntersectionObserverEntry[]): void {
 export function growTo(region: HTMLElement, count: number): void {
   const { list: key = "" } = region.dataset;
   const items = lists.get(key);
-  const portion = items?.portion ?? PORTION;
-  if (!items || count <= (drawnCounts.get(key) ?? portion)) return;
-  drawnCounts.set(key, Math.ceil(count / portion) * portion);
+  if (!items || count <= (drawnCounts.get(key) ?? items.portion ?? PORTION)) return;
+  drawnCounts.set(key, count);
   fill(region);
   fillBelow(region);
 }

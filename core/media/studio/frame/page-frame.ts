@@ -130,7 +130,7 @@ function drawFrame(screen: Screen | undefined): void {
   const drawn = panel.state ? (screen?.draw() ?? []) : LOADING;
   content.dataset.view = panel.view;
   putIn(content, Array.isArray(drawn) ? drawn : [drawn as Markup], polish);
-  fillLists(content, polish);
+  fillLists(content);
   fillEditors(content);
   restButtons(content);
   putIn(conflict, panel.conflict ? [conflictBar()] : []);

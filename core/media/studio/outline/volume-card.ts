@@ -19,7 +19,7 @@ import { chapterCard } from "./chapter-card.ts";
 import { changeStructure } from "./structure-requests.ts";
 
 /** A board has many volumes, and each has cards below the window's edge. */
-const CARDS_AT_ONCE = 20;
+const FIRST_CARDS = 10;
 
 /** Places of folded volumes. */
 const folded = new Set<number>();
@@ -59,7 +59,7 @@ export function volumeCard(volume: VolumeState, at: number): Markup {
     ${brief && html`<p class="vol-note">卷走向：${brief}</p>`}
     ${inspiration && html`<p class="vol-note vol-inspiration">卷灵感：${inspiration}</p>`}
     ${planContext(`volume:${at + 1}`)}
-    ${!isFolded && html`<div class="vol-cards"${growing(`volume ${at}`, { count: chapters.length, draw, portion: CARDS_AT_ONCE })}></div>`}
+    ${!isFolded && html`<div class="vol-cards"${growing(`volume ${at}`, { count: chapters.length, draw, portion: FIRST_CARDS })}></div>`}
     <p class="vol-end" data-volume="${at}">${
       isFolded ? `卷已折叠（${chapters.length} 章）：拖到此处移入本卷末尾并自动展开` : "卷末落点：拖到此处移到本卷末尾"
     }</p>

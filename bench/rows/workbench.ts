@@ -1,0 +1,141 @@
+/** What the author waits for on the studio's page while his book is long. The bounds are a quarter of what a phone may take. */
+import { BatchController } from "../../core/ai/batch/batch-controller.ts";
+import type { LintIssue } from "../../core/project/review/check-issue.ts";
+import { buildStudioState } from "../../core/studio/state/build-state.ts";
+import {
+  FINDINGS_MAX,
+  type RelationEdge,
+  type StudioMessage,
+  type StudioState,
+} from "../../core/studio/studio-protocol.ts";
+import { openStudioPage } from "../../testing/studio-page.ts";
+import { openLongBook } from "../book.ts";
+import type { Row } from "../row.ts";
+
+interface Workbench {
+  page: Document;
+  state: StudioState;
+  /** Until the page shows what it was told. */
+  say(message: StudioMessage): void;
+  /** Until the page shows what the press did. */
+  press(selector: string, event?: string): void;
+}
+
+async function openWorkbench(
+  chapters: number,
+  change: (state: StudioState) => Partial<StudioState>,
+): Promise<Workbench> {
+  const { context, project } = await openLongBook({ chapters });
+  const batch = new BatchController(context, () => Promise.reject(new Error("No batch runs here.")));
+  const built = await buildStudioState(context, project, batch, { configured: true, source: "secret", masked: "" });
+  const state = { ...built, ...change(built) };
+  const studio = await openStudioPage(({ type }) => {
+    if (type === "ready") studio.say({ type: "state", data: state });
+  });
+  localStorage.setItem("novel.overviewGuide.v1", "1");
+  await studio.show();
+  const frame = document.querySelector<HTMLIFrameElement>(".panel-frame--studio");
+  const page = frame?.contentDocument;
+  if (!page) throw new Error("The workbench didn't open.");
+  while (!page.querySelector(".hero")) await new Promise((resolve) => setTimeout(resolve, 20));
+  const layOut = () => void page.body.getBoundingClientRect();
+  return {
+    page,
+    state,
+    say(message) {
+      studio.say(message);
+      layOut();
+    },
+    press(selector, event = "click") {
+      page.querySelector(selector)?.dispatchEvent(new Event(event, { bubbles: true }));
+      layOut();
+    },
+  };
+}
+
+const board: Row = {
+  id: "studio-board",
+  title: "the outline's board opens",
+  bound: 60,
+  async prepare(chapters) {
+    const { say } = await openWorkbench(chapters, () => ({}));
+    return {
+      reset: () => say({ type: "focusView", view: "docs" }),
+      run: () => say({ type: "focusView", view: "outline" }),
+    };
+  },
+};
+
+const findings: Row = {
+  id: "studio-findings",
+  title: "a change arrives in the checks centre, ten findings a chapter",
+  bound: 25,
+  async prepare(chapters) {
+    const issue = (at: number): LintIssue => {
+      const occurrences = [{ chapter: at + 1, line: at % 90, character: 0, length: 4 }];
+      return {
+        id: `lint:${at}`,
+        severity: "warning",
+        rule: "longSentence",
+        message: `一句话写了 ${at} 个字。`,
+        occurrences,
+      };
+    };
+    const total = chapters * 10;
+    const lint = (from: number): StudioState["lint"] => {
+      const issues = Array.from({ length: FINDINGS_MAX }, (_, at) => issue(from + at));
+      return { issues, ignored: [], total: total - from, totals: { warning: total - from, info: 0 } };
+    };
+    const { say } = await openWorkbench(chapters, () => ({ lint: lint(0) }));
+    say({ type: "focusView", view: "checks" });
+    let mended = 0;
+    return { run: () => say({ type: "state", data: { lint: lint(++mended) } }) };
+  },
+};
+
+const relations: Row = {
+  id: "studio-relations",
+  title: "a tap on one of 300 people in the graph",
+  bound: 12,
+  async prepare(chapters) {
+    const { page, say, press } = await openWorkbench(chapters, ({ charactersRoster }) => {
+      const names = charactersRoster.map(({ name }) => name);
+      const edges = names.map((from, at): RelationEdge => {
+        return { from, to: names[(at * 7 + 1) % names.length] ?? from, label: "旧识", mutual: false };
+      });
+      return { relations: { nodes: names.map((name) => ({ name, hasCard: true })), edges } };
+    });
+    say({ type: "focusView", view: "characters" });
+    press('[data-tab="graph"]');
+    let tapped = 0;
+    return {
+      run: () => press(`.rg-node:nth-of-type(${320 + (++tapped % 200)})`),
+      findings: () => [{ text: "somebody is in focus", holds: page.querySelector(".rg-node.focus") !== null }],
+    };
+  },
+};
+
+const search: Row = {
+  id: "studio-material-search",
+  title: "one more key in the search over 5 million characters of materials",
+  bound: 12,
+  async prepare(chapters) {
+    const { page, say, press } = await openWorkbench(chapters, ({ materials }) => {
+      const length = 5_000_000 / materials.length;
+      return { materials: materials.map((item) => ({ ...item, text: item.text.repeat(length / item.text.length) })) };
+    });
+    say({ type: "focusView", view: "materials" });
+    const field = page.querySelector<HTMLInputElement>(".material-search");
+    if (!field) throw new Error("There is no search.");
+    let key = 0;
+    return {
+      run() {
+        field.value = `没有这句话${++key}`;
+        press(".material-search", "input");
+      },
+      findings: () => [{ text: "nothing found", holds: page.querySelector(".material-empty.show") !== null }],
+    };
+  },
+};
+
+export const WORKBENCH_ROWS = [board, findings, relations, search];
