@@ -54,7 +54,14 @@ test("a look elsewhere costs nothing: neither what was typed nor what is on its 
   await desk.getByLabel("编辑拆书报告").fill("改到一半");
   await desk.getByRole("tab", { name: /选题/ }).click();
   await desk.getByLabel("作者补充约束", { exact: true }).fill("不要系统");
-  shelf.provider.answer((request) => ({ text: rankingReply(request) as string, headersAfterMs: 1500 }));
+  let answer = () => {};
+  const isAnswered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route("**/chat/completions", async (route) => {
+    await isAnswered;
+    await route.continue();
+  });
   await tap(desk, "生成 3 个故事引擎");
   await desk.getByText("生成引擎中…").waitFor();
   await page.goBack();
@@ -62,8 +69,17 @@ test("a look elsewhere costs nothing: neither what was typed nor what is on its 
 
   await press(page, /选题台/);
   await desk.getByText("生成引擎中…").waitFor();
+  answer();
   await desk.getByRole("heading", { name: "候选 1 · 夜行方" }).waitFor();
   expect(await desk.getByLabel("作者补充约束", { exact: true }).inputValue()).toBe("不要系统");
+  await tap(desk, "选这个引擎");
+  await desk.getByText("微调引擎字段").click();
+  await desk.getByLabel("暂定名").fill("夜行方子");
+  await tap(desk, "编辑评审（约 1 次调用）");
+  await desk.getByText("编辑推荐：").waitFor();
+  expect(await desk.getByLabel("暂定名").inputValue()).toBe("夜行方子");
+  await tap(desk, "应用修改");
+  await desk.getByRole("heading", { name: "候选 1 · 夜行方子" }).waitFor();
   await desk.getByRole("tab", { name: /拆书/ }).click();
   expect(await desk.getByLabel("编辑拆书报告").inputValue()).toBe("改到一半");
   await tap(desk, "保存修改");

@@ -357,6 +357,15 @@ test("a session that can't be read is neither taken for an empty one nor written
   expect(kept.map(([, text]) => text)).toEqual(['{"version":2}']);
 });
 
+test("the author hears which reports found no room", async () => {
+  const reports = [..."ABCDEFGHIJKLMNOP"].map((title, at) => ({ id: `r${at + 1}`, title, text: report(title) }));
+  const host = await createHost({ files: { [TOPIC_SESSION]: JSON.stringify({ version: 1, reports }) } });
+  await host.open({ mode: "topic" });
+  expect(notices(host)).toEqual([
+    "上次的报告池超过 12 份上限，本次没有恢复 《A》、《B》、《C》 等 4 份：下次先「存入素材箱」再把报告留在池里，正文就不会被裁掉。",
+  ]);
+});
+
 test("reports that could not be written into the workspace are named before it closes", async () => {
   const host = await createHost({ settings: { fandomWebSearch: true }, answers: ["取消"] });
   provider.search = () => [{ title: "甲书", url: "https://x.test/a", summary: "甲书领跑" }];

@@ -14,6 +14,7 @@ import { loadSnapshotHistory } from "../hot-list/snapshot-files.ts";
 import { TEARDOWN_REPORT_NAME_RE } from "../web-teardown/saved-report.ts";
 import { type DeskOptions, RankscanDesk } from "./rankscan-desk.ts";
 import type { RankscanPanelOpener } from "./rankscan-protocol.ts";
+import { POOL_LIMIT } from "./session.ts";
 import { type ReadSession, readRankscanSession } from "./session-file.ts";
 
 export interface RankScanOptions extends DeskOptions {
@@ -102,6 +103,6 @@ function warnOfDroppedReports({ adapter }: ProjectContext, titles: readonly stri
   const named = titles.slice(0, 3).map((title) => `《${title}》`);
   const more = titles.length > named.length ? ` 等 ${titles.length} 份` : "";
   adapter.notify.warn(
-    `上次的报告池超过 12 份上限，本次没有恢复 ${named.join("、")}${more}：下次先「存入素材箱」再把报告留在池里，正文就不会被裁掉。`,
+    `上次的报告池超过 ${POOL_LIMIT} 份上限，本次没有恢复 ${named.join("、")}${more}：下次先「存入素材箱」再把报告留在池里，正文就不会被裁掉。`,
   );
 }

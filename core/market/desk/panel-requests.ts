@@ -36,16 +36,16 @@ const REPORT_MAX = 200_000;
 
 // Cleaning
 
-export function clipRankscanText(value: unknown, length = RANKSCAN_TEXT_MAX): string | undefined {
+function clipRankscanText(value: unknown, length = RANKSCAN_TEXT_MAX): string | undefined {
   return typeof value === "string" ? cutToLength(value.trim(), length) || undefined : undefined;
 }
 
-export function normalizeRankscanTags(value: unknown): string[] {
+function normalizeRankscanTags(value: unknown): string[] {
   const tags = Array.isArray(value) ? value.flatMap((tag) => clipRankscanText(tag, ID_MAX) ?? []) : [];
   return [...new Set(tags)].slice(0, REQUEST_REPORTS_MAX);
 }
 
-export function normalizeRankscanScope({ channel, platform, track }: Fields): HotListScope {
+function normalizeRankscanScope({ channel, platform, track }: Fields): HotListScope {
   const [place, genre] = [clipRankscanText(platform, ID_MAX), clipRankscanText(track, ID_MAX)];
   return {
     ...((channel === "male" || channel === "female") && { channel }),

@@ -8,7 +8,7 @@ import type { StoryEngine } from "../story-engine.ts";
 import type { StitchRequest } from "./rankscan-protocol.ts";
 import type { RankscanWork, ReportPoolItem } from "./rankscan-work.ts";
 
-export const TOPIC_PROVISIONAL_TITLE = "（未定名：先定方向，开书时再起名）";
+const TOPIC_PROVISIONAL_TITLE = "（未定名：先定方向，开书时再起名）";
 const BRIEF_MAX = 180;
 const BRIEF_IDEAS = 3;
 

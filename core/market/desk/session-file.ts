@@ -7,7 +7,7 @@ import { joinPath } from "../../../src/platform/store-paths.ts";
 import { type LoadedSession, parseRankscanSession, type RankscanSession } from "./session.ts";
 
 /** `root` is the book's folder; none at the topic desk. */
-export function rankscanSessionPath(root: string | undefined): string {
+function rankscanSessionPath(root: string | undefined): string {
   return root === undefined ? TOPIC_SESSION_PATH : joinPath(root, RANKSCAN_SESSION_FILE);
 }
 

@@ -52,7 +52,7 @@ export interface RankscanSession {
   world?: string | undefined;
 }
 
-export const SESSION_VERSION = 1;
+const SESSION_VERSION = 1;
 export const POOL_LIMIT = 12;
 export const PREMISE_VERSION_LIMIT = 5;
 const INSPIRATION_TEXT_MAX = 4000;
@@ -122,7 +122,7 @@ export function parseRankscanSession(text: string): LoadedSession | null {
 }
 
 /** The number in an id of the desk's own making; 0 for any other. */
-export function sessionIdNumber(id: string): number {
+function sessionIdNumber(id: string): number {
   return Number(/^(?:r|seed-|pv)(\d{1,9})$/.exec(id)?.[1] ?? 0);
 }
 
@@ -202,14 +202,14 @@ function parsePremiseVersion(stored: Stored): PremiseVersion | undefined {
   };
 }
 
-export function parseStitchRequest(value: unknown): StitchRequest | undefined {
+function parseStitchRequest(value: unknown): StitchRequest | undefined {
   if (!isRecord(value)) return undefined;
   const [reports, primary, constraints] = [textList(value.reports), textOr(value.primary), textOr(value.constraints)];
   if (reports.length === 0 || !primary) return undefined;
   return { reports, primary, ...(constraints && { constraints }) };
 }
 
-export function parseDevPackInspiration(value: unknown): DevPackInspiration | undefined {
+function parseDevPackInspiration(value: unknown): DevPackInspiration | undefined {
   if (!isRecord(value)) return undefined;
   const count = Math.min(Math.floor(numberOr(value.count, 0)), INSPIRATION_COUNT_MAX);
   const text = cutToLength(textOr(value.text), INSPIRATION_TEXT_MAX);

@@ -125,7 +125,7 @@ export async function revertStitchStage(work: RankscanWork, target: RevertTarget
 }
 
 /** What readers and checks had against the premise, for the next revision. */
-export function collectPremiseFeedback(state: Readonly<StitchState>): string {
+function collectPremiseFeedback(state: Readonly<StitchState>): string {
   const { readerSimulation: reader, openingVerdict: verdict, greenlight, trialResult: trial } = state;
   const lines: string[] = [];
   if (reader?.willContinue === "no") {

@@ -24,7 +24,7 @@ const TEXTS = {
   },
 } as const;
 
-export function comparedOptions(kind: AbKind): Option[] {
+function comparedOptions(kind: AbKind): Option[] {
   const { candidates, premiseVersions } = desk.stitch;
   return kind === "engine"
     ? candidates.map(({ index, title }) => ({ value: String(index), label: `候选 ${index} · ${title || "未命名"}` }))

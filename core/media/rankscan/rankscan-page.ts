@@ -217,6 +217,9 @@ function follow(message: RankscanMessage): void {
     case "stitch-engines":
       if (message.candidates.length > 0) lookAt('[data-key="stage-1"]', "start");
       return;
+    case "stitch-premise":
+      if (message.text) lookAt('[data-key="stage-3"]', "start");
+      return;
     case "stitch-dev-revised":
       setFold("dev-revision-changes", true);
       lookAt('[data-anchor="dev-revision"]', "start");
