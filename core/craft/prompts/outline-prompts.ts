@@ -102,6 +102,8 @@ export interface VolumePromptInput extends ChapterListFrame {
 }
 
 export interface VolumeRevisionInput extends ChapterListFrame {
+  /** Some of the chapters are worked out further than `fidelity`, or less far. */
+  isMixed?: boolean;
   currentChapters: string;
   instruction: string;
 }
@@ -125,6 +127,8 @@ export interface SequencePromptInput {
 
 const PACK_STRUCTURE_RULE =
   "卷规划照这份处方来：卷级相位、黄金三章的承诺、承诺兑现的台阶都落进各卷，第一卷的相位和高潮放在处方写明的位置；别另起一套结构。";
+const MIXED_FIDELITY_RULE =
+  "本卷各章的细度不一样，下面的格式照顾的是多数章。现有安排里已经有梗概、伏笔或节拍的章，按它标着的细度写全，原有的一样别少；只写到目的的章，还是只写目的。";
 const PRIOR_CHAPTERS_RULE = "从最后一章的钩子和局面接着往下排；卷走向里还没兑现的部分，接着兑现。";
 
 const SEQUENCE_STORYLINE_LENGTH = 3000;
@@ -215,6 +219,7 @@ export function buildOutlineVolumeRevisePrompt(input: VolumeRevisionInput): Prom
     ...followingVolumesSection(input.followingVolumes),
     ...currentChaptersSection(input.currentChapters),
     "",
+    ...(input.fidelity && input.isMixed ? [MIXED_FIDELITY_RULE] : []),
     ...chapterFormLines(form),
     ...volumeInspirationSection(input.volumeInspiration),
     ...hotspotSection(input.hotspots),

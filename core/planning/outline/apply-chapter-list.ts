@@ -1,4 +1,5 @@
 /** Has a volume's chapters planned and puts them into the outline, where every other volume keeps its lines. */
+import { writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import { runGenerationAuto } from "../../ai/generation/run-generation.ts";
 import { rejectToRawFile, reportFailure } from "../../ai/task-reports.ts";
 import type { Prompt } from "../../craft/prompt.ts";
@@ -19,10 +20,10 @@ import { type PreparedOutline, prepareSaveOutline } from "../../project/restruct
 import { failureText } from "../../text/failure-text.ts";
 import { reviewOutlinePlan } from "./commit-outline.ts";
 import { type OutlineChange, syncOutlineForeshadowFromBeats } from "./foreshadow-sync.ts";
-import { type LocatedVolume, readOutlineBlocks } from "./locate-volume.ts";
+import { type LocatedVolume, readChapter, readOutlineBlocks } from "./locate-volume.ts";
 import { autoOutlineRecheck } from "./outline-recheck.ts";
 import { closeTrace, type PlanMaterial, planningRequest, tracedPrompt } from "./plan-material.ts";
-import { type PlannedChapter, plannedChapter } from "./planned-chapter.ts";
+import { type PlannedChapter, plannedChapter, withOmittedPlan } from "./planned-chapter.ts";
 import { notifyDiversityWarnings } from "./volume-diversity.ts";
 
 export interface ChapterListTask {
@@ -37,6 +38,8 @@ export interface ChapterListTask {
   fidelity: Fidelity | undefined;
   /** The chapters to replace, by their places in the volume from 1; all of them unless given. */
   range?: { first: number; last: number };
+  /** The reply changes the present chapters: what it doesn't say of one stays. */
+  isRevision?: true;
   /** What the accepted list brings along for the volume's note. */
   note?: Partial<Pick<VolumeNote, "brief" | "inspiration">>;
   cancelNotice: string;
@@ -68,15 +71,19 @@ export async function applyVolumeChapterList(
     reportFailure(ctx, result);
     return { kind: result.reason === "failed" ? "failed" : "declined" };
   }
+  // In a long book it takes a while until the comparison shows, which then has a copy of its own by this name.
+  await writePendingArchive(ctx, label, result.text);
+  const keepRaw = async (message: (path: string) => string): Promise<ChapterListOutcome> => {
+    await rejectToRawFile(ctx, project, rawName, result.text, message, label);
+    return { kind: "failed" };
+  };
   if (result.truncated) notify.warn("本卷输出被截断，章节列表可能不完整。请在 diff 中确认后再决定是否接受。");
 
   const planned = parseVolumeChapterList(volumeTitle, result.text).map((chapter) =>
     plannedChapter(chapter, task.fidelity),
   );
   if (!planned.length) {
-    const message = (path: string) => `AI 输出的本卷章节列表不符合约定格式，未写入；原样保存到 ${path}。`;
-    await rejectToRawFile(ctx, project, rawName, result.text, message);
-    return { kind: "failed" };
+    return keepRaw((path) => `AI 输出的本卷章节列表不符合约定格式，未写入；原样保存到 ${path}。`);
   }
   const first = located.start + (range?.first ?? 1) - 1;
   const numbered = planned.map((chapter, at) => ({ ...chapter, index: first + at }));
@@ -87,8 +94,7 @@ export async function applyVolumeChapterList(
     prepared = await spliceChapters(material, located, task, planned);
   } catch (error) {
     notify.error(`无法规划大纲联动：${failureText(error, "未知错误")}`);
-    await rejectToRawFile(ctx, project, rawName, result.text, (path) => `本次排出的章节原样保存到 ${path}。`);
-    return { kind: "failed" };
+    return keepRaw((path) => `本次排出的章节原样保存到 ${path}。`);
   }
   const { plan, replaced, total, isLastVolume } = prepared;
   if (replaced !== planned.length) {
@@ -115,7 +121,7 @@ interface SplicedOutline {
 async function spliceChapters(
   { ctx, project }: PlanMaterial,
   { volumeIndex, expected }: LocatedVolume,
-  { range, note }: ChapterListTask,
+  { range, note, isRevision }: ChapterListTask,
   planned: readonly PlannedChapter[],
 ): Promise<SplicedOutline> {
   const blocks = await readOutlineBlocks(project);
@@ -126,7 +132,7 @@ async function spliceChapters(
   const volume = volumeBlockAt(blocks, volumeIndex);
   const from = (range?.first ?? 1) - 1;
   const old = volume.chapters.slice(from, range?.last);
-  volume.chapters.splice(from, old.length, ...chapterBlocks(blocks, planned, old));
+  volume.chapters.splice(from, old.length, ...chapterBlocks(blocks, planned, old, isRevision));
   if (note) setVolumeNote(blocks, volumeIndex, note);
   return {
     plan: await prepareSaveOutline(ctx, project, blocks, present),
@@ -141,13 +147,18 @@ function chapterBlocks(
   blocks: OutlineBlocks,
   planned: readonly PlannedChapter[],
   old: readonly ChapterBlock[],
+  isRevision = false,
 ): ChapterBlock[] {
   const titles = planned.map(({ title }) => title);
   const ids = reuseChapterIds(titles, old, chapterIdsInOrder(blocks));
-  return planned.map((chapter, at) => ({
-    ...newChapterBlock(chapter.title, ids[at] ?? ""),
-    body: replaceChapterSummary(formatFidelityLines(chapter), chapter.summary),
-  }));
+  return planned.map((revised, at) => {
+    const present = isRevision && old.find(({ id }) => id === ids[at]);
+    const chapter = present ? withOmittedPlan(revised, readChapter(present)) : revised;
+    return {
+      ...newChapterBlock(chapter.title, ids[at] ?? ""),
+      body: replaceChapterSummary(formatFidelityLines(chapter), chapter.summary),
+    };
+  });
 }
 
 async function reviewChapterList(

@@ -1,5 +1,5 @@
 /** The common last step of every change that a model makes to the outline. */
-import { savePendingText } from "../../../src/platform/book/ai-output-files.ts";
+import { pendingArchiveName, savePendingText } from "../../../src/platform/book/ai-output-files.ts";
 import type { DiffChoice } from "../../../src/platform/interaction.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import type { PreparedOutline } from "../../project/restructure/outline-commit.ts";
@@ -21,6 +21,7 @@ export interface OutlineCommitHooks {
 /** True when the outline was written. */
 async function commitOutlinePlan(
   ctx: ProjectContext,
+  label: string,
   plan: PreparedOutline,
   hooks: OutlineCommitHooks,
 ): Promise<boolean> {
@@ -31,6 +32,7 @@ async function commitOutlinePlan(
     hooks.cancelNotice?.();
   } catch (error) {
     notify.error(`应用大纲失败：${failureText(error, "未知错误")}`);
+    notify.info(`你接受的这一版已存档到 ${pendingArchiveName(label)}，可从该文件取回。`);
   }
   return false;
 }
@@ -74,7 +76,7 @@ export async function reviewOutlinePlan(
   });
   // The recheck takes a while: were the program ended in it, a copy would claim that the outline was never written.
   const committed =
-    choice === "accept" && (await savePendingText(ctx, label, () => commitOutlinePlan(ctx, plan, hooks)));
+    choice === "accept" && (await savePendingText(ctx, label, () => commitOutlinePlan(ctx, label, plan, hooks)));
   if (committed) await followUp(ctx, plan, hooks);
   return { choice, committed };
 }

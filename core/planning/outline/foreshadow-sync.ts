@@ -85,11 +85,13 @@ function discardedPlants(
   finalRaw: string,
   writtenIds: ReadonlySet<string>,
 ): (title: string) => boolean {
+  const chapters = outlineChapters(before);
   // Of a chapter without an id nobody can tell any more whether it had a text.
-  const unwritten = outlineChapters(before).filter(({ id }) => (id ? !writtenIds.has(id) : !writtenIds.size));
-  const plantsOf = (chapters: readonly { index: number; summary: string }[]) =>
-    new Set(collectOutlineForeshadow(chapters).plants.map(({ title }) => titleKey(title)));
-  const planned = plantsOf(unwritten);
+  const unwritten = new Set(
+    chapters.filter(({ id }) => (id ? !writtenIds.has(id) : !writtenIds.size)).map(({ index }) => index),
+  );
+  const plants = collectOutlineForeshadow(chapters).plants.filter(({ chapter }) => unwritten.has(chapter));
+  const planned = new Set(plants.map(({ title }) => titleKey(title)));
   const now = titleKey(finalRaw);
   return (title) => planned.has(titleKey(title)) && !now.includes(titleKey(title));
 }

@@ -140,7 +140,7 @@ function describeVolume(blocks: OutlineBlocks, volumeIndex: number, volumeTitle:
   };
 }
 
-function readChapter({ title, id, body }: ChapterBlock, index: number): OutlineChapter {
+export function readChapter({ title, id, body }: ChapterBlock, index = 0): OutlineChapter {
   const { body: lines, ...header } = splitChapterFidelity(body);
   const summary = lines.join("\n").trim();
   return { index, title, id, ...header, summary: summary === PLACEHOLDER_CHAPTER_SUMMARY ? "" : summary };

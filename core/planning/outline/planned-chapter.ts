@@ -1,6 +1,9 @@
 /** A chapter out of a model's list, ready for the outline. */
-import { FIDELITY_LABELS, splitChapterFidelity } from "../../project/outline/chapter-header.ts";
+import { FIDELITY_LABELS, inferFidelity, splitChapterFidelity } from "../../project/outline/chapter-header.ts";
+import { stripChapterPrefix } from "../../project/outline/outline-headings.ts";
 import type { Fidelity, OutlineChapter } from "../../project/outline/outline-model.ts";
+import { formatBeatLine, splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { collapseBlanks } from "../../text/one-line.ts";
 
 export type PlannedChapter = Omit<OutlineChapter, "index" | "id">;
 
@@ -15,4 +18,33 @@ export function plannedChapter(chapter: OutlineChapter, fallback: Fidelity | und
   }
   const { body, ...header } = splitChapterFidelity([`细度：${FIDELITY_LABELS[fallback]}`, ...summary.split("\n")]);
   return { title, ...header, summary: body.join("\n").trim() };
+}
+
+/**
+ * For a revised list: it is asked for in one form, and some of the volume's chapters hold more than that. What the reply
+ * leaves out of a chapter was not taken out of it, as long as it still is that chapter.
+ */
+export function withOmittedPlan(chapter: PlannedChapter, old: PlannedChapter): PlannedChapter {
+  const isSame =
+    stripChapterPrefix(chapter.title) === stripChapterPrefix(old.title) ||
+    (chapter.purpose !== undefined && chapter.purpose === old.purpose);
+  if (!isSame) return chapter;
+  const summary = chapter.summary ? withOmittedBeats(chapter.summary, old.summary) : old.summary;
+  const fidelity = summary === chapter.summary ? chapter.fidelity : (old.fidelity ?? inferFidelity(summary));
+  const purpose = chapter.purpose || old.purpose;
+  const hook = chapter.hook || old.hook;
+  return {
+    title: chapter.title,
+    summary,
+    ...(fidelity && { fidelity }),
+    ...(purpose && { purpose }),
+    ...(hook && { hook }),
+  };
+}
+
+/** Beats belong to what they were planned for: to another summary they don't come along. */
+function withOmittedBeats(summary: string, old: string): string {
+  const [now, before] = [splitChapterSummary(summary), splitChapterSummary(old)];
+  const isSame = collapseBlanks(now.prose) === collapseBlanks(before.prose);
+  return now.beats.length || !isSame ? summary : [summary, ...before.beats.map(formatBeatLine)].join("\n");
 }

@@ -3,6 +3,7 @@ import { savePendingText } from "../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { INSTRUCTION_MAX } from "../../ai/author-text.ts";
 import { withProject } from "../../ai/command-kit.ts";
+import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
 import { runGenerationAuto } from "../../ai/generation/run-generation.ts";
 import { reportFailure } from "../../ai/task-reports.ts";
@@ -11,7 +12,7 @@ import {
   buildOutlineVolumeBriefRevisePrompt,
   buildOutlineVolumeRevisePrompt,
 } from "../../craft/prompts/outline-prompts.ts";
-import { mostFrequent } from "../../project/outline/chapter-header.ts";
+import { inferFidelity, mostFrequent } from "../../project/outline/chapter-header.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { recordVolumeReroll } from "../plot-engine/experiment-log-file.ts";
 import { applyVolumeChapterList, type ChapterListOutcome } from "./apply-chapter-list.ts";
@@ -76,6 +77,8 @@ async function reviseBrief(
   const { interaction, notify } = ctx.adapter;
   const current = input.brief.trim();
   const prompt = completePlanPrompt(ctx, project, trigger, buildOutlineVolumeBriefRevisePrompt(input));
+  // Both steps send the volume whole, and an imported book is one volume.
+  warnIfPromptOverBudget(ctx, "AI 修改本卷", prompt.system, prompt.user);
   const request = { ...planningRequest(material, prompt, label), category: CATEGORY };
 
   const write = async () => {
@@ -115,6 +118,7 @@ async function reviseChapterList(
     ...(await volumeStructure(material, located)),
     format: chapterFormat(material),
     fidelity,
+    isMixed: chapters.some((chapter) => (chapter.fidelity ?? inferFidelity(chapter.summary)) !== fidelity),
     openingBeats: await openingBeats(material, located),
   });
   return applyVolumeChapterList(material, located, {
@@ -123,6 +127,7 @@ async function reviseChapterList(
     prompt,
     category: CATEGORY,
     fidelity,
+    isRevision: true,
     ...(isNewBrief && { note: { brief: input.brief } }),
     cancelNotice: "已放弃本次修改，大纲保持不变。",
     doneNotice: (count) => `「${volumeTitle}」已按修改要求更新：${count} 章。`,

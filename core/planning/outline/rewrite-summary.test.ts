@@ -14,7 +14,7 @@ test("a new summary keeps the chapter's foreshadowing, and what the author added
     replies: () => {
       const added = outline.replace("- 伏笔：埋玉佩", "- 伏笔：埋玉佩\n- 伏笔：收铜钥");
       void book.store.writeFile("雨夜/outline.md", added);
-      return "```\n他翻墙时丢了玉佩。\n- 节拍：丢玉佩\n```";
+      return "好的，新的梗概：\n\n他翻墙时丢了玉佩。\n- 节拍：丢玉佩";
     },
     answers: ["", "accept"],
   });

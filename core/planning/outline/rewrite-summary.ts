@@ -8,6 +8,7 @@ import { INSTRUCTION_MAX } from "../../ai/author-text.ts";
 import { requireRealOutline, requireSynopsis, withProject } from "../../ai/command-kit.ts";
 import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
+import { LlmError } from "../../ai/llm-errors.ts";
 import { type ChapterArgs, chapterLabel, pickOutlineChapter } from "../../chapters/pick-chapter.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { CHAPTER_SYNOPSIS_REWRITE_ROLE } from "../../craft/prompts/chapter-plan-roles.ts";
@@ -21,10 +22,10 @@ import { buildOutlineExcerpt, renderVolumeNoteText } from "../../project/outline
 import { type OutlineChapter, volumeOfChapter } from "../../project/outline/outline-model.ts";
 import { foreshadowMarkerLines, splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { type PreparedOutline, prepareSaveOutline } from "../../project/restructure/outline-commit.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
 import { errorMessage } from "../../text/failure-text.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { recordSynopsisRewrite } from "../plot-engine/experiment-log-file.ts";
+import { readParagraph } from "./volume-brief.ts";
 
 const SUMMARY_MAX_TOKENS = 512;
 const RECAP_TOKENS = 1200;
@@ -99,19 +100,25 @@ async function generateSummary(
   { index }: OutlineChapter,
   prompt: Prompt,
 ): Promise<string | undefined> {
-  const { notify } = ctx.adapter;
+  const { notify, interaction } = ctx.adapter;
   try {
-    const reply = await runCheapTask(ctx, prompt, SUMMARY_MAX_TOKENS, {
-      tier: "planning",
-      retryOnTruncate: true,
-      category: "梗概重写",
-    });
+    const reply = await interaction.withProgress(
+      { title: `正在重写第${index}章的梗概…`, cancellable: true },
+      (_, signal) =>
+        runCheapTask(ctx, prompt, SUMMARY_MAX_TOKENS, {
+          tier: "planning",
+          retryOnTruncate: true,
+          category: "梗概重写",
+          signal,
+        }),
+    );
     if (!reply) return undefined;
-    const prose = splitChapterSummary(stripCodeFence(reply.text)).prose.trim();
+    const prose = splitChapterSummary(readParagraph(reply.text)).prose.trim();
     if (!prose) notify.warn(`第${index}章梗概重写没有得到有效内容，大纲未改动。`);
     return prose || undefined;
   } catch (error) {
-    notify.warn(`第${index}章梗概重写失败：${errorMessage(error)}`);
+    if (error instanceof LlmError && error.kind === "aborted") notify.info("已取消生成。");
+    else notify.warn(`第${index}章梗概重写失败：${errorMessage(error)}`);
     return undefined;
   }
 }

@@ -5,6 +5,7 @@ import type { ChapterBeat } from "../../craft/prompts/outline-prompt-sections.ts
 import type { VolumeFrame } from "../../craft/prompts/outline-prompts.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
 import { fandomInjectionBudget } from "../../project/bible/fandom-budget.ts";
+import { formatFidelityLines } from "../../project/outline/chapter-header.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { leastDropped } from "../../text/token-budget.ts";
@@ -87,9 +88,9 @@ export function priorChapterLines(chapters: readonly OutlineChapter[]): string {
 /** The volume's chapters whole, for a revision: what it isn't told it would leave out. */
 export function currentChaptersText(chapters: readonly OutlineChapter[]): string {
   return chapters
-    .map(({ index, title, summary, purpose, hook }) => {
-      const lines = [purpose && `- 目的：${purpose}`, hook && `- 钩子：${hook}`, summary].filter(Boolean);
-      return [`第${index}章 ${title}`, ...(lines.length ? lines : ["（无梗概）"])].join("\n");
+    .map((chapter) => {
+      const lines = [...formatFidelityLines(chapter), chapter.summary].filter(Boolean);
+      return [`第${chapter.index}章 ${chapter.title}`, ...(lines.length ? lines : ["（无梗概）"])].join("\n");
     })
     .join("\n\n");
 }

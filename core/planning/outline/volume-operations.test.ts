@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import { openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.ts";
 import { BOOK, textsByChapter } from "../../../testing/written-book.ts";
+import { PLACEHOLDER_CHAPTER_SUMMARY } from "../../project/outline/outline-model.ts";
 import { reviseOutlineVolume, reviseVolumeDiversity } from "./revise-volume.ts";
+import { priorChapterLines } from "./volume-frame.ts";
 import { extendOutlineRange, regenerateOutlineVolume } from "./volume-operations.ts";
 
 const PREMISE = "# 创作要求\n\n## 一句话简介\n\n逃出城的人\n\n## 题材\n\n玄幻\n";
@@ -49,6 +51,44 @@ test("a plan that is given up takes its clues along", async () => {
   expect(book.author.unused).toBe(0);
 });
 
+test("a clue of a written chapter stays, though the plan that named it again is given up", async () => {
+  const outline = BOOK["outline.md"]
+    .replace("翻墙而出。", "翻墙而出。\n- 伏笔：埋断香")
+    .concat("\n### 第4章 渡口\n\n船没来。\n- 伏笔：埋断香\n");
+  const ledger = "## 伏笔：断香\n- 状态：埋设\n- 埋设章：3\n";
+  const { context, read } = await desk({
+    files: { "outline.md": outline, "foreshadowing.md": ledger },
+    replies: ["### 开端\n甲\n\n### 追兵\n乙\n\n### 翻墙\n丙"],
+    answers: ["accept"],
+  });
+  await regenerateOutlineVolume(context, { volumeIndex: 0 });
+  expect(read("outline.md")).not.toContain("断香");
+  expect(read("foreshadowing.md")).toBe(ledger);
+});
+
+test("a new book's only chapter makes way for the first ones that are planned", async () => {
+  const { context, sent, read } = await desk({
+    files: { "outline.md": `# 雨夜\n\n## 第一卷\n\n### 第1章 待生成\n\n${PLACEHOLDER_CHAPTER_SUMMARY}\n` },
+    replies: [TWO_CHAPTERS],
+    answers: ["accept", "继续"],
+  });
+  await extendOutlineRange(context, { volumeIndex: 0, rangeCount: 2 });
+  expect(sent(0)).toContain("本次只排第 1~2 章");
+  expect(sent(0)).not.toContain(PLACEHOLDER_CHAPTER_SUMMARY);
+  expect(read("outline.md")).toMatch(/## 第一卷\n\n### 第1章 渡口[^#]+### 第2章 对岸/);
+});
+
+test("an outline that came back without its ids keeps the written texts", async () => {
+  const { context, store, author } = await desk({
+    files: { "outline.md": BOOK["outline.md"].replace(/ <!--.*-->/g, "") },
+    replies: [TWO_CHAPTERS],
+    answers: ["accept"],
+  });
+  await extendOutlineRange(context, { volumeIndex: 0, rangeCount: 2 });
+  expect(textsByChapter(store)).toMatchObject({ aaaaaaaa: "正文一", bbbbbbbb: "正文二", cccccccc: "正文三" });
+  expect(author.questions).toHaveLength(1);
+});
+
 const REORDERED = "### 翻墙\n甲\n\n### 新\n乙\n\n### 开端\n丙";
 
 test("a rebuilt volume: texts follow their titles, then their order", async () => {
@@ -71,6 +111,37 @@ test.each([
   expect(leftovers()).toHaveLength(copies);
 });
 
+test("a volume of thousands of chapters is told by its last ones", () => {
+  const chapters = Array.from({ length: 2000 }, (_, at) => ({ index: at + 1, title: "夜", summary: "雨".repeat(60) }));
+  const lines = priorChapterLines(chapters).split("\n");
+  expect(lines.at(-1)).toMatch(/^- 第2000章 夜：雨+…$/);
+  expect(lines[0]).toBe(`（第 1~${2001 - lines.length} 章略）`);
+  expect(lines.length).toBeGreaterThan(100);
+  expect(lines.length).toBeLessThan(150);
+});
+
+test("the page may end at any moment: what was paid for has a copy until it is in the outline", async () => {
+  const book = await desk({ replies: [TWO_CHAPTERS], answers: ["reject"] });
+  const copies: number[] = [];
+  book.store.beforeCall = ({ path, operation }) => {
+    const isPaid = book.requests.length > 0 && !book.author.questions.length;
+    if (isPaid && operation === "readFile" && path.endsWith("outline.md")) copies.push(book.leftovers().length);
+  };
+  await extendOutlineRange(book.context, { volumeIndex: 0, rangeCount: 2 });
+  expect(copies.length).toBeGreaterThan(0);
+  expect(new Set(copies)).toEqual(new Set([1]));
+});
+
+test("an accepted list that can't be written is kept, and he is told where", async () => {
+  const { context, store, told, leftovers } = await desk({ replies: [TWO_CHAPTERS], answers: ["accept"] });
+  store.beforeCall = ({ path, operation }) => {
+    if (operation === "writeFile" && path.endsWith("outline.md")) throw new Error("存储空间不足");
+  };
+  await extendOutlineRange(context, { volumeIndex: 0, rangeCount: 2 });
+  expect(leftovers()).toEqual(["pending-续排 · 第一卷 起.raw.md"]);
+  expect(told().at(-1)).toBe("你接受的这一版已存档到 pending-续排 · 第一卷 起.raw.md，可从该文件取回。");
+});
+
 test("a change of the chapters under the model's hands keeps the reply, and the outline", async () => {
   const book = await desk({});
   const edited = BOOK["outline.md"].replace("第2章 追兵", "第2章 追兵到了");
@@ -82,6 +153,16 @@ test("a change of the chapters under the model's hands keeps the reply, and the 
   expect(book.read("outline.md")).toBe(edited);
   expect(book.told()[0]).toBe("无法规划大纲联动：大纲在本次操作期间被外部修改，请重新执行。");
   expect(book.leftovers()).toEqual([expect.stringMatching(/^outline-volume-/)]);
+});
+
+test("chapters before any volume: he picks the volume that he means", async () => {
+  const { context, told } = await desk({
+    files: { "outline.md": "# 雨夜\n\n### 第1章 序\n\n甲\n\n## 第一卷 起\n\n### 第2章 夜\n\n乙\n" },
+    replies: ["### 灯\n丙"],
+    answers: ["第2卷 第一卷 起（1 章）", "reject"],
+  });
+  await regenerateOutlineVolume(context, { volumeIndex: 0, volumeTitle: "正文" });
+  expect(told()).toEqual(["已放弃本次重生成，大纲保持不变。"]);
 });
 
 test("a volume that moved while its dialog was open is left alone", async () => {
@@ -105,13 +186,27 @@ test("chapters planned by their aims are revised as such", async () => {
     answers: ["accept", "继续"],
   });
   await reviseOutlineVolume(context, { volumeIndex: 0, volumeTitle: "第一卷 起", instruction: "第一章换个名字" });
-  expect(sent(1)).toContain("第1章 夜\n- 目的：进城\n- 钩子：悬念未解｜门响了");
+  expect(sent(1)).toContain("第1章 夜\n细度：目的\n- 目的：进城\n- 钩子：悬念未解｜门响了");
   expect(sent(1)).toContain("本卷章纲只排到「目的」档");
   expect(read("outline.md")).toBe(AIMS.replace("第1章 夜", "第1章 雨夜"));
   expect(told()).toEqual([
     "AI 认为卷走向无需调整，直接按修改要求展开章节列表。",
     "「第一卷 起」已按修改要求更新：2 章。",
   ]);
+});
+
+test("a revision takes nothing away from the chapters that are worked out further than the rest", async () => {
+  const worked = "细度：成稿\n- 目的：开门\n\n他推开了门。\n- 伏笔：埋铜钥\n- 节拍：门响 ｜ 目标：进屋";
+  const outline = `${AIMS}### 第3章 门 <!-- cid:cccccccc -->\n\n${worked}\n\n`;
+  const { context, sent, read } = await desk({
+    files: { "outline.md": outline },
+    replies: ["进城。", "### 夜\n- 目的：出城\n\n### 灯\n- 目的：点灯\n\n### 门\n- 目的：开门"],
+    answers: ["accept", "继续"],
+  });
+  await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "第一章改成出城" });
+  expect(sent(1)).toContain("第3章 门\n细度：成稿\n- 目的：开门\n他推开了门。");
+  expect(sent(1)).toContain("本卷各章的细度不一样");
+  expect(read("outline.md")).toBe(outline.replace("目的：进城", "目的：出城"));
 });
 
 test("an accepted direction is kept when its chapters fail", async () => {

@@ -10,7 +10,7 @@ test("units in any order and dress; what names no act gets one by its place", ()
   const reply = [
     "```markdown",
     unit("## 第三单元 · 转折——夜袭"),
-    unit("### 第1单元 入卷：进城"),
+    unit("### 第 1 单元【入卷】进城"),
     unit("**第2单元：**"),
     unit("第2单元 试错：重复的"),
     "### 第4单元 决战：空的\n- 目标：只有一项",
@@ -60,4 +60,6 @@ test.each([
     "进城。\n\n再出城。",
   ],
   ["a fence", "```\n进城。\n```", "进城。"],
+  ["the line that announces it", "好的，以下是修改后的卷走向：\n\n## 卷走向\n进城。", "进城。"],
+  ["a label of its own", "修改后的卷走向：进城。", "进城。"],
 ])("a volume's direction without %s", (_, reply, brief) => expect(readBrief(reply)).toBe(brief));

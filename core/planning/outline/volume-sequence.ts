@@ -1,5 +1,6 @@
 /** A volume's plot in units of a few chapters each: how a model writes them, and how they go into the next request. */
 import { VOLUME_SEQUENCE_ACTS } from "../../craft/prompts/outline-roles.ts";
+import { readChapterCount } from "../../project/outline/volume-plan.ts";
 import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { splitLines } from "../../text/lines.ts";
 
@@ -39,9 +40,10 @@ const FIELD_LABELS = {
 type UnitField = (typeof FIELD_LABELS)[keyof typeof FIELD_LABELS];
 const PLOT_FIELDS: readonly UnitField[] = ["goal", "conflict", "turn", "hook"];
 
-const HEADING_RE = /^(?:#{2,4}\s*)?第([0-9]+|[一二三四五六七八九十]+)单元(.*)$/s;
+const HEADING_RE = /^(?:#{2,4}\s*|[-*]\s+)?第\s?([0-9]+|[一二三四五六七八九十]+)\s?单元(.*)$/s;
+/** The act stands before the title, in brackets or not. */
+const ACT_RE = new RegExp(`^[（(【[「]?(${VOLUME_SEQUENCE_ACTS.join("|")})[）)】\\]」]?`);
 const SEPARATORS_RE = /^[：:·\-—\s]+/;
-const COUNT_RE = /^约?\s*(\d+)\s*(?:(?:[~\-—–至到])\s*(\d+)\s*)?章?$/;
 
 interface RawUnit {
   index: number;
@@ -91,9 +93,10 @@ function readField(unit: RawUnit, line: string): void {
 }
 
 function finishUnit({ index, heading, count, fields }: RawUnit, total: number): SequenceUnit {
-  const named = VOLUME_SEQUENCE_ACTS.find((act) => heading.startsWith(act));
-  const title = named ? heading.slice(named.length).replace(SEPARATORS_RE, "") : heading;
-  const chapters = readCount(count);
+  const [mark = "", act] = ACT_RE.exec(heading) ?? [];
+  const named = VOLUME_SEQUENCE_ACTS.find((known) => known === act);
+  const title = heading.slice(mark.length).replace(SEPARATORS_RE, "");
+  const chapters = readChapterCount(count);
   return {
     index,
     act: named ?? actAt(index, total),
@@ -107,12 +110,6 @@ function actAt(index: number, total: number): SequenceAct {
   const last = VOLUME_SEQUENCE_ACTS.length - 1;
   const act = index >= total ? last : Math.floor(((index - 1) * VOLUME_SEQUENCE_ACTS.length) / total);
   return VOLUME_SEQUENCE_ACTS[act] ?? VOLUME_SEQUENCE_ACTS[last] ?? "决战";
-}
-
-/** 0 for anything but a count or a range, of which the middle counts. */
-function readCount(text: string): number {
-  const [, from, to] = COUNT_RE.exec(text) ?? [];
-  return Math.round((Number(from ?? 0) + Number(to ?? from ?? 0)) / 2);
 }
 
 /** The volume's length, when every unit has its own. */

@@ -6,6 +6,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { withProject } from "../../ai/command-kit.ts";
 import { generateVolumeSummary } from "../../chapters/ledger/volume-summary.ts";
 import { isVolumeFullyRecapped, isVolumeSummaryStale } from "../../project/ledgers/volume-summaries.ts";
+import type { OutlineVolume } from "../../project/outline/outline-model.ts";
 
 export async function generateVolumeSummaryCommand(
   ctx: ProjectContext,
@@ -25,8 +26,15 @@ export async function generateVolumeSummaryCommand(
       notify.warn("找不到该卷（可能已被删除或合并），请刷新工作台后重试。");
       return;
     }
-    await generateVolumeSummary(ctx, project, volume);
+    const { title } = project.outline.volumes[volume - 1] as OutlineVolume;
+    const summaryNow = () => project.volumeSummaries.find(({ volumeIndex }) => volumeIndex === volume);
+    const before = summaryNow();
+    await ctx.adapter.interaction.withProgress({ title: `正在生成「${title}」的卷摘要…` }, () =>
+      generateVolumeSummary(ctx, project, volume),
+    );
     notifyProjectChanged();
+    // Otherwise he has been told why there is none.
+    if (summaryNow() !== before) notify.info(`「${title}」的卷摘要已生成，写后面各卷时会带上它。`);
   });
 }
 

@@ -56,6 +56,11 @@ export function readHeadingChapterId(line: string): { text: string; id: string }
   return id ? { text: line.slice(0, start).trimEnd(), id } : { text: line, id: "" };
 }
 
+/** An outline as people read it. */
+export function withoutHeadingIds(outline: string): string {
+  return outline.replace(/ <!-- cid:[a-z0-9]{8} -->$/gm, "");
+}
+
 export function withHeadingChapterId(line: string, id: string): string {
   return `${readHeadingChapterId(line).text.trimEnd()} ${marker(id)}`;
 }

@@ -32,6 +32,18 @@ test("a plan reply gives volumes with their direction, whatever form the labels 
   expect(parseVolumePlan("没有标题")).toEqual([]);
 });
 
+test.each([
+  ["in bold", "## **第一卷 起**\n进城。\n**建议章数**：约20章\n节奏相位：蓄势（先压后扬）", 20],
+  ["one level down, with a range", "好的：\n### 第一卷 起\n进城。\n建议章数：18~21\n节奏相位：蓄势", 20],
+  [
+    "with remarks",
+    "## 结构说明\n共一卷。\n## 第一卷 起\n进城。\n建议章数：20\n节奏相位：蓄势\n---\n## 总结\n以上。",
+    20,
+  ],
+])("a plan whose headings came %s", (_, reply, suggestedCount) => {
+  expect(parseVolumePlan(reply)).toEqual([{ title: "第一卷 起", brief: "进城。", suggestedCount, phase: "蓄势" }]);
+});
+
 const plans = (...counts: (number | undefined)[]): VolumePlan[] =>
   counts.map((suggestedCount) => ({ title: "卷", brief: "", ...(suggestedCount && { suggestedCount }) }));
 const ALL =
@@ -54,6 +66,10 @@ test.each([
   ["no volume heading", "### 第1章 雨夜\n林舟进城。\n### 第2章 追兵", ["雨夜", "追兵"]],
   ["in a fence", "```\n## 第二卷\n### 第1章 雨夜\n林舟进城。\n```", ["雨夜"]],
   ["no heading", "林舟进城。", []],
+  ["in bold, with a line between", "### **第1章 雨夜**\n林舟进城。\n\n---\n\n### **追兵**\n来了。", ["雨夜", "追兵"]],
+  ["numbers of their own", "### 第1章：雨夜\n林舟进城。\n### 第 2 章 追兵\n### 第三章、翻墙", ["雨夜", "追兵", "翻墙"]],
+  ["counted", "### 1. 雨夜\n林舟进城。\n### 2. 追兵", ["雨夜", "追兵"]],
+  ["a remark behind them", "### 雨夜\n林舟进城。\n## 说明\n以上共一章。", ["雨夜"]],
 ])("a volume's chapters: %s", (_, reply, titles) => {
   const chapters = parseVolumeChapterList("第二卷 风起", reply);
   expect(chapters.map(({ title }) => title)).toEqual(titles);

@@ -1,11 +1,12 @@
 /** Reads what a model answers when it plans the book's volumes, and then the chapters of one volume. */
-import { stripCodeFence } from "../../text/code-fence.ts";
+import { withoutFenceLines } from "../../text/code-fence.ts";
+import { withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { normalizeMetaLine } from "./chapter-header.ts";
 import { parseOutline } from "./outline-document.ts";
 import { readHeading } from "./outline-headings.ts";
 import { type OutlineChapter, outlineChapters } from "./outline-model.ts";
-import { asRhythmPhase, type RhythmPhase } from "./story-vocabulary.ts";
+import { RHYTHM_PHASES, type RhythmPhase } from "./story-vocabulary.ts";
 
 export interface VolumePlan {
   title: string;
@@ -17,20 +18,45 @@ export interface VolumePlan {
   canonProgress?: string;
 }
 
-const COUNT_RE = /^建议章数\s*[:：]\s*(\d+)\s*(?:章\s*)?(?:[（(][^（()）]*[)）])?$/;
-const PHASE_RE = /^节奏相位\s*[:：]\s*(\S+?)\s*[。.]?$/;
+const COUNT_RE = /^建议章数\s*[:：]([^（(]*)/;
+const PHASE_RE = /^节奏相位\s*[:：]\s*(.*)$/s;
 const CANON_PROGRESS_RE = /^原作进度\s*[:：](.*)$/s;
-const VOLUME_NUMBER_RE = /第[0-9０-９一二三四五六七八九十百千]+卷/;
+const VOLUME_NUMBER_RE = /第\s?[0-9０-９一二三四五六七八九十百千]+\s?卷/;
+const CHAPTER_COUNT_RE = /^约?\s*(\d+)\s*(?:(?:[~\-—–至到])\s*(\d+)\s*)?章?$/;
+const RULE_LINE_RE = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;
+/** Models number the chapters in ways of their own, however often they are told not to. */
+const CHAPTER_NUMBER_RE = /^(#{2,3}\s+)第\s*[0-9０-９零〇两一二三四五六七八九十百千]+\s*章[\s：:、·.．—-]*(?=\S)/;
+const COUNTED_RE = /^(#{2,3}\s+)\d+\s*[.、．)）]\s*(?=\S)/;
+
+/** A count, or the middle of a range; 0 for anything else. */
+export function readChapterCount(text: string): number {
+  const [, from, to] = CHAPTER_COUNT_RE.exec(text.trim()) ?? [];
+  return Math.round((Number(from ?? 0) + Number(to ?? from ?? 0)) / 2);
+}
+
+function replyLines(reply: string): string[] {
+  return splitLines(withoutFenceLines(reply))
+    .filter((line) => !RULE_LINE_RE.test(line))
+    .map((line) => (line.startsWith("#") ? withoutBold(line) : line));
+}
 
 /** An empty list means that the reply does not follow the form. */
 export function parseVolumePlan(reply: string): VolumePlan[] {
   const volumes: { title: string; lines: string[] }[] = [];
-  for (const line of splitLines(stripCodeFence(reply))) {
+  const lines = replyLines(reply);
+  const isLeveled = lines.some((line) => readHeading(line)?.level === 2);
+  for (const line of lines) {
     const heading = readHeading(line);
-    if (heading?.level === 2) volumes.push({ title: heading.text, lines: [] });
+    const isVolume = heading && (isLeveled ? heading.level === 2 : VOLUME_NUMBER_RE.test(heading.text));
+    if (isVolume) volumes.push({ title: heading.text, lines: [] });
     else if (heading?.level !== 1) volumes.at(-1)?.lines.push(line);
   }
-  return volumes.map(({ title, lines }) => readVolumePlan(title, lines));
+  const plans = volumes.map((volume) => readVolumePlan(volume.title, volume.lines));
+  // What a model says about its plan, before or after it, comes under a heading, too.
+  const isNumbered = plans.some(({ title }) => VOLUME_NUMBER_RE.test(title));
+  const isRemark = ({ title, suggestedCount, phase }: VolumePlan) =>
+    isNumbered && !title.includes("卷") && !suggestedCount && !phase;
+  return plans.filter((plan) => !isRemark(plan));
 }
 
 function readVolumePlan(title: string, lines: readonly string[]): VolumePlan {
@@ -41,8 +67,8 @@ function readVolumePlan(title: string, lines: readonly string[]): VolumePlan {
     const phase = PHASE_RE.exec(plain);
     const progress = CANON_PROGRESS_RE.exec(plain);
     // The first usable value counts; a labelled line is no part of the direction either way.
-    if (count) plan.suggestedCount ??= Number(count[1]) || undefined;
-    else if (phase) plan.phase ??= asRhythmPhase(phase[1] ?? "");
+    if (count) plan.suggestedCount ??= readChapterCount(count[1] ?? "") || undefined;
+    else if (phase) plan.phase ??= RHYTHM_PHASES.find((known) => phase[1]?.startsWith(known));
     else if (progress) plan.canonProgress ||= progress[1]?.trim() || undefined;
     return !count && !phase && !progress;
   });
@@ -87,8 +113,13 @@ export function volumeCountWarning(
 
 /** The caller numbers and places the chapters, and gives them ids of its own. */
 export function parseVolumeChapterList(volumeTitle: string, reply: string): OutlineChapter[] {
-  const text = stripCodeFence(reply);
-  const hasChapterHeadings = splitLines(text).some((line) => readHeading(line)?.level === 3);
+  const lines = replyLines(reply);
+  const headings = lines.filter((line) => readHeading(line)?.level === 3);
+  const hasChapterHeadings = headings.length > 0;
+  // A single title may well begin with a number.
+  const isCounted = headings.length > 1 && headings.every((line) => COUNTED_RE.test(line));
+  const numbering = isCounted ? COUNTED_RE : CHAPTER_NUMBER_RE;
+  const text = lines.map((line) => line.replace(numbering, "$1")).join("\n");
   const outline = parseOutline(hasChapterHeadings ? `## ${volumeTitle}\n\n${text}` : text);
   // Among chapters of one heading level the model's own volume heading looks like one more, without a summary.
   return outlineChapters(outline).filter(({ title, summary }) => summary || !VOLUME_NUMBER_RE.test(title));

@@ -47,7 +47,7 @@ export function settleIdsByFiles(
   const named = chapters.flatMap((chapter, at) =>
     isChapterId(chapter.id) ? [] : [{ chapter, name: chapterFileName(at + 1, chapter.title) }],
   );
-  for (const keyOf of keys) {
+  for (const keyOf of named.length > 0 ? keys : []) {
     const open = named.filter(({ chapter }) => !isChapterId(chapter.id)).reverse();
     const byKey = new Map(open.map(({ chapter, name }) => [keyOf(name), chapter]));
     for (const { fileName, markerId } of files) {

@@ -62,6 +62,13 @@ test("a comparison that was only looked at makes way without a word", async () =
   expect(notify.warn).not.toHaveBeenCalled();
 });
 
+test("an id behind a chapter's heading is no change to look at", () => {
+  const { confirm, posted } = openConfirmer();
+  const [old, now] = ["### 第1章 夜\n甲", "### 第1章 夜 <!-- cid:aaaaaaaa -->\n甲\n乙"];
+  void confirm({ ...REQUEST, baseline: old, modified: now });
+  expect(posted[0]?.data).toMatchObject({ rows: [{ kind: "context", text: "### 第1章 夜" }, {}, { kind: "add" }] });
+});
+
 test("risk marks travel only when there are any", () => {
   const { confirm, posted } = openConfirmer();
   void confirm({ ...REQUEST, risk: { names: ["林青"] } });

@@ -2,6 +2,7 @@
  * Nothing that a model wrote reaches a file before the author has seen what it changes and said yes. One panel shows
  * one review at a time; asking again while a review waits rejects the older one.
  */
+import { withoutHeadingIds } from "../../../core/project/outline/chapter-id.ts";
 import { diffText } from "../../../core/text/diff/text-diff.ts";
 import type { PanelChannel, PanelOpener } from "../../panels/panel-bus.ts";
 import type { DiffChoice, DiffConfirmRequest } from "../../platform/interaction.ts";
@@ -72,7 +73,8 @@ export function createDiffConfirmer(bus: Pick<PanelOpener, "openPanel" | "notify
 }
 
 function reviewOf({ label, baseline, modified, readonly, canRegenerate, risk }: DiffConfirmRequest): DiffReview {
-  const { rows, stats } = diffText(baseline, modified);
+  // The ids of chapters are no text of his, and an old outline gets one for each of its chapters.
+  const { rows, stats } = diffText(withoutHeadingIds(baseline), withoutHeadingIds(modified));
   const review: DiffReview = { label, rows, stats };
   if (readonly) review.readonly = true;
   if (canRegenerate === false) review.canRegenerate = false;

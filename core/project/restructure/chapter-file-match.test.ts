@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import { parseOutlineBlocks } from "../outline/outline-blocks.ts";
+import { outlineChapters } from "../outline/outline-model.ts";
+import { settleIdsByFiles } from "./chapter-file-match.ts";
+
+const FILES = [
+  { fileName: "001-开端.md", markerId: "aaaaaaaa" },
+  { fileName: "002-追兵？.md", markerId: "bbbbbbbb" },
+  { fileName: "003-翻墙.md", markerId: "cccccccc" },
+];
+const CID = "<!-- cid:dddddddd -->";
+
+test.each([
+  ["the chapters changed places", ["翻墙", "开端", "追兵？"], ["cccccccc", "aaaaaaaa", "bbbbbbbb"]],
+  ["one has a new title", ["开端", "夜", "翻墙"], ["aaaaaaaa", "bbbbbbbb", "cccccccc"]],
+  ["two share one title", ["开端", "开端", "翻墙"], ["aaaaaaaa", "bbbbbbbb", "cccccccc"]],
+  ["a new chapter beside others that have ids", ["开端", "夜", `灯 ${CID}`], ["aaaaaaaa", "new", "dddddddd"]],
+])("an outline without ids gets those of its files: %s", (_, titles, ids) => {
+  const blocks = parseOutlineBlocks(`## 卷\n\n${titles.map((title) => `### ${title}\n`).join("\n")}`);
+  settleIdsByFiles(blocks, FILES);
+  const known = ["dddddddd", ...FILES.map(({ markerId }) => markerId)];
+  expect(outlineChapters(blocks).map(({ id }) => (known.includes(id) ? id : "new"))).toEqual(ids);
+});
