@@ -43,6 +43,23 @@ test("what the author writes himself while a batch runs stays, and counts", asyn
   expect(JSON.parse(desk.read("novel.json") ?? "").batch).toEqual({ status: "idle" });
 });
 
+test("a chapter that the author writes while the batch has it written stays his, and the other text is in a file", async () => {
+  const desk = await openWritingDesk({
+    chapters: chapters(2, 1),
+    settings: unattended,
+    answers: [START, undefined],
+    run: runBatch,
+  });
+  desk.provider.answer(({ body }) => {
+    desk.store.writeFile("雨夜/chapters/002-旧事2.md", "<!-- cid:aaaaaa02 -->\n我写的。");
+    return proseFor(body.messages[1].content);
+  });
+  await batchGenerate(desk.context, desk.batch);
+  expect(desk.read("chapters/002-旧事2.md")).toContain("我写的。");
+  expect(desk.told()[0]).toMatch(/^第2章在生成期间有了正文，你写的保持不变；生成稿已存档到 雨夜\/chapter-2-/);
+  expect(desk.leftovers()).toEqual([expect.stringMatching(/^chapter-2-/)]);
+});
+
 test("a chapter that the author turned down stops the run, and he may go on from there", async () => {
   const accept = Array<string>(4).fill("accept");
   const desk = await openWritingDesk({

@@ -96,7 +96,7 @@ function drawCard({ text, pros, cons, note }: BrainstormItem, index: number): Ma
   const { withProsCons = false, allowVolumeAdopt = false, allowInject = false } = options ?? {};
   const action = (name: BrainstormRequest["type"], label: string) =>
     html`<button type="button" class="secondary" data-action="${name}" data-index="${index}">${label}</button>`;
-  return html`<article class="b-card">
+  return html`<article class="b-card${!allowVolumeAdopt && !allowInject && " short"}">
     <div class="b-text">${text}</div>
     ${note && html`<p class="b-warning">${note}</p>`}
     ${

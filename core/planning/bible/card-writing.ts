@@ -12,7 +12,7 @@ import {
   upsertCharacterCard,
 } from "../../project/bible/character-cards.ts";
 import { nameKey } from "../../project/ledgers/name-keys.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
+import { generatedDocument } from "../../text/generated-document.ts";
 import { afterFirstLine, splitSections } from "../../text/markdown-sections.ts";
 
 /** Output cap of one card. */
@@ -23,7 +23,7 @@ export const CARD_MAX_TOKENS = 2048;
  * went on with "## " for a part of it, and writing it would empty the card that is there.
  */
 export function takeCardBody(reply: string, entry: CastEntry): string | undefined {
-  const { sections } = splitSections(stripCodeFence(reply));
+  const { sections } = splitSections(generatedDocument(reply));
   const names = new Set(castEntryNames(entry).map(nameKey));
   const card = sections.find(({ heading }) => names.has(nameKey(heading)));
   return (card && afterFirstLine(card.block)) || undefined;

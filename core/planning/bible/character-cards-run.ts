@@ -223,13 +223,14 @@ async function askForLeftovers(
 
 function report(ctx: ProjectContext, written: WrittenCards, removed: readonly string[]): void {
   const { notify } = ctx.adapter;
-  const { cards, failed, strangers, cancelled } = written;
+  const { cards, failed, strangers, cancelled, stopped } = written;
   if (removed.length > 0) notify.info(`已移除不在人物清单里的残留卡：${removed.join("、")}。`);
   if (strangers.length > 0) {
     notify.warn(
       `以下人物的关系行有与清单不一致的称呼：${strangers.join("；")}——关系图谱会出现额外节点，可用「AI 修改」统一称呼。`,
     );
   }
+  if (stopped) reportGenerateOnlyFailure(ctx, stopped);
   if (failed.length > 0) {
     notify.warn(
       `已写入 ${cards.size} 张人物卡；${failed.join("、")} 生成失败——再次执行「生成人物设定」选「补齐缺失的人物卡」可只补这些。`,

@@ -77,6 +77,18 @@ describe("missing cards", () => {
     expect(book.read("characters.md")).toBe(files["characters.md"]);
   });
 
+  test("stop where the provider takes the key no longer, and the author learns why", async () => {
+    const files = { "characters.md": cast("甲一", "乙二", "丙三") };
+    const replies = [card("甲一", "乙二"), { status: 401 }];
+    const book = await openBook({ files, replies, answers: ["accept"] });
+    await generateMissingCharacterCards(book.context);
+    expect(book.requests).toHaveLength(2);
+    expect(book.told()).toEqual([
+      expect.stringMatching(/^生成失败：.*Key/),
+      expect.stringMatching(/^已写入 1 张人物卡；乙二、丙三 生成失败/),
+    ]);
+  });
+
   test("don't empty the card of somebody whose parts the model took for cards", async () => {
     const book = await openBook({
       files: { "characters.md": cast("林青") },
@@ -97,6 +109,22 @@ test("a new book's cast takes the place of the form of a card", async () => {
   expect(book.told()).toEqual(["人物清单已生成，开始逐个人物生成设定卡。", "人物设定已更新（1 张人物卡）。"]);
   expect(book.read("characters.md")).toBe(
     `# 人物设定\n\n## 人物总览\n\n- 林青：医女（主角）\n\n${card("林青", "林青")}\n`,
+  );
+});
+
+test("a cast that the model dressed up is a plain list, and its people get their cards", async () => {
+  const list =
+    "好的，清单如下：\n\n## 人物总览\n\n1. **林青**：医女（主角）\n2. **苏瑶：** 剑客\n\n需要的话我可以继续。";
+  const dressed = (name: string) => `## **${name}**\n\n守规矩。\n\n### 与其他人的关系\n- **林青** ↔ **苏瑶**：友`;
+  const book = await openBook({
+    files: { "characters.md": charactersTemplate() },
+    replies: [list, dressed("林青"), dressed("苏瑶")],
+    answers: ["accept", "accept"],
+  });
+  await generateCharacters(book.context);
+  expect(book.requests).toHaveLength(3);
+  expect(book.read("characters.md")).toMatch(
+    /^# 人物设定\n\n## 人物总览\n\n- 林青：医女（主角）\n- 苏瑶：剑客\n\n## 林青\n\n守规矩。/,
   );
 });
 

@@ -19,6 +19,7 @@ import { buildForeshadowSeedPrompt } from "../../craft/prompts/ledger-seeds.ts";
 import { parseEntities, validateEntities } from "../../project/bible/entities.ts";
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
 import { normalizeTimeline, parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
+import { generatedLedger } from "../../text/generated-document.ts";
 import { CANON_CHAPTERS_MAX_TOKENS, fitChaptersToBudget, listWrittenChapters } from "../canon/chapter-window.ts";
 
 export interface LedgerTarget {
@@ -82,6 +83,7 @@ async function extractForeshadowLedger(ctx: ProjectContext, project: Project): P
       confirmOverwrite: "伏笔台账已有条目，继续会重新从故事主线生成整份台账（可在 diff 中拒绝，拒绝则原文件不变）。",
     }),
     buildPrompt: () => buildForeshadowSeedPrompt(project.synopsis),
+    normalize: generatedLedger,
     gate: {
       validate: validateForeshadowLedger,
       isEmpty: (text) => parseForeshadowLedger(text).length === 0,
@@ -94,13 +96,14 @@ async function extractForeshadowLedger(ctx: ProjectContext, project: Project): P
 }
 
 /** What sets the two ledgers apart that are read out of the chapters. */
-interface ChapterLedger extends Pick<ExtractionFlowOptions, "label" | "successMessage" | "normalize"> {
+interface ChapterLedger extends Pick<ExtractionFlowOptions, "label" | "successMessage"> {
   kind: "entities" | "timeline";
   noChapters: string;
   confirmOverwrite: string;
   /** Behind the numbers of the chapters that were sent. */
   noteEnd: string;
   buildPrompt(input: ExtractionInput): ReturnType<ExtractionFlowOptions["buildPrompt"]>;
+  normalize(text: string): string;
   count(text: string): number;
   /** The highest chapter that the ledger knows; 0 when it names none. */
   lastChapter(text: string): number;
@@ -118,6 +121,7 @@ function extractEntities(ctx: ProjectContext, project: Project): Promise<boolean
     confirmOverwrite: "实体词表已有条目，继续会重新生成整份词表（可在 diff 中拒绝，拒绝则原文件不变）。",
     noteEnd: "后续章节可在新章产生后再次提取并合并",
     buildPrompt: buildEntitiesExtractPrompt,
+    normalize: generatedLedger,
     count: (text) => parseEntities(text).length,
     lastChapter: (text) => Math.max(0, ...parseEntities(text).map(({ firstChapter = 0 }) => firstChapter)),
     validate: validateEntities,
@@ -135,8 +139,11 @@ function extractTimeline(ctx: ProjectContext, project: Project): Promise<boolean
     confirmOverwrite: "时间线已有事件，继续会重新生成整份时间线（可在 diff 中拒绝，拒绝则原文件不变）。",
     noteEnd: "后续章节可再次提取并合并",
     buildPrompt: buildTimelineExtractPrompt,
-    // A chapter that can't be read would be written empty, and then nothing looked wrong any more.
-    normalize: (text) => (validateTimeline(text).length > 0 ? text : normalizeTimeline(text)),
+    normalize: (reply) => {
+      const text = generatedLedger(reply);
+      // A chapter that can't be read would be written empty, and then nothing looked wrong any more.
+      return validateTimeline(text).length > 0 ? text : normalizeTimeline(text);
+    },
     count: (text) => parseTimeline(text).length,
     lastChapter: (text) => Math.max(0, ...parseTimeline(text).map(({ chapter }) => chapter ?? 0)),
     validate: validateTimeline,
@@ -163,7 +170,7 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
     current,
     ...(count(current) > 0 && { confirmOverwrite: ledger.confirmOverwrite }),
     buildPrompt: () => ledger.buildPrompt({ chaptersText, chaptersNote: note, current }),
-    ...(ledger.normalize && { normalize: ledger.normalize }),
+    normalize: ledger.normalize,
     gate: {
       // What a reply didn't get round to would be deleted.
       validate: (text, { before, truncated }) => [

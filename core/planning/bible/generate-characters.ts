@@ -7,8 +7,15 @@ import { normalizeInspiration, requireFilledPremise, requireWorld, withProject }
 import { runExtractionFlow } from "../../ai/generation/document-generation.ts";
 import { buildCharacterRosterPrompt } from "../../craft/prompts/story-bible.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
-import { parseCastOverview, replaceCastOverview } from "../../project/bible/cast-overview.ts";
+import {
+  formatCastEntry,
+  parseCastEntry,
+  parseCastOverview,
+  replaceCastOverview,
+} from "../../project/bible/cast-overview.ts";
 import { hasRealContent } from "../../project/bible/new-book-documents.ts";
+import { LIST_MARKER_RE } from "../../text/field-lines.ts";
+import { splitLines } from "../../text/lines.ts";
 import { sectionSpans } from "../../text/markdown-sections.ts";
 import { writeCharacterCards } from "./character-cards-run.ts";
 
@@ -85,14 +92,25 @@ async function writeRoster(
     current,
     buildPrompt: () =>
       buildCharacterRosterPrompt({ title: meta.title, premise, world, fandom, devPackBible, inspiration }),
-    normalize: (roster) => replaceCastOverview(kept, roster),
+    normalize: (reply) => replaceCastOverview(kept, rosterLines(reply)),
     maxTokens: ROSTER_MAX_TOKENS,
     gate: {
       validate: () => [],
       isEmpty: (text) => parseCastOverview(text).length === 0,
       emptyReason: "没有解析出任何人物",
       message: (reason, path) => `生成的人物清单不合规（${reason}），原始输出已存为 ${path}，人物设定未更新。`,
+      rawOriginal: true,
     },
     successMessage: "人物清单已生成，开始逐个人物生成设定卡。",
   });
+}
+
+/** The people alone, a line each, whatever the model said around them and however it marked the list. */
+function rosterLines(reply: string): string {
+  const items = splitLines(reply).map((line) => line.trim());
+  const entries = items.flatMap((item) => {
+    const marker = LIST_MARKER_RE.exec(item)?.[0];
+    return (marker && parseCastEntry(`- ${item.slice(marker.length)}`)) || [];
+  });
+  return entries.map(formatCastEntry).join("\n");
 }

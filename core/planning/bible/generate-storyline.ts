@@ -14,7 +14,7 @@ import type { Prompt } from "../../craft/prompt.ts";
 import { buildSynopsisPrompt } from "../../craft/prompts/story-bible.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
 import { hasSynopsisMainline, parseSynopsis } from "../../project/bible/storyline.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
+import { generatedDocument } from "../../text/generated-document.ts";
 import { loadPlotReference } from "../plot-engine/plot-reference.ts";
 import type { BibleArgs } from "./generate-characters.ts";
 import { buildSynopsisDirectionVariants, SYNOPSIS_CANDIDATES_MAX_TOKENS } from "./storyline-directions.ts";
@@ -53,6 +53,7 @@ export async function generateSynopsis(
       rawName: "synopsis",
       current,
       buildPrompt: () => prompt,
+      normalize: generatedDocument,
       successMessage: "故事主线已更新。",
     });
   });
@@ -75,7 +76,7 @@ async function chooseDirection(
     baseTemperature: getSettings(ctx).temperaturePlanning,
     maxTokens: SYNOPSIS_CANDIDATES_MAX_TOKENS,
     save: async ({ text, truncated }) => {
-      const storyline = stripCodeFence(text).trim();
+      const storyline = generatedDocument(text);
       const keepAside = async (messageFor: (path: string) => string) => {
         await rejectToRawFile(ctx, project, "synopsis", text, messageFor);
         return true;

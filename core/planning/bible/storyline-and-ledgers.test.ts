@@ -64,6 +64,14 @@ describe("ledgers out of the chapters", () => {
     expect(book.read("timeline.md")).toContain("## 事9\n- 章：9\n- 时间：\n");
   });
 
+  test("have labels that can be read, whatever the model made of them", async () => {
+    const reply = "好的：\n\n## **林舟**\n- **类型**：人物\n- **别名：** 阿舟";
+    const book = await openBook({ replies: [reply], answers: ["accept"] });
+    await extractLedger(book.context, { ledgerTargets: ["entities"] });
+    expect(book.project.entities).toMatchObject([{ title: "林舟", type: "人物", aliases: ["阿舟"] }]);
+    expect(book.read("entities.md")).toMatch(/^## 林舟\n/);
+  });
+
   test("aren't replaced by a reply that was cut off", async () => {
     const known = [1, 2, 3].map(event).join("\n");
     const book = await openBook({

@@ -33,11 +33,12 @@ test("four documents take what the chapter brought, and its block goes", async (
 });
 
 test("a merge that was broken off goes on where it stopped", async () => {
-  const { context, author, read, texts } = await stagedBook();
+  const { context, author, store, read, texts } = await stagedBook();
   author.expect("accept", "accept", "reject");
   await applyCanonPatches(context);
   expect(texts()).toEqual(["已取消并账（故事内时间线）——暂存补丁原样保留，下次再并账不会丢。"]);
   expect(read(STAGE)).toContain("第12章");
+  expect(Object.keys(store.snapshot()).filter((path) => path.includes("pending-"))).toEqual([]);
   author.expect("accept", "accept");
   await applyCanonPatches(context);
   expect(author.questions.slice(3).map(({ text }) => text)).toEqual([

@@ -62,9 +62,9 @@ export async function applyCanonPatches(ctx: ProjectContext): Promise<void> {
           notify.info(`已取消并账（${label}）——暂存补丁原样保留，下次再并账不会丢。`);
         } else {
           abort(document, answer.problem, parts.length === 0);
-          // Nothing is lost with it: the patches are still staged.
-          await deletePendingArchive(ctx, review.label);
         }
+        // Nothing is lost with the copy: the patches are still staged.
+        await deletePendingArchive(ctx, review.label);
         if (parts.length > 0) notifyProjectChanged();
         return;
       }

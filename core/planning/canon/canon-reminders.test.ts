@@ -27,8 +27,13 @@ test("the bible's lag is told every ten chapters", async () => {
   expect(commands.syncCanon).toHaveBeenCalledTimes(1);
   expect(store.calls.filter(({ path }) => path.includes("chapters"))).toEqual([]);
 
-  // The book was begun anew under its old name.
+  // A chapter of long ago is written anew: nothing has changed since the last reminder.
+  await store.writeFile("雨夜/chapters/062-夜.md", "字");
   project.meta.canonSyncedThrough = 0;
+  expect(await remindCanonSyncIfStale(context, 12)).toBe(false);
+
+  // The book was begun anew under its old name.
+  await store.delete("雨夜/chapters/062-夜.md");
   expect(await remindCanonSyncIfStale(context, 11)).toBe(true);
 });
 

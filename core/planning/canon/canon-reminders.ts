@@ -19,7 +19,10 @@ const PATCH_REMINDED_KEY = "novel.canonPatchRemindedThrough";
 export async function remindCanonSyncIfStale(ctx: ProjectContext, chapter?: number): Promise<boolean> {
   const project = await loadProjectCached(ctx);
   if (!project) return false;
-  const latest = chapter ?? (await lastWrittenChapter(project));
+  const reminded = remindedThrough(ctx, SYNC_REMINDED_KEY, project.root);
+  // One before the last reminder was written anew, or the chapters of that time are gone. Only the files tell which.
+  const isLast = chapter !== undefined && chapter >= reminded;
+  const latest = isLast ? chapter : Math.max(chapter ?? 0, await lastWrittenChapter(project));
   const synced = project.meta.canonSyncedThrough;
   const gap = latest - synced;
   if (gap < CANON_REMIND_GAP) return false;
@@ -56,18 +59,24 @@ export async function remindCanonPatchesIfBacklogged(ctx: ProjectContext): Promi
   return true;
 }
 
+/** The chapter of the last reminder; 0 before the first. */
+function remindedThrough({ adapter: { kv } }: ProjectContext, key: string, root: string): number {
+  const last = readStoredMap(kv, key).get(root);
+  return typeof last === "number" ? last : 0;
+}
+
 /** Remembers the chapter when it is far enough from the last reminder of that book. */
 async function isReminderDue(
-  { adapter: { kv } }: ProjectContext,
+  ctx: ProjectContext,
   key: string,
   root: string,
   chapter: number,
   gap: number,
 ): Promise<boolean> {
-  const reminded = readStoredMap(kv, key);
-  const last = reminded.get(root);
+  const last = remindedThrough(ctx, key, root);
   // Beyond the latest chapter it belongs to chapters that are gone, or to an earlier book of that name.
-  if (typeof last === "number" && last > 0 && last <= chapter && chapter - last < gap) return false;
-  await kv.set(key, Object.fromEntries(reminded.set(root, chapter)));
+  if (last > 0 && last <= chapter && chapter - last < gap) return false;
+  const { kv } = ctx.adapter;
+  await kv.set(key, Object.fromEntries(readStoredMap(kv, key).set(root, chapter)));
   return true;
 }

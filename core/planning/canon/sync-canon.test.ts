@@ -114,6 +114,19 @@ test("the line of a removed card goes with it", async () => {
   expect(store.text("书/characters.md")).toBe("# 人物设定\n\n## 人物总览\n\n- 苏瑶：\n\n## 苏瑶\n\n剑客\n");
 });
 
+test("what is told of a person reaches his card under whatever name, and begins one for him who has none", async () => {
+  const characters = "# 人物设定\n\n## 人物总览\n\n- 林青（阿青）：医女\n- 苏瑶：剑客\n\n## 林青（阿青）\n\n旧。\n";
+  const { context, store } = await desk(
+    1,
+    { files: { "书/characters.md": characters } },
+    "回流第 1~1 章（推荐）",
+    "accept",
+  );
+  provider.answer(["===人物设定===\n## **更新**：阿青\n新。\n## 更新：苏瑶\n左臂有旧伤。\n## 更新：路人\n编的。"]);
+  await syncCanon(context);
+  expect(store.text("书/characters.md")).toBe(`${characters.replace("旧。", "新。")}\n## 苏瑶\n\n左臂有旧伤。\n`);
+});
+
 describe("the cursor stays where it is", () => {
   const ledger = "## 伏笔：玉佩\n- 状态：已回收\n";
   const files = { "书/foreshadowing.md": ledger };

@@ -27,14 +27,17 @@ import {
 import { addMissingCastEntries, characterCardTitles } from "../../project/bible/character-cards.ts";
 import { mergeForeshadowPatch, mergeTimelinePatch } from "../../project/canon/ledger-patches.ts";
 import {
+  type CanonSectionOp,
   isNoChangeSection,
   mergeCanonSections,
   parseCanonSectionPatches,
+  titleFinder,
 } from "../../project/canon/section-patches.ts";
 import { type SyncedDocument, splitCanonSyncReply } from "../../project/canon/sync-reply.ts";
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
 import { writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
 import { parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
+import { cardHeadingOf } from "../bible/card-writing.ts";
 import { buildCanonBaselines, CANON_SYNC_MAX_TOKENS, type CanonBaselines } from "./canon-baselines.ts";
 import { CANON_CHAPTERS_MAX_TOKENS, fitChaptersToBudget, listWrittenChapters } from "./chapter-window.ts";
 import { newProblem } from "./new-problems.ts";
@@ -229,8 +232,8 @@ async function writeReply(
 function syncTargets(baselines: CanonBaselines, chapter: number): SyncTarget[] {
   const { foreshadowing, timeline, isShown, keepsOverview } = baselines;
   /** Leaves alone what the model has not read: it would write the section anew from its title. */
-  const mergeSections = (kind: "characters" | "world", text: string, patch: string) => {
-    const ops = parseCanonSectionPatches(patch).filter(({ op, name }) => op !== "remove" || isShown(kind, name));
+  const mergeSections = (kind: "characters" | "world", text: string, changes: readonly CanonSectionOp[]) => {
+    const ops = changes.filter(({ op, name }) => op !== "remove" || isShown(kind, name));
     const mergeBody = (old: string, next: string, heading: string) =>
       isShown(kind, heading) && !(keepsOverview && heading === CAST_OVERVIEW_HEADING) ? next : old;
     return mergeCanonSections(text, ops, { mergeBody });
@@ -242,7 +245,7 @@ function syncTargets(baselines: CanonBaselines, chapter: number): SyncTarget[] {
       name: "人物",
       rawName: "canon",
       apply: (text, patch) => {
-        const merged = mergeSections("characters", text, patch);
+        const merged = mergeSections("characters", text, withCardHeadings(text, parseCanonSectionPatches(patch)));
         return withoutRemovedCast(text, addMissingCastEntries(merged).doc);
       },
     },
@@ -251,7 +254,7 @@ function syncTargets(baselines: CanonBaselines, chapter: number): SyncTarget[] {
       label: "回流世界观设定",
       name: "世界观",
       rawName: "canon",
-      apply: (text, patch) => mergeSections("world", text, patch),
+      apply: (text, patch) => mergeSections("world", text, parseCanonSectionPatches(patch)),
     },
   ];
   if (foreshadowing !== undefined) {
@@ -283,6 +286,21 @@ function syncTargets(baselines: CanonBaselines, chapter: number): SyncTarget[] {
 
 function isEmptied(parse: (text: string) => readonly unknown[], next: string, before: string): boolean {
   return parse(next).length === 0 && parse(before).length > 0;
+}
+
+/**
+ * Changes under the headings of the cards that they are for. The overview knows people by more names than one, and also
+ * those who have no card yet: what a chapter tells of them is their first.
+ */
+function withCardHeadings(text: string, ops: readonly CanonSectionOp[]): CanonSectionOp[] {
+  const findCard = titleFinder(characterCardTitles(text), (heading) => heading);
+  const roster = parseCastOverview(text);
+  return ops.map((change) => {
+    const { op, name } = change;
+    const entry = findCard(name) ? undefined : roster.find((person) => headingMatchesCastEntry(name, person));
+    if (!entry) return change;
+    return { ...change, name: cardHeadingOf(text, entry, roster), op: op === "update" ? "upsert" : op };
+  });
 }
 
 /** With a person's card his line in the overview goes, too, unless another card is his. */

@@ -1,8 +1,8 @@
 /** Changes to the foreshadowing ledger and the timeline as a model writes them once it has read new chapters. */
 import { fieldLine } from "../../text/field-lines.ts";
+import { withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
-import { trimEndOf } from "../../text/trim-end.ts";
 import {
   appendLedgerEntries,
   applyForeshadowUpdates,
@@ -25,7 +25,7 @@ export function mergeForeshadowPatch(ledger: string, patch: string, chapter: num
   const added: (NewLedgerEntry & { lines: string[] })[] = [];
   const updates: string[] = [];
   let open: { lines: string[] } | undefined;
-  for (const line of splitLines(patch)) {
+  for (const line of splitLines(withoutBold(patch))) {
     const heading = sectionTitle(line);
     if (heading !== null) {
       const entry = newEntry(heading);
@@ -52,14 +52,14 @@ const NEW_ENTRY_KINDS: ReadonlyMap<string, ForeshadowKind> = new Map([
 
 function newEntry(heading: string): (NewLedgerEntry & { lines: string[] }) | undefined {
   const colon = heading.search(/[：:]/);
-  const kind = NEW_ENTRY_KINDS.get(heading.slice(0, Math.max(0, colon)).replace(/[\s*]/g, ""));
-  const title = stripNameQuotes(trimEndOf(heading.slice(colon + 1), "*"));
+  const kind = NEW_ENTRY_KINDS.get(heading.slice(0, Math.max(0, colon)).replace(/\s/g, ""));
+  const title = stripNameQuotes(heading.slice(colon + 1));
   return kind && title ? { kind, title, lines: [] } : undefined;
 }
 
 /** Of an event that is there, only the fields that the patch names change. */
 export function mergeTimelinePatch(timeline: string, patch: string): string {
-  const ops = parseCanonSectionPatches(patch);
+  const ops = parseCanonSectionPatches(withoutBold(patch));
   const started = timeline.trim() ? timeline : serializeTimeline([]);
   const merged = mergeCanonSections(started, ops, { mergeBody: mergeFieldLines, isLedger: true });
   return merged === started ? timeline : merged;

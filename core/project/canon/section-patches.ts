@@ -2,10 +2,10 @@
  * Changes to the "## " sections of a story document as a model writes them: "## 更新：地理" and the section's whole new
  * text. What no change names keeps every byte.
  */
+import { withoutBold } from "../../text/generated-document.ts";
 import { type SectionSpan, sectionSpans } from "../../text/markdown-sections.ts";
 import { joinLines } from "../../text/one-line.ts";
 import { insertSection, removeSections, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
-import { trimEndOf } from "../../text/trim-end.ts";
 import { STATE_CHANGE_VERBS } from "../ledgers/character-state.ts";
 import { nameKey, stripNameQuotes } from "../ledgers/name-keys.ts";
 
@@ -44,7 +44,7 @@ export function parseCanonSectionPatches(text: string): CanonSectionOp[] {
 }
 
 function readHeading(heading: string): Pick<CanonSectionOp, "op" | "name"> | undefined {
-  const title = trimEndOf(heading.replace(/^\*+/, ""), "*");
+  const title = withoutBold(heading);
   const colon = title.search(/[：:]/);
   const op = colon < 0 ? "upsert" : STATE_CHANGE_VERBS.get(title.slice(0, colon).trim());
   const name = stripNameQuotes(title.slice(colon + 1));

@@ -4,6 +4,7 @@
  * read are merged; the others stay for him.
  */
 import { parseChineseNumber } from "../../text/chinese-number.ts";
+import { withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { headingSpans, type SectionSpan } from "../../text/markdown-sections.ts";
 import { joinLines } from "../../text/one-line.ts";
@@ -73,11 +74,12 @@ export function splitCanonPatch(text: string): { prose: string; patch?: string }
 export function parseCanonPatch(patch: string): CanonPatch {
   const sections: CanonPatch["sections"] = { people: [], entities: [], timeline: [], foreshadow: [] };
   let current: PatchSection | undefined;
-  for (const raw of splitLines(patch)) {
+  for (const raw of splitLines(withoutBold(patch))) {
     const line = raw.trim();
-    const heading = /^#{2,4}(?=[^#])/.exec(line)?.[0];
-    if (heading) {
-      current = PATCH_SECTION_ALIASES.get(plainTitle(line.slice(heading.length)));
+    const section = PATCH_SECTION_ALIASES.get(plainTitle(line));
+    // Some models set a heading in bold instead of marking it.
+    if (section || /^#{2,4}(?=[^#])/.test(line)) {
+      current = section;
       continue;
     }
     const item = listItem(line);

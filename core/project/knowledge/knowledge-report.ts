@@ -4,6 +4,7 @@
  */
 
 import type { Project } from "../../../src/platform/book/project.ts";
+import { pauseWhenDue } from "../../text/long-work.ts";
 import { type EntityEntry, entityAliasMap } from "../bible/entities.ts";
 import {
   type ChapterText,
@@ -30,9 +31,6 @@ interface CheckedBook {
   people: OpenFacts[];
   chapters: Map<number, { content: string; leaks: KnowledgeLeak[] }>;
 }
-
-/** After this long a check lets the page draw and answer; with the chapter at hand, two frames are lost at most. */
-const PAUSE_AFTER_MS = 24;
 
 const checkedBooks = new WeakMap<object, CheckedBook>();
 
@@ -65,16 +63,12 @@ async function checkChapters(
   chapters: readonly ChapterText[],
   notes: readonly KnowledgeChapter[],
 ): Promise<KnowledgeLeak[]> {
-  let since = performance.now();
   const book = bringUpToDate(project, notes);
   const leaks: KnowledgeLeak[] = [];
   for (const chapter of chapters) {
     let checked = book.chapters.get(chapter.index);
     if (checked?.content !== chapter.content) {
-      if (performance.now() - since >= PAUSE_AFTER_MS) {
-        await new Promise((resolve) => setTimeout(resolve));
-        since = performance.now();
-      }
+      await pauseWhenDue();
       checked = { content: chapter.content, leaks: findKnowledgeLeaks(chapter, book.people) };
       book.chapters.set(chapter.index, checked);
     }
