@@ -14,13 +14,13 @@ test("people are followed by every name of theirs that is long enough to tell th
   ]);
 });
 
-test("who is gone for ten chapters is missed, unless he is dead", () => {
+test("who is gone for ten chapters is missed, unless he is dead", async () => {
   const lists = appearanceWordLists(entities);
   const collect = appearanceCollector();
   const mentions = (texts: readonly string[]) =>
     texts.map((text, i) => ({ chapter: i + 1, counts: countMentions(text, lists) })).reverse();
   const texts = ["林晚晚晚来了，陈平也来了。", "旧王城空了。", "阿晚走了。"];
-  const records = collect(mentions(texts), entities);
+  const records = await collect(mentions(texts), entities);
   const lin = { name: "林晚", chapters: [1, 3], perChapter: { 1: 2, 3: 1 }, totalMentions: 3, lastChapter: 3 };
   expect(records).toEqual([
     { ...lin, status: "", deathChapter: null },
@@ -30,8 +30,8 @@ test("who is gone for ten chapters is missed, unless he is dead", () => {
   expect(appearanceWarnings(records, 13).map(({ name }) => name)).toEqual(["林晚"]);
 
   const changed = ["林晚晚晚来了。", "林晚也在。苏白到了。"];
-  const later = collect(mentions(changed), entities);
-  expect(later).toEqual(appearanceCollector()(mentions(changed), entities));
+  const later = await collect(mentions(changed), entities);
+  expect(later).toEqual(await appearanceCollector()(mentions(changed), entities));
   expect(later.map(({ name, chapters }) => [name, chapters])).toEqual([
     ["林晚", [1, 2]],
     ["苏白", [2]],

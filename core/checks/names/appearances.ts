@@ -1,6 +1,7 @@
 /** Which characters the written chapters name, and who has been gone for long. */
-import type { EntityEntry } from "../../project/bible/entities.ts";
+import { type EntityEntry, isPerson } from "../../project/bible/entities.ts";
 import type { AppearanceRecord } from "../../project/review/appearance-record.ts";
+import { pauseWhenDue } from "../../text/long-work.ts";
 import { wordSearch } from "../../text/word-search.ts";
 
 /** A single character stands in too many other words. */
@@ -15,8 +16,7 @@ export interface AppearanceWords {
 }
 
 export function appearanceWordLists(entities: readonly EntityEntry[]): AppearanceWords[] {
-  return entities.flatMap(({ title, type, aliases }) => {
-    if (type !== "" && type !== "人物") return [];
+  return entities.filter(isPerson).flatMap(({ title, aliases }) => {
     const words = [...new Set([title, ...aliases])].filter((word) => word.length >= APPEARANCE_MIN_WORD_LENGTH);
     return words.length > 0 ? [{ name: title, words }] : [];
   });
@@ -49,45 +49,83 @@ export interface ChapterMentions {
   counts: ReadonlyMap<string, number>;
 }
 
-/**
- * Everybody who is named at least once, in the order of the entity list. Remembers its last answer: in a long book one chapter
- * changes, and thousands of others are as they were.
- */
-export function appearanceCollector(): (
+/** Past this many changed chapters it is quicker to count the whole book again. */
+const FEW_CHAPTERS = 10;
+
+/** Everybody who is named at least once, in the order of the entity list. */
+export type AppearanceCollector = (
   chapters: readonly ChapterMentions[],
   entities: readonly EntityEntry[],
-) => AppearanceRecord[] {
-  let knownEntities: readonly EntityEntry[] | undefined;
-  let known = new Map<number, ReadonlyMap<string, number>>();
-  let records = new Map<string, AppearanceRecord>();
-  return (chapters, entities) => {
-    if (entities !== knownEntities) {
-      knownEntities = entities;
-      known = new Map();
-      records = emptyRecords(entities);
-    }
-    const present = new Map(chapters.map(({ chapter, counts }) => [chapter, counts]));
-    const isFirst = known.size === 0;
-    const changed = [...new Set([...known.keys(), ...present.keys()])].filter(
-      (chapter) => known.get(chapter) !== present.get(chapter),
+) => Promise<AppearanceRecord[]>;
+
+/** Remembers its last answer: in a long book one chapter changes, and thousands of others are as they were. */
+export function appearanceCollector(): AppearanceCollector {
+  let known: {
+    entities: readonly EntityEntry[];
+    counts: ReadonlyMap<number, ChapterMentions["counts"]>;
+    records: ReadonlyMap<string, AppearanceRecord>;
+  } = { entities: [], counts: new Map(), records: new Map() };
+  return async (chapters, entities) => {
+    const counts = new Map(chapters.map((chapter) => [chapter.chapter, chapter.counts]));
+    const changed = [...new Set([...known.counts.keys(), ...counts.keys()])].filter(
+      (chapter) => known.counts.get(chapter) !== counts.get(chapter),
     );
-    for (const chapter of changed.sort((a, b) => a - b)) {
-      const [before, after] = [known.get(chapter), present.get(chapter)];
-      for (const name of new Set([...(before?.keys() ?? []), ...(after?.keys() ?? [])])) {
-        const record = records.get(name);
-        const mentions = after?.get(name) ?? 0;
-        if (!record || mentions === (before?.get(name) ?? 0)) continue;
-        // Who got the last answer may still hold it.
-        const own = isFirst
-          ? record
-          : { ...record, chapters: [...record.chapters], perChapter: { ...record.perChapter } };
-        records.set(name, own);
-        setMentions(own, chapter, mentions);
-      }
-    }
-    known = present;
+    const records =
+      entities === known.entities && changed.length <= FEW_CHAPTERS
+        ? withChangedChapters(known.records, known.counts, counts, changed)
+        : await countAll(chapters, entities);
+    known = { entities, counts, records };
     return [...records.values()].filter(({ lastChapter }) => lastChapter > 0);
   };
+}
+
+async function countAll(
+  chapters: readonly ChapterMentions[],
+  entities: readonly EntityEntry[],
+): Promise<Map<string, AppearanceRecord>> {
+  const records = emptyRecords(entities);
+  for (const { chapter, counts } of [...chapters].sort((a, b) => a.chapter - b.chapter)) {
+    await pauseWhenDue();
+    for (const [name, mentions] of counts) {
+      const record = records.get(name);
+      if (!record) continue;
+      record.chapters.push(chapter);
+      record.perChapter[chapter] = mentions;
+      record.totalMentions += mentions;
+      record.lastChapter = chapter;
+    }
+  }
+  return records;
+}
+
+/** Who got the last answer may still hold its records, so those that change are copied. */
+function withChangedChapters(
+  before: ReadonlyMap<string, AppearanceRecord>,
+  oldCounts: ReadonlyMap<number, ChapterMentions["counts"]>,
+  newCounts: ReadonlyMap<number, ChapterMentions["counts"]>,
+  changed: readonly number[],
+): Map<string, AppearanceRecord> {
+  const records = new Map(before);
+  for (const chapter of changed) {
+    const [old, now] = [oldCounts.get(chapter), newCounts.get(chapter)];
+    for (const name of new Set([...(old?.keys() ?? []), ...(now?.keys() ?? [])])) {
+      const record = records.get(name);
+      const mentions = now?.get(name) ?? 0;
+      const difference = mentions - (old?.get(name) ?? 0);
+      if (!record || difference === 0) continue;
+      const { [chapter]: _, ...perChapter } = record.perChapter;
+      if (mentions > 0) perChapter[chapter] = mentions;
+      const chapters = Object.keys(perChapter).map(Number);
+      records.set(name, {
+        ...record,
+        chapters,
+        perChapter,
+        totalMentions: record.totalMentions + difference,
+        lastChapter: chapters.at(-1) ?? 0,
+      });
+    }
+  }
+  return records;
 }
 
 function emptyRecords(entities: readonly EntityEntry[]): Map<string, AppearanceRecord> {
@@ -99,22 +137,6 @@ function emptyRecords(entities: readonly EntityEntry[]): Map<string, AppearanceR
       return [name, record];
     }),
   );
-}
-
-function setMentions(record: AppearanceRecord, chapter: number, mentions: number): void {
-  const { chapters, perChapter } = record;
-  const before = perChapter[chapter] ?? 0;
-  record.totalMentions += mentions - before;
-  if (mentions > 0) perChapter[chapter] = mentions;
-  else delete perChapter[chapter];
-  if (before === 0) {
-    const isLatest = chapter > record.lastChapter;
-    chapters.push(chapter);
-    if (!isLatest) chapters.sort((a, b) => a - b);
-  } else if (mentions === 0) {
-    chapters.splice(chapters.indexOf(chapter), 1);
-  }
-  record.lastChapter = chapters.at(-1) ?? 0;
 }
 
 export function isDeadCharacter({ status, deathChapter }: Pick<AppearanceRecord, "status" | "deathChapter">): boolean {

@@ -2,7 +2,7 @@
  * Holds the chapters against the book's list of entities: names that are written in two ways, and dead characters who act.
  * Both are guesses from the letters alone, so they are told as hints.
  */
-import type { EntityEntry } from "../../project/bible/entities.ts";
+import { type EntityEntry, isPerson } from "../../project/bible/entities.ts";
 import type { ChapterText } from "../../project/knowledge/leak-check.ts";
 import type { ConsistencyIssue } from "../../project/review/check-issue.ts";
 import type { IssueOccurrence } from "../../project/review/issue-occurrence.ts";
@@ -48,10 +48,9 @@ const RECALL_RE = /回忆|想起|忆起|记得|当年|曾经|生前|遗言|遗�
 
 export function consistencyContext(entities: readonly EntityEntry[]): ConsistencyContext {
   const isLong = (name: string) => name.length >= MIN_NAME_LENGTH;
-  const titles = entities.map(({ title }) => title).filter(isLong);
   return {
-    findNames: wordSearch([...titles, ...entities.flatMap(({ aliases }) => aliases).filter(isLong)]),
-    spellings: spellingIndex(titles),
+    findNames: wordSearch(entities.flatMap(({ title, aliases }) => [title, ...aliases]).filter(isLong)),
+    spellings: spellingIndex(entities.map((entity) => ({ title: entity.title, isPerson: isPerson(entity) }))),
     dead: entities.flatMap(({ title, status, deathChapter }) =>
       isLong(title) && status.includes("死亡") && deathChapter !== undefined ? [{ title, deathChapter }] : [],
     ),

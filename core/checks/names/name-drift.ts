@@ -98,11 +98,14 @@ export async function recordNameDrifts(
   project: Project,
   checked: readonly { chapter: CheckedChapter; drift: ChapterNameDrift | undefined }[],
 ): Promise<void> {
+  const withNews = (chapters: ReviewChapter[]) =>
+    checked.reduce((list, { chapter, drift }) => withNameDrift(list, chapter, drift), chapters);
+  // Mostly there is nothing to say, and the report on 2,000 chapters is long: a batch comes here with each of its own.
+  if (withNews(project.review) === project.review) return;
   const before = project.rawDocs.review;
   await updateProjectDoc(project, "review", (report) => {
-    // The report may speak of 2,000 chapters, and a batch comes here with each of its own.
-    const current = report === before ? project.review : parseReviewDoc(report);
-    const chapters = checked.reduce((list, { chapter, drift }) => withNameDrift(list, chapter, drift), current);
+    const current = parseReviewDoc(report);
+    const chapters = withNews(current);
     return chapters === current ? report : serializeReviewDoc(chapters, report);
   });
   if (project.rawDocs.review !== before) notifyProjectChanged();

@@ -1,34 +1,35 @@
 /**
- * Finds stretches of text that are almost a known name. Most of what resembles a name is ordinary language, all the more the
- * shorter the name is, so the less of a name is left, the more has to speak for it.
+ * Finds stretches of text that are almost a known name. Most of what resembles a name is ordinary language, or somebody else:
+ * 周围 is no slip for 周安, and 林山 may be the brother of 林晚. So a wrong character has to be one that is easily taken for
+ * the right one, unless the rest of a long name speaks for itself.
  */
+import { areTakenForEachOther } from "../../text/likeness.ts";
+import { isOrdinaryWord } from "../../text/ordinary-words.ts";
 import { firstCharacters } from "../../text/word-search.ts";
-import { differences } from "../name-near-misses.ts";
 
 export const MIN_NAME_LENGTH = 2;
 /** A longer name with a slip in it is recognised by its reader all the same. */
 const MAX_NAME_LENGTH = 4;
 
-/**
- * Characters of ordinary speech that names do without. One of them in the place of a name's character: a sentence that
- * happens to begin like the name. One of them behind a stretch: there a name may end.
- */
+/** Characters of ordinary speech: one of them in a name's place means that a sentence happens to begin like the name. */
 const SPEECH: ReadonlySet<string> = new Set(
   "的了是在不这那他她它你我们着过把被就都也还又很个么呢吧啊吗说道走来去看听问想笑喊叫站坐跑拿给让对从向往和与或但而却且只才刚已将要会能得地里上下前后外边人没有些什怎为几两每此其之以于",
 );
 
-interface KnownName {
+export interface KnownTitle {
   title: string;
+  isPerson: boolean;
+}
+
+interface RankedTitle extends KnownTitle {
   /** Of two equally close names the first in the list is meant. */
   rank: number;
 }
 
-/**
- * By their first two characters: of a name with one wrong character, one of these two is right.
- */
+/** By their first two characters: of a name with one wrong character, one of these two is right. */
 export interface SpellingIndex {
-  byFirst: ReadonlyMap<string, KnownName[]>;
-  bySecond: ReadonlyMap<string, KnownName[]>;
+  byFirst: ReadonlyMap<string, RankedTitle[]>;
+  bySecond: ReadonlyMap<string, RankedTitle[]>;
   /** 1 for the characters that are keys above. */
   isFirst: Uint8Array;
   isSecond: Uint8Array;
@@ -42,19 +43,21 @@ export interface Misspelling {
   start: number;
 }
 
-export function spellingIndex(titles: readonly string[]): SpellingIndex {
-  const byFirst = new Map<string, KnownName[]>();
-  const bySecond = new Map<string, KnownName[]>();
-  const add = (index: Map<string, KnownName[]>, key: string, name: KnownName) => {
+export function spellingIndex(titles: readonly KnownTitle[]): SpellingIndex {
+  const byFirst = new Map<string, RankedTitle[]>();
+  const bySecond = new Map<string, RankedTitle[]>();
+  const add = (index: Map<string, RankedTitle[]>, key: string, name: RankedTitle) => {
     const alike = index.get(key);
     if (alike) alike.push(name);
     else index.set(key, [name]);
   };
-  for (const [rank, title] of [...new Set(titles)].entries()) {
-    if (title.length < MIN_NAME_LENGTH || title.length > MAX_NAME_LENGTH) continue;
-    add(byFirst, title.charAt(0), { title, rank });
-    // Of two characters, the second alone says nothing: 傍晚 is no slip for 林晚.
-    if (title.length > MIN_NAME_LENGTH) add(bySecond, title.charAt(1), { title, rank });
+  for (const [rank, known] of titles.entries()) {
+    const { length } = known.title;
+    if (length < MIN_NAME_LENGTH || length > MAX_NAME_LENGTH) continue;
+    const name = { ...known, rank };
+    add(byFirst, known.title.charAt(0), name);
+    // Of two characters, the second alone says nothing: 清风 is no slip for 秦风.
+    if (length > MIN_NAME_LENGTH) add(bySecond, known.title.charAt(1), name);
   }
   const tableOf = (index: ReadonlyMap<string, unknown>) =>
     firstCharacters([...index.keys()].map((character) => character.charCodeAt(0)));
@@ -71,61 +74,57 @@ export function findMisspellings(index: SpellingIndex, text: string, masked: Uin
     while (end < text.length && masked[end] === 0 && isIdeograph(text.charCodeAt(end))) end++;
     const room = Math.min(MAX_NAME_LENGTH, end - start);
     if (room < MIN_NAME_LENGTH) continue;
-    const sameFirst = index.byFirst.get(text.charAt(start)) ?? [];
-    const sameSecond = index.bySecond.get(text.charAt(start + 1)) ?? [];
+    const names = [
+      ...(index.byFirst.get(text.charAt(start)) ?? []),
+      ...(index.bySecond.get(text.charAt(start + 1)) ?? []),
+    ];
     for (let length = MIN_NAME_LENGTH; length <= room; length++) {
       const word = text.slice(start, start + length);
-      const nearest =
-        oneSlip(word, [...sameFirst, ...sameSecond]) ??
-        (length > MIN_NAME_LENGTH && standsAlone(text, start, length) ? twoSlips(word, sameFirst) : undefined);
-      if (nearest) found.push({ word, ...nearest, start });
+      const nearest = nearestName(word, names);
+      if (nearest && !isSpeech(text, start, nearest.entity)) found.push({ word, ...nearest, start });
     }
   }
   return found;
+}
+
+/** Of two characters a dictionary knows many; and 人注 is no slip for 人族 where the text goes on as 注意. */
+function isSpeech(text: string, start: number, entity: string): boolean {
+  const end = start + entity.length;
+  if (entity.length === MIN_NAME_LENGTH && isOrdinaryWord(text.slice(start, end))) return true;
+  return text.charAt(end - 1) !== entity.at(-1) && isOrdinaryWord(text.slice(end - 1, end + 1));
 }
 
 function isIdeograph(code: number): boolean {
   return code >= 0x4e00 && code <= 0x9fff;
 }
 
-/** Words have no blanks between them; marks and the commonest characters show where one may begin or end. */
-function standsAlone(text: string, start: number, length: number): boolean {
-  const isBoundary = (at: number) => !isIdeograph(text.charCodeAt(at)) || SPEECH.has(text.charAt(at));
-  return isBoundary(start - 1) && isBoundary(start + length);
-}
-
-type Nearest = Pick<Misspelling, "entity" | "distance">;
-
-function oneSlip(word: string, names: readonly KnownName[]): Nearest | undefined {
-  let nearest: KnownName | undefined;
+function nearestName(
+  word: string,
+  names: readonly RankedTitle[],
+): Pick<Misspelling, "entity" | "distance"> | undefined {
+  let nearest: { name: RankedTitle; distance: number } | undefined;
   for (const name of names) {
-    if (name.title.length !== word.length || (nearest && nearest.rank < name.rank)) continue;
-    if (differences(name.title, word) === 1 && !hasSpeechInPlace(word, name.title)) nearest = name;
+    const distance = name.title.length === word.length ? slips(word, name) : 0;
+    if (distance === 0) continue;
+    const isNearer = !nearest || distance < nearest.distance;
+    if (isNearer || (distance === nearest?.distance && name.rank < nearest.name.rank)) nearest = { name, distance };
   }
-  return nearest && { entity: nearest.title, distance: 1 };
+  return nearest && { entity: nearest.name.title, distance: nearest.distance };
 }
 
-function twoSlips(word: string, names: readonly KnownName[]): Nearest | undefined {
-  const nearest = names.find(
-    ({ title }) => title.length === word.length && editDistance(title, word) === 2 && !hasSpeechInPlace(word, title),
-  );
-  return nearest && { entity: nearest.title, distance: 2 };
-}
-
-function hasSpeechInPlace(word: string, title: string): boolean {
-  return [...word].some((character, at) => character !== title.charAt(at) && SPEECH.has(character));
-}
-
-/** Levenshtein distance over UTF-16 code units. */
-function editDistance(a: string, b: string): number {
-  let row = Array.from({ length: b.length + 1 }, (_, at) => at);
-  for (let i = 1; i <= a.length; i++) {
-    const next = [i];
-    for (let j = 1; j <= b.length; j++) {
-      const substituted = (row[j - 1] ?? 0) + Number(a.charCodeAt(i - 1) !== b.charCodeAt(j - 1));
-      next.push(Math.min(substituted, (row[j] ?? 0) + 1, (next[j - 1] ?? 0) + 1));
-    }
-    row = next;
+/** How many characters are wrong if the word is meant to be the name; 0 when it is something else. */
+function slips(word: string, { title, isPerson }: KnownTitle): number {
+  const wrong: number[] = [];
+  for (let at = 0; at < title.length; at++) if (word.charCodeAt(at) !== title.charCodeAt(at)) wrong.push(at);
+  const [first = 0, second] = wrong;
+  if (wrong.length === title.length || wrong.some((at) => SPEECH.has(word.charAt(at)))) return 0;
+  const areAlike = () => wrong.every((at) => areTakenForEachOther(word.charAt(at), title.charAt(at)));
+  if (second === undefined) {
+    // Places and things share their beginnings: 青云峰 lies above 青云门.
+    if (first > 0 && title.length >= (isPerson ? 3 : 4)) return 1;
+    return areAlike() ? 1 : 0;
   }
-  return row[b.length] ?? 0;
+  if (wrong.length > 2 || first === 0) return 0;
+  const isSwapped = word.charAt(first) === title.charAt(second) && word.charAt(second) === title.charAt(first);
+  return isSwapped || areAlike() ? 2 : 0;
 }

@@ -19,6 +19,10 @@ export interface PhraseRule {
 /** Within one sentence. */
 const run = (min: number, max: number) => `[^。！？!?\\r\\n]{${min},${max}}`;
 const GAP = "[ \\t\\u3000]*";
+/** 是不是 asks. */
+const IS_NOT = "(?<!是)不是|并非|并不是";
+/** 不过, 不论, 不管, 不仅 and 不但 deny nothing; nor do 一点也不, 再也不 and 什么也没 go on with a denial. */
+const NOT = "不(?![过论管仅但])";
 
 const pattern = (source: string) => new RegExp(source, "g");
 
@@ -28,7 +32,7 @@ export const PHRASE_RULES: readonly PhraseRule[] = [
     severity: "blocking",
     review: "mechanical",
     message: "「不是……而是……」的负向铺垫+正向翻转是模型最典型的腔调；直接写后者，或改成人物动作/反应。",
-    pattern: pattern(`(?:不是|并非|并不是|绝非)${run(1, 24)}，?${GAP}而是`),
+    pattern: pattern(`(?:${IS_NOT}|绝非)${run(1, 24)}，?${GAP}而是`),
   },
   {
     id: "notIs",
@@ -36,14 +40,14 @@ export const PHRASE_RULES: readonly PhraseRule[] = [
     review: "mechanical",
     message:
       "「不是……，是……」用否定垫一句再下定义，显得像解说；删掉否定半句、只留下判断本身，但要保留原句的主语与施动者，别让后半句没了主语。",
-    pattern: pattern(`(?:不是|并非|并不是)${run(1, 20)}，${GAP}是${run(1, 20)}`),
+    pattern: pattern(`(?:${IS_NOT})${run(1, 20)}，${GAP}是${run(1, 20)}`),
   },
   {
     id: "denialParallel",
     severity: "blocking",
     review: "mechanical",
     message: "「不……也不……」的否认排比是 AI 常用的堆叠；留一个最有力的否定，其余改成具体动作。",
-    pattern: pattern(`(?:不|没有|没)${run(0, 12)}，?${GAP}[也又](?:不|没有|没)${run(1, 12)}`),
+    pattern: pattern(`(?:${NOT}|没有|没)${run(0, 12)}，?${GAP}(?<![点再么谁])[也又](?:不|没有|没)${run(1, 12)}`),
   },
   {
     id: "summaryEnding",

@@ -45,9 +45,13 @@ export function findDoubledMarks(text: string): DoubledMark[] {
 }
 
 function isCorrectDouble(text: string, at: number): boolean {
-  const [first, third] = [text.charAt(at), text.charAt(at + 2)];
-  // 高高兴兴, 的的确确
-  if (third && third === text.charAt(at + 3) && third !== first) return true;
+  const first = text.charAt(at);
+  const isOtherPair = (start: number) => {
+    const character = text.charAt(start);
+    return character !== "" && character === text.charAt(start + 1) && character !== first;
+  };
+  // 的的确确, 实实在在
+  if (isOtherPair(at + 2) || isOtherPair(at - 2)) return true;
   return CORRECT_DOUBLES.some((idiom) => {
     const place = idiom.indexOf(first + first);
     return place >= 0 && at >= place && text.startsWith(idiom, at - place);

@@ -49,9 +49,10 @@ export async function saveScanCache(
   const { revision } = cache;
   lastSaves.set(cache, { revision, time: now });
   try {
+    const text = await writeScanSnapshot(cache.toSnapshot(stamp), maxBytes);
     // The author may have deleted the book while it was scanned: its folder must not come back.
     if (!(await isFileMissing(fs, joinPath(root, PROJECT_META_FILE)))) {
-      await writeTextFile(fs, joinPath(root, SCAN_CACHE_FILE), writeScanSnapshot(cache.toSnapshot(stamp), maxBytes));
+      await writeTextFile(fs, joinPath(root, SCAN_CACHE_FILE), text);
       return true;
     }
   } catch {

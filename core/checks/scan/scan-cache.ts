@@ -2,7 +2,7 @@
  * What the checks centre shows of every chapter. It is asked for after each change of the book, so a chapter is scanned again
  * only when its own text has changed, or what a family of scans is given besides: limits, word lists, names.
  */
-import type { EntityEntry } from "../../project/bible/entities.ts";
+import { type EntityEntry, isPerson } from "../../project/bible/entities.ts";
 import type { ChapterText } from "../../project/knowledge/leak-check.ts";
 import type { AppearanceRecord } from "../../project/review/appearance-record.ts";
 import type {
@@ -12,6 +12,7 @@ import type {
   PhraseIssue,
   TermIssue,
 } from "../../project/review/check-issue.ts";
+import { pauseWhenDue } from "../../text/long-work.ts";
 import { djb2 } from "../../text/text-hash.ts";
 import { appearanceCollector, appearanceWordLists, mentionCounter } from "../names/appearances.ts";
 import {
@@ -27,13 +28,9 @@ import { filterLintIssues, runStyleLint } from "../prose/style-lint.ts";
 import type { TermList } from "../words/term-list.ts";
 import { buildTermScanner, TERM_FAMILIES, termHitsToIssues } from "../words/term-scanner.ts";
 import type { ChapterResults, InputName, ResultField, ScanSnapshot, ScanStamp } from "./scan-snapshot.ts";
-import { yieldToPage } from "./yield-to-page.ts";
 
 /** Counts up with every change of a rule. */
 export const SCAN_CACHE_RULES_VERSION = 3;
-
-/** After this long a scan lets the page draw and answer; with the chapter at hand, two frames are lost at most. */
-const PAUSE_AFTER_MS = 24;
 
 export interface ScanInputs {
   lint: LintOptions;
@@ -78,8 +75,6 @@ export class ScanCache {
   readonly #hashes = new Map<number, { text: string; hash: number }>();
   readonly #collectAppearances = appearanceCollector();
   #revision = 0;
-  #running = 0;
-  #lastPause = 0;
 
   /** Grows with every result that is worth storing. */
   get revision(): number {
@@ -185,7 +180,9 @@ export class ScanCache {
   }
 
   #lintFamily(options: LintOptions): Families["l"] {
-    return this.#family("l", JSON.stringify(options), () => ({ scan: (chapter) => runStyleLint(chapter, options) }));
+    return this.#family("l", JSON.stringify(options), () => ({
+      scan: (chapter) => filterLintIssues(runStyleLint(chapter, options), []),
+    }));
   }
 
   #termFamily(field: "p" | "c", list: TermList): Families["p"] {
@@ -193,7 +190,7 @@ export class ScanCache {
   }
 
   #degenerationFamily(): Families["g"] {
-    return this.#family("g", "", () => ({ scan: scanDegeneration }));
+    return this.#family("g", "", () => ({ scan: (chapter) => filterDegenerationIssues(scanDegeneration(chapter)) }));
   }
 
   #phraseFamily(whitelist: readonly string[]): Families["x"] {
@@ -201,7 +198,10 @@ export class ScanCache {
   }
 
   #consistencyFamily(entities: readonly EntityEntry[]): Families["s"] {
-    const facts = entities.map(({ title, aliases, status, deathChapter }) => [title, aliases, status, deathChapter]);
+    const facts = entities.map((entity) => {
+      const { title, aliases, status, deathChapter } = entity;
+      return [title, aliases, status, deathChapter, isPerson(entity)];
+    });
     return this.#family("s", JSON.stringify(facts), () => {
       const context = consistencyContext(entities);
       return { context, scan: (chapter) => scanChapterConsistency(context, chapter) };
@@ -227,33 +227,25 @@ export class ScanCache {
     chapters: readonly ChapterText[],
     isStored = true,
   ): Promise<Result[]> {
-    if (this.#running++ === 0) this.#lastPause = performance.now();
-    try {
-      const results: Result[] = [];
-      for (const chapter of chapters) {
-        const hash = this.#hashOf(chapter);
-        let entry = found.get(chapter.index);
-        if (entry?.hash !== hash) {
-          await this.#pauseWhenDue();
-          entry = { hash, result: scan(chapter) };
-          found.set(chapter.index, entry);
-          if (isStored) this.#revision++;
-        }
-        results.push(entry.result);
+    const results: Result[] = [];
+    let isNew = false;
+    for (const chapter of chapters) {
+      if (this.#hashes.get(chapter.index)?.text !== chapter.content) await pauseWhenDue();
+      const hash = this.#hashOf(chapter);
+      let entry = found.get(chapter.index);
+      if (entry?.hash !== hash) {
+        await pauseWhenDue();
+        entry = { hash, result: scan(chapter) };
+        found.set(chapter.index, entry);
+        if (isStored) this.#revision++;
+        isNew = true;
       }
-      for (const known of [found, this.#hashes]) if (known.size > chapters.length) forgetOthers(known, chapters);
-      return results;
-    } finally {
-      this.#running--;
+      results.push(entry.result);
     }
-  }
-
-  /** All families share one clock: they take turns, and the page waits for them together. */
-  async #pauseWhenDue(): Promise<void> {
-    while (performance.now() - this.#lastPause >= PAUSE_AFTER_MS) {
-      await yieldToPage();
-      this.#lastPause = performance.now();
-    }
+    for (const known of [found, this.#hashes]) if (known.size > chapters.length) forgetOthers(known, chapters);
+    // To put the findings of a long book in order takes a while, too.
+    if (isNew) await pauseWhenDue();
+    return results;
   }
 
   #hashOf({ index, content }: ChapterText): number {

@@ -4,6 +4,7 @@
  */
 import type { DegenerationIssue, LintIssue, PhraseIssue } from "../../project/review/check-issue.ts";
 import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
+import { pauseWhenDue } from "../../text/long-work.ts";
 import type { ChapterConsistency } from "../names/consistency.ts";
 import type { TermHit } from "../words/term-scanner.ts";
 
@@ -115,12 +116,16 @@ function writtenLength(result: object): number {
 }
 
 /** The text of the file, without as many kinds of results as it takes to stay within the limit. */
-export function writeScanSnapshot({ rules, app, keys, chapters }: ScanSnapshot, maxLength: number): string {
+export async function writeScanSnapshot(
+  { rules, app, keys, chapters }: ScanSnapshot,
+  maxLength: number,
+): Promise<string> {
   const write = (members: readonly (readonly [number, object])[]) =>
     JSON.stringify({ v: FORMAT_VERSION, rules, app, keys, chapters: Object.fromEntries(members) });
   const members = [...chapters].sort(([a], [b]) => a - b);
   const lengths = new Map<string, number>();
   for (const [, { h: _, ...results }] of members) {
+    await pauseWhenDue();
     for (const [field, result] of Object.entries(results)) {
       lengths.set(field, (lengths.get(field) ?? 0) + writtenLength(result) + `,"${field}":`.length);
     }

@@ -1,0 +1,26 @@
+/**
+ * The document that a model's reply holds. Models open with a polite line, put a fence around the whole, and set headings
+ * and labels in bold: the author would find all that in his files, and no reader of ours knows a label with stars.
+ */
+import { withoutFenceLines } from "./code-fence.ts";
+import { splitLines } from "./lines.ts";
+
+export function generatedDocument(reply: string): string {
+  const lines = splitLines(withoutFenceLines(reply)).map((line) => (/^#{1,6}\s/.test(line) ? withoutBold(line) : line));
+  const first = lines.findIndex((line) => /^##?\s/.test(line));
+  return lines.slice(Math.max(0, first)).join("\n").trim();
+}
+
+/** The same for a document made of field lines. Stars within a value are somebody's, and stay. */
+export function generatedLedger(reply: string): string {
+  return splitLines(generatedDocument(reply)).map(withPlainLabel).join("\n");
+}
+
+function withPlainLabel(line: string): string {
+  const [, bullet, label, value] = /^([-*]\s*)\*\*([^*：:]+)(?:\*\*[：:]|[：:]\*\*)(.*)$/s.exec(line) ?? [];
+  return label === undefined ? line : `${bullet}${label}：${value}`;
+}
+
+export function withoutBold(text: string): string {
+  return text.replaceAll("**", "");
+}

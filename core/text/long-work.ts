@@ -1,0 +1,36 @@
+/** Long work on texts goes on in slices, so that the page can draw and answer in between. */
+
+/** With the step at hand, two frames are lost at most. */
+const PAUSE_AFTER_MS = 24;
+
+let pause: Promise<void> | undefined;
+let lastPause = 0;
+
+/**
+ * Awaited between the steps. All work in a page has one clock, and pauses together: what waits for its turn would otherwise
+ * wait for a slice of each.
+ */
+export function pauseWhenDue(): Promise<void> | undefined {
+  if (!pause && performance.now() - lastPause >= PAUSE_AFTER_MS) {
+    pause = yieldToPage().then(() => {
+      pause = undefined;
+      lastPause = performance.now();
+    });
+  }
+  return pause;
+}
+
+/**
+ * The browser's own way to yield goes on before anything else that waits, such as what the author has just tapped in a panel;
+ * a timer waits longer each time. A message takes its turn.
+ */
+function yieldToPage(): Promise<void> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(null);
+  });
+}
