@@ -119,6 +119,14 @@ test("a search hit is marked where it stands, not where the word stands first", 
   await expect.poll(selected).toEqual([start, start + 2]);
 });
 
+test("a chapter found by its title is marked among the cards of the outline", async () => {
+  const text = "# 雨夜\n\n## 第一卷\n\n### 第1章 雨1\n\n### 第2章 雨2\n";
+  const { studio, say } = await openStudio({ state: { volumes: outline(3), docs: { outline: text } as never } });
+  const hit = { line: 6, character: 8, length: 2, lineText: "### 第2章 雨2", needle: "雨2", anchor: "大纲" };
+  await say({ type: "revealHit", target: { kind: "doc", docKind: "outline" }, ...hit });
+  await expect.poll(() => marked(studio, ".cc-card")).toEqual(["雨2", 1]);
+});
+
 test("a finding far down in a long chapter is in view when it opens, read or edited", async () => {
   const paragraphs = Array.from({ length: 80 }, (_, at) => `${"雨下得很大，街上没有人。".repeat(12)}第${at}段。`);
   const opened = await openStudio(

@@ -218,7 +218,8 @@ export const renderAssistantPage: RenderPage<"assistant"> = (slot, root, options
         return;
       }
       conversation.attachment = attachment;
-      composer.update();
+      // The bar takes room from the log, which keeps its end in sight.
+      draw();
       composer.focus();
     } catch (error) {
       toasts.error(failureText(error, FAILED));

@@ -3,6 +3,7 @@ import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
 import type { AssistantSource } from "../../shell/router/found-places.ts";
 import {
+  type AssistantInvocation,
   type AssistantMessage,
   assistantHistory,
   planAssistantRegenerate,
@@ -108,11 +109,26 @@ test("only questions that got an answer are told to the model", () => {
   expect(assistantHistory(messages).map(({ text }) => text)).toEqual(["丙", "好"]);
 });
 
-test("to go on means the question before, also the second time", () => {
-  const attachment = { label: "第 2 章", text: "正文", chapter: { index: 2, id: "" } };
-  const ask = (question: string) => answered("好", { invocation: { kind: "ask", question } });
-  const earlier = [asked("玉佩？"), { ...ask("玉佩？"), attachment }, asked("接着说"), ask("接着说")];
-  expect(questionBehind("接着说", earlier)).toEqual({ about: "玉佩？", attachment });
+const attachment = { label: "第 2 章", text: "正文", chapter: { index: 2, id: "" } };
+const after = (invocation: AssistantInvocation, more: Partial<AssistantMessage> = {}) =>
+  answered("好", { invocation, ...more });
+const onJade = after({ kind: "ask", question: "玉佩？" }, { attachment });
+const goingOn = after({ kind: "ask", question: "接着说" });
+test.each<[string, AssistantMessage[], ReturnType<typeof questionBehind>]>([
+  ["the question before, also the second time", [onJade, goingOn], { about: "玉佩？", attachment }],
+  [
+    "the chapter that three readers spoke of",
+    [onJade, after({ kind: "review", index: 5, label: "第 5 章" })],
+    { about: "", reviewed: 5 },
+  ],
+  ["where the plot was to go", [onJade, after({ kind: "branches", topic: "渡口" })], { about: "渡口" }],
+  [
+    "nothing that failed",
+    [onJade, after({ kind: "ask", question: "城里？" }, { error: "断网" })],
+    { about: "玉佩？", attachment },
+  ],
+])("to go on means %s", (_, earlier, behind) => {
+  expect(questionBehind("接着说", earlier)).toEqual(behind);
   expect(questionBehind("渡口？", earlier)).toBeUndefined();
 });
 

@@ -67,18 +67,28 @@ export function assistantHistory(messages: readonly AssistantMessage[]): History
   });
 }
 
-/** "接着说" names nothing: it is about whatever the question before it was about. */
-export function questionBehind(
-  question: string,
-  earlier: readonly AssistantMessage[],
-): { about: string; attachment?: AssistantAttachment | undefined } | undefined {
+/** What a question rests on that says nothing of it itself. */
+export interface QuestionBehind {
+  /** "" when the book need not be searched. */
+  about: string;
+  attachment?: AssistantAttachment | undefined;
+  /** The number of the chapter that was reviewed. */
+  reviewed?: number;
+}
+
+/** "接着说" names nothing: it is about whatever the last reply was about. */
+export function questionBehind(question: string, earlier: readonly AssistantMessage[]): QuestionBehind | undefined {
   if (question !== ASSISTANT_CONTINUE_QUESTION) return undefined;
-  const asked = earlier.findLast(({ invocation }) => {
-    return invocation?.kind === "ask" && invocation.question !== ASSISTANT_CONTINUE_QUESTION;
-  });
-  return asked?.invocation?.kind === "ask"
-    ? { about: asked.invocation.question, attachment: asked.attachment }
-    : undefined;
+  const replies = earlier.filter((message) => message.role === "assistant" && saysSomething(message));
+  for (const reply of replies.reverse()) {
+    const wanted = planAssistantRetry(reply);
+    if (wanted?.kind === "review") return { about: "", reviewed: wanted.index };
+    if (wanted?.kind === "branches") return { about: wanted.topic };
+    if (wanted && wanted.question !== ASSISTANT_CONTINUE_QUESTION) {
+      return { about: wanted.question, attachment: reply.attachment };
+    }
+  }
+  return undefined;
 }
 
 export function planAssistantRetry({ invocation, kind, question }: AssistantMessage): AssistantInvocation | undefined {

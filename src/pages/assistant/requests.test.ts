@@ -107,6 +107,18 @@ test("the book is searched for the name of its hero, not for the word", async ()
   expect([answer.terms, answer.termMisses]).toEqual([["林舟"], []]);
 });
 
+test("of what a long book names everywhere, the latest is told", async () => {
+  const event = (at: number) => `## 旧事${at}\n- 章：${at}\n- 事件：玉佩换了主人，第${at}回。\n`;
+  const clue = (at: number) => `## 伏笔：玉佩${at}\n- 状态：${at % 2 ? "回收" : "埋设"}\n- 埋设章：${at}\n`;
+  const all = (line: (at: number) => string) => Array.from({ length: 400 }, (_, at) => line(at + 1)).join("\n");
+  const { context, sent } = await openBook(bookFiles({ "timeline.md": all(event), "foreshadowing.md": all(clue) }));
+  provider.answer(["第400回。"]);
+  await answerBookQuestion(context, ROOT, "玉佩在谁手里？");
+  expect(sent()).toMatch(/第399回。\n\n## 旧事400/);
+  expect(sent()).toContain("## 伏笔：玉佩400");
+  expect(sent()).not.toMatch(/## 伏笔：玉佩(?:1|399)\n/);
+});
+
 test("open clues come before settled ones when there is no room for all", async () => {
   const clue = (at: number) =>
     `## 伏笔：旧物${at}\n- 状态：${at === 900 ? "埋设" : "回收"}\n- 埋设章：1\n- 内容：${"旧".repeat(20)}\n`;

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import { type ScriptedProvider, startScriptedProvider } from "../../../testing/scripted-provider.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
 import { bookFiles, ROOT } from "../../../testing/written-book.ts";
@@ -34,6 +35,16 @@ async function openConversation(changes: Record<string, string> = {}) {
   return { ...device, conversation, view, stored, texts: () => conversation.messages.map(({ text }) => text) };
 }
 
+/** Its file answers only after the release. */
+function holdConversation(store: MemoryFileStore): () => void {
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  store.beforeCall = ({ path }) => (path.endsWith(FILE) ? held : undefined);
+  return release;
+}
+
 const sent = (at: number): string => provider.requests[at]?.body.messages[1].content;
 
 test("to go on, the model sees where it broke off, and the book is searched for what it was about", async () => {
@@ -63,17 +74,33 @@ test("an answer that can't be given anew stays as it was, in the file as well", 
 test("a question asked before the old conversation was read comes behind it", async () => {
   const old = ["甲", "一", "乙", "二"].map((text, at) => ({ role: at % 2 ? "assistant" : "user", text }));
   const { conversation, store, stored } = await openConversation({ [FILE]: JSON.stringify({ v: 1, messages: old }) });
-  let release = () => {};
-  const held = new Promise<void>((resolve) => {
-    release = resolve;
-  });
-  store.beforeCall = ({ path }) => (path.endsWith(FILE) ? held : undefined);
+  const release = holdConversation(store);
   provider.answer(["三"]);
   const answered = conversation.ask("玉佩？");
   release();
   await answered;
   expect(stored().map(({ text }) => text)).toEqual(["甲", "一", "乙", "二", "玉佩？", "三"]);
   expect(sent(0)).toContain("作者：乙\n助手：二");
+});
+
+test("a conversation cleared before it was read stays empty", async () => {
+  const old = JSON.stringify({ v: 1, messages: [{ role: "user", text: "甲" }] });
+  const { conversation, store, stored } = await openConversation({ [FILE]: old });
+  const release = holdConversation(store);
+  const loaded = conversation.load();
+  conversation.clear();
+  release();
+  await loaded;
+  await vi.waitFor(() => expect(stored()).toEqual([]));
+  expect(conversation.messages).toEqual([]);
+});
+
+test("three readers go on about the chapter that they read", async () => {
+  const { conversation } = await openConversation();
+  provider.answer([{ text: "## 编辑视角\n- 太顺", finishReason: "length" }, "还有。"]);
+  await conversation.review(2, "第 2 章 · 追兵");
+  await conversation.ask("接着说");
+  expect(sent(1)).toContain("[1] 第 2 章 · 追兵（正文）\n正文二");
 });
 
 test("a conversation that couldn't be read is not written over", async () => {

@@ -19,6 +19,7 @@ import {
 import { readAssistantConversation, writeAssistantConversation } from "./conversation-file.ts";
 import { answerBookQuestion, runAssistantBranches, runAssistantReview } from "./requests.ts";
 import type { AssistantReply, RequestOptions } from "./run-request.ts";
+import { loadChapterAttachment } from "./sources/chapter-sources.ts";
 
 /** What shows the conversation. */
 export interface AssistantView {
@@ -63,17 +64,21 @@ export class BookConversation {
 
   /** What was stored comes before what has been said since. A read that failed is tried again with the next wish for it. */
   load(): Promise<void> {
-    this.#loading ??= readAssistantConversation(this.#ctx.adapter.fs, this.#root).then(
+    if (this.#loading) return this.#loading;
+    const loading = readAssistantConversation(this.#ctx.adapter.fs, this.#root).then(
       (stored) => {
+        // The author may have cleared the conversation before all of it was read.
+        if (this.#loading !== loading) return;
         this.messages.unshift(...stored);
         if (stored.length > 0) this.view?.changed({ toEnd: true });
       },
       (error: unknown) => {
-        this.#loading = undefined;
+        if (this.#loading === loading) this.#loading = undefined;
         throw error;
       },
     );
-    return this.#loading;
+    this.#loading = loading;
+    return loading;
   }
 
   /** Never fails: the next turn saves again. */
@@ -175,13 +180,17 @@ export class BookConversation {
     return reply;
   }
 
-  #answer(answer: AssistantMessage, question: string, options: RequestOptions): Promise<Reply> {
+  async #answer(answer: AssistantMessage, question: string, options: RequestOptions): Promise<Reply> {
     const earlier = this.messages.slice(0, this.messages.indexOf(answer) - 1);
     const behind = questionBehind(question, earlier);
+    const reviewed = behind?.reviewed;
     return answerBookQuestion(this.#ctx, this.#root, question, {
       ...options,
       history: assistantHistory(earlier),
-      attachment: answer.attachment ?? behind?.attachment,
+      attachment:
+        answer.attachment ??
+        behind?.attachment ??
+        (reviewed ? await loadChapterAttachment(this.#ctx, this.#root, { index: reviewed }) : undefined),
       about: behind?.about ?? question,
     });
   }

@@ -1,5 +1,6 @@
 /** What the rules find in the whole book. A chapter is read again only when its text has changed. */
 import { detectLineEnding } from "../../../core/text/lines.ts";
+import { pauseWhenDue } from "../../../core/text/long-work.ts";
 import { bookMemory } from "../../platform/book/book-memory.ts";
 import { chapterWordCount } from "../../platform/book/chapter-cache.ts";
 import type { ChapterFile } from "../../platform/book/chapter-store.ts";
@@ -37,13 +38,12 @@ export async function proofreadBook(project: Project, presetId = "general"): Pro
   const preset = proofPresetById(presetId);
   const before = knownCounts.get(project.root);
   const now: typeof before = new Map();
-  const pause = pacer();
   const chapters: ProofChapterReport[] = [];
   for (const file of await numberedChapters(project)) {
     const { index, title, path, content } = file;
     let known = before?.get(path);
     if (known?.content !== content) {
-      await pause();
+      await pauseWhenDue();
       known = { content, counts: countProofIssues(content) };
     }
     now.set(path, known);
@@ -67,17 +67,4 @@ export function proofreadChapter(content: string): ProofreadResult {
   const result = proofreadText(content);
   const ending = detectLineEnding(content);
   return ending === "\n" ? result : { ...result, fixed: result.fixed.replaceAll("\n", ending) };
-}
-
-/** After this long the page may draw and answer; with the chapter at hand, two frames are lost at most. */
-const PAUSE_AFTER_MS = 24;
-
-/** Awaited between the steps of a long walk through the book. */
-export function pacer(): () => Promise<void> {
-  let since = performance.now();
-  return async () => {
-    if (performance.now() - since < PAUSE_AFTER_MS) return;
-    await new Promise((resolve) => setTimeout(resolve));
-    since = performance.now();
-  };
 }

@@ -1,12 +1,12 @@
 /** Typesets the whole book in two steps: what would change, and, once the author has seen it, the change itself. */
 import { stripChapterIdMarker } from "../../../core/project/outline/chapter-id.ts";
+import { pauseWhenDue } from "../../../core/text/long-work.ts";
 import { countWords } from "../../../core/text/word-count.ts";
 import { type ChapterFile, changeChapterText } from "../../platform/book/chapter-store.ts";
 import type { Project } from "../../platform/book/project.ts";
 import { isFileMissing } from "../../platform/book/text-files.ts";
 import { numberedChapters } from "../book-chapters.ts";
 import { type ReportProgress, refuseWhileTaskRuns } from "./fix-chapters.ts";
-import { pacer } from "./proofread-book.ts";
 import { type TypesetOptions, type TypesetResult, typesetText } from "./typeset-text.ts";
 
 export interface TypesetChapter {
@@ -28,9 +28,8 @@ export interface TypesetPlan {
 
 export async function planTypeset(project: Project, options: TypesetOptions): Promise<TypesetPlan> {
   const plan: TypesetPlan = { chapters: [], totalChanges: 0, totalPunctuationFixes: 0 };
-  const pause = pacer();
   for (const file of await numberedChapters(project)) {
-    await pause();
+    await pauseWhenDue();
     const { text: after, changes, changed } = typesetText(file.content, options);
     if (!changed) continue;
     plan.chapters.push({ file, after, changes, wordsBefore: countWords(file.content), wordsAfter: countWords(after) });

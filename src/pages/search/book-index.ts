@@ -3,6 +3,7 @@
  * moment, but only those that are new are folded: a book has millions of characters.
  */
 import { DEFAULT_PLANNED_TOTAL } from "../../../core/project/bible/premise.ts";
+import { withoutHeadingIds } from "../../../core/project/outline/chapter-id.ts";
 import { splitLines } from "../../../core/text/lines.ts";
 import type { ChapterFile } from "../../platform/book/chapter-store.ts";
 import { isDocFilled } from "../../platform/book/filled-documents.ts";
@@ -142,7 +143,7 @@ function chapterText({ index, id, title, content }: ChapterFile): SearchableText
 
 function documentTexts(project: Project): SearchableText[] {
   return SEARCH_DOC_SOURCES.flatMap(([docKind, label, group, order]) => {
-    const text = project.rawDocs[docKind];
+    const text = withoutHeadingIds(project.rawDocs[docKind]);
     const isFilled = isDocFilled(project, docKind) || (docKind === "premise" && saysMoreThanTemplate(text));
     if (!isFilled) return [];
     return [{ key: `doc:${docKind}`, group, label, title: label, text, order, meta: { kind: "doc", docKind } }];

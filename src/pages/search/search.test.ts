@@ -96,6 +96,12 @@ test("what a new book's documents say of themselves is not found", async () => {
   expect((await search(begun, "都市异闻")).sources.map(({ label }) => label)).toEqual(["创作要求"]);
 });
 
+test("the marks by which the program knows chapters are no part of the outline", async () => {
+  const { sources } = await search(bookFiles(), "开端");
+  expect(sources.flatMap(({ hits }) => hits.map(({ snippet }) => snippet))).toEqual(["### 第1章 开端"]);
+  expect((await search(bookFiles(), "cid")).totalHits).toBe(0);
+});
+
 test("materials, reports on other books and ideas open where they lie", async () => {
   const files = bookFiles({
     "materials/灯市.md": "玉佩当铺",

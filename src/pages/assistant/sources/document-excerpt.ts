@@ -1,7 +1,7 @@
 /** What of a document goes to the model when it can't have all of it: first what the question names. */
-import { splitDocCards } from "../../../../core/project/bible/setting-cards.ts";
+import { type DocCard, splitDocCards } from "../../../../core/project/bible/setting-cards.ts";
 import { parseCharacterState, pickCharacterStateLines } from "../../../../core/project/ledgers/character-state.ts";
-import { parseForeshadowLedger } from "../../../../core/project/ledgers/foreshadow-ledger.ts";
+import { isForeshadowOpen, parseForeshadowLedger } from "../../../../core/project/ledgers/foreshadow-ledger.ts";
 import { describeLedgerEntry, orderForeshadowForWriting } from "../../../../core/project/ledgers/foreshadow-lines.ts";
 import { readHeadingChapterId } from "../../../../core/project/outline/chapter-id.ts";
 import { flattenChapterBlocks, parseOutlineBlocks } from "../../../../core/project/outline/outline-blocks.ts";
@@ -102,17 +102,29 @@ export function outlineWindow(text: string, { cap, written }: Omit<ExcerptOption
 function focusSections(kind: DocKind, text: string, { keywords, cap, written }: ExcerptOptions): string {
   const { preamble, cards } = splitDocCards(text);
   if (estimateTokens(text) <= cap || cards.length <= FEW_SECTIONS) return headByTokens(text.trim(), cap);
-  const headed = cards.filter(({ title }) => keywords.some((keyword) => title.includes(keyword)));
+  const headed = new Set(cards.filter(({ title }) => keywords.some((keyword) => title.includes(keyword))));
   const mentioning = cards.filter(
-    (card) => !headed.includes(card) && keywords.some((keyword) => card.section.includes(keyword)),
+    (card) => !headed.has(card) && keywords.some((keyword) => card.section.includes(keyword)),
   );
+  const named = [...latestFirst(kind, [...headed]), ...latestFirst(kind, mentioning)];
   const packed = pack(
-    [...headed, ...mentioning].map(({ section }) => section),
+    named.map(({ section }) => section),
     cap,
   );
+  // They were taken from the latest back, and read as they happened.
+  if (kind === "timeline") packed.reverse();
   const left = cards.map(({ section }) => section).filter((section) => !packed.includes(section.trim()));
   const room = cap - estimateTokens(packed.join("\n\n"));
   return [...packed, whatMattersNow(kind, preamble, left, room, written)].filter(Boolean).join("\n\n");
+}
+
+/** A thing that a long book names everywhere would otherwise be known as it was at the beginning. */
+function latestFirst(kind: DocKind, cards: readonly DocCard[]): DocCard[] {
+  const latest = [...cards].reverse();
+  if (kind === "timeline") return latest;
+  if (kind !== "foreshadowing") return [...cards];
+  const open = new Set(latest.filter(({ section }) => parseForeshadowLedger(section).some(isForeshadowOpen)));
+  return [...open, ...latest.filter((card) => !open.has(card))];
 }
 
 function whatMattersNow(
