@@ -34,11 +34,13 @@ async function openWorkbench(
   });
   localStorage.setItem("novel.overviewGuide.v1", "1");
   await studio.show();
-  const frame = document.querySelector<HTMLIFrameElement>(".panel-frame--studio");
-  const page = frame?.contentDocument;
-  if (!page) throw new Error("The workbench didn't open.");
-  while (!page.querySelector(".hero")) await new Promise((resolve) => setTimeout(resolve, 20));
-  const layOut = () => void page.body.getBoundingClientRect();
+  let page: Document | null | undefined;
+  while (!page?.querySelector(".hero")) {
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    page = document.querySelector<HTMLIFrameElement>(".panel-frame--studio")?.contentDocument;
+  }
+  const { body } = page;
+  const layOut = () => void body.getBoundingClientRect();
   return {
     page,
     state,
@@ -47,7 +49,7 @@ async function openWorkbench(
       layOut();
     },
     press(selector, event = "click") {
-      page.querySelector(selector)?.dispatchEvent(new Event(event, { bubbles: true }));
+      body.querySelector(selector)?.dispatchEvent(new Event(event, { bubbles: true }));
       layOut();
     },
   };
@@ -107,9 +109,10 @@ const relations: Row = {
     });
     say({ type: "focusView", view: "characters" });
     press('[data-tab="graph"]');
+    const people = [...page.querySelectorAll<SVGElement>(".rg-node")].map(({ dataset }) => dataset.name);
     let tapped = 0;
     return {
-      run: () => press(`.rg-node:nth-of-type(${320 + (++tapped % 200)})`),
+      run: () => press(`.rg-node[data-name="${people[++tapped % people.length]}"]`),
       findings: () => [{ text: "somebody is in focus", holds: page.querySelector(".rg-node.focus") !== null }],
     };
   },

@@ -16,7 +16,11 @@ test.each([
     "<blockquote><p>**甲**<br>乙</p><p>丙</p></blockquote>",
   ],
   ["items lose their bullets", "- **甲**\n  * 乙", "<ul><li><strong>甲</strong></li><li>乙</li></ul>"],
-  ["lines stay lines", "　　他说：\n“走。”", "<p>　　他说：<br>“走。”</p>"],
+  [
+    "lines stay lines, and the author's own indentation is told from none",
+    "　　他说：\n“走。”",
+    '<p class="indented">　　他说：<br>“走。”</p>',
+  ],
   [
     "links, code and markup are text",
     '[a](b) `c` <img src="x"> & _d_',

@@ -44,8 +44,13 @@ function drawBlock(kind: MarkdownBlock["kind"], lines: readonly string[], inline
     case "list":
       return html`<ul>${lines.map((line) => html`<li>${withBold(line.trimStart().slice(1).trim(), inline)}</li>`)}</ul>`;
     case "text":
-      return html`<p>${joinLines(lines, (line) => withBold(line, inline))}</p>`;
+      return html`<p${isIndented(lines) && html` class="indented"`}>${joinLines(lines, (line) => withBold(line, inline))}</p>`;
   }
+}
+
+/** By the author's own hand: the page must not indent it once more. */
+function isIndented([line = ""]: readonly string[]): boolean {
+  return line.startsWith("\u3000");
 }
 
 function drawHeading(line: string): Markup {

@@ -3,6 +3,7 @@
  * author may put other lines between them, such as a heading for each camp; edits leave those where they stand.
  */
 
+import { withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { type SectionSpan, sectionSpans, sectionTitle } from "../../text/markdown-sections.ts";
 import { joinLines } from "../../text/one-line.ts";
@@ -32,7 +33,8 @@ export function parseCastOverview(text: string): CastEntry[] {
 }
 
 export function parseCastEntry(line: string): CastEntry | null {
-  const [, name = "", rest = ""] = /^[-*•]([^：:]+)[：:](.*)$/s.exec(line.trim()) ?? [];
+  // Many set the names in bold; nobody's card is headed so.
+  const [, name = "", rest = ""] = /^[-*•]([^：:]+)[：:](.*)$/s.exec(withoutBold(line.trim())) ?? [];
   if (!name.trim()) return null;
   const description = rest.trim();
   const tierStart = Math.max(description.lastIndexOf("（"), description.lastIndexOf("("));

@@ -1,5 +1,6 @@
 /** The cards of "characters.md": every "## " section but the cast overview, each headed by a character's name. */
 
+import { withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { type SectionSpan, sectionSpans, splitSections } from "../../text/markdown-sections.ts";
 import { insertSection, removeSections, replaceSection, replaceSectionBody } from "../../text/section-edits.ts";
@@ -126,6 +127,6 @@ export function relationLineNames(card: string): string[] {
 
 function relationLines(text: string): string[] {
   return splitLines(text)
-    .map((line) => line.trim())
+    .map((line) => withoutBold(line.trim()))
     .filter((line) => line.startsWith("-") && line.length > 1 && /[→↔]/.test(line));
 }

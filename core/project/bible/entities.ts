@@ -73,6 +73,11 @@ export function parseEntities(text: string): EntityEntry[] {
   });
 }
 
+/** An entry without a type counts as a person. */
+export function isPerson({ type }: Pick<EntityEntry, "type">): boolean {
+  return type === "" || type === "人物";
+}
+
 /** What is wrong with a generated list; nothing when it may be written. */
 export function validateEntities(text: string): string[] {
   const seen = new Set<string>();

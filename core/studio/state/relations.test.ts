@@ -3,7 +3,7 @@ import { buildRelationsGraph, parseRelationLine } from "./relations.ts";
 
 test("what two cards say of each other is one relation", () => {
   const { nodes, edges } = buildRelationsGraph(
-    "- 外人 → 甲：路人\n## 甲（主角）\n- 关系：甲 → 乙：师徒\n* → 丙：旧友；→ 丁丁 ：仇人\n## 乙\n- 乙 → 甲：师徒\n- 乙 -> 小丁：同门",
+    "- 外人 → 甲：路人\n## 甲（主角）\n- 关系：甲 → 乙：师徒\n* → 丙：旧友；→ 丁丁 ：仇人\n## 乙\n- **乙** → 甲：师徒\n- 乙 -> 小丁：同门",
     [{ title: "丁丁", aliases: ["小丁"] }],
   );
   expect(edges).toEqual([

@@ -3,6 +3,7 @@
  * that form is left alone: a graph of guesses would help nobody.
  */
 import type { NamedEntity } from "../../project/bible/entities.ts";
+import { withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
 import type { RelationEdge, RelationsGraph } from "../state-protocol.ts";
@@ -56,7 +57,7 @@ export function buildRelationsGraph(characters: string, entities: readonly Named
   const keyOf = (from: string, to: string, label: string) => JSON.stringify([from, to, label]);
 
   let owner = "";
-  for (const line of splitLines(characters)) {
+  for (const line of splitLines(withoutBold(characters))) {
     const heading = sectionTitle(line);
     if (heading !== null) {
       owner = stripTrailingParenthetical(heading);

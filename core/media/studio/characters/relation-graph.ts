@@ -1,24 +1,18 @@
 /** The people of the book and what they are to each other, as far as their cards say it in a form that can be drawn. */
 import { splitCastName } from "../../../project/bible/person-names.ts";
-import type { RelationEdge, RelationsGraph, StudioState } from "../../../studio/studio-protocol.ts";
+import type { RelationEdge, StudioState } from "../../../studio/studio-protocol.ts";
 import { compareChinese } from "../../../text/collation.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { hasSection, openCard } from "../documents/section-jump.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
+import { parts } from "../growing-list.ts";
 import { panel, redraw } from "../panel.ts";
 import { BUTTON_STEP, mountGraph, showAll, wasDragged, zoom } from "./graph-camera.ts";
-import { type DrawnRelation, drawRelations } from "./relation-labels.ts";
-import { boundsOf, layoutRelations, type Pill } from "./relation-layout.ts";
+import { graphPicture, placeRelations } from "./graph-picture.ts";
+import type { Pill } from "./relation-layout.ts";
 
-const PADDING = 40;
-const MIN_WIDTH = 320;
-const MIN_HEIGHT = 300;
-const CORE_DEGREE = 6;
 const UNLINKED_SHOWN = 8;
-
-/** Moving people apart takes a third of a second in a large cast, and the author taps one after the other. */
-const layouts = new WeakMap<RelationsGraph, Pill[]>();
 
 let focus = "";
 
@@ -29,26 +23,20 @@ export function relationGraph(state: StudioState): Markup {
     focus = "";
     return noRelations();
   }
-  let pills = layouts.get(relations);
-  if (!pills) {
-    pills = layoutRelations(relations);
-    layouts.set(relations, pills);
-  }
-  const focused = pills.find(({ name }) => name === focus);
+  const placed = placeRelations(relations);
+  const focused = placed.pills.find(({ name }) => name === focus);
   if (!focused) focus = "";
-  const isDense = edges.length > Math.max(120, 5 * nodes.length);
-  return html`<section class="rg">
-    <h2 class="section-title">人物关系图谱</h2>
-    <p class="rg-hint"></p>
-    <div class="rg-tools">
+  return html`<section class="rg"${parts("relation graph", [
+    html`<h2 class="section-title">人物关系图谱</h2><p class="rg-hint"></p>`,
+    html`<div class="rg-tools">
       <span>${nodes.length} 人 · ${edges.length} 条关系</span><span class="spacer"></span>
       ${tool("＋", "in", "放大")}${tool("－", "out", "缩小")}${tool("全图", "fit", "显示全图")}
-    </div>
-    <div class="rg-view">${drawGraph(pills, edges, isDense)}</div>
-    ${focused && focusCard(focused, edges)}
-    <p class="rg-legend"><span class="rg-key one"></span>单向<span class="rg-key two"></span>双向<span class="rg-key ghost"></span>无人物卡</p>
-    ${unlinkedLine(state, new Set(nodes.map(({ name }) => name)))}
-  </section>`;
+    </div>`,
+    html`<div class="rg-view">${graphPicture(placed, focus)}</div>`,
+    focused ? focusCard(focused, edges) : html``,
+    html`<p class="rg-legend"><span class="rg-key one"></span>单向<span class="rg-key two"></span>双向<span class="rg-key ghost"></span>无人物卡</p>`,
+    unlinkedLine(state, new Set(nodes.map(({ name }) => name))),
+  ])}></section>`;
 }
 
 function noRelations(): Markup {
@@ -64,50 +52,6 @@ function noRelations(): Markup {
 
 const tool = (label: string, data: string, title: string) =>
   actionButton(label, "rg-zoom", { className: "rg-tool", title, spokenName: title, data: { zoom: data } });
-
-const round = (value: number) => Math.round(value * 10) / 10;
-
-function drawGraph(pills: readonly Pill[], edges: readonly RelationEdge[], isDense: boolean): Markup {
-  const bounds = boundsOf(pills);
-  const width = Math.max(MIN_WIDTH, bounds.width + 2 * PADDING);
-  const height = Math.max(MIN_HEIGHT, bounds.height + 2 * PADDING);
-  const left = bounds.x - (width - bounds.width) / 2;
-  const top = bounds.y - (height - bounds.height) / 2;
-  const signature = `${pills.map(({ name }) => name).join("|")}#${edges.length}`;
-  const relations = drawRelations(pills, edges, focus);
-  const near = new Set(edges.flatMap(({ from, to }) => (from === focus ? [to] : to === focus ? [from] : [])));
-  return html`<svg class="rg-svg${isDense && " is-dense"}" viewBox="${[left, top, width, height].map(round).join(" ")}" data-signature="${signature}" data-action="rg-clear" role="group" aria-label="人物关系图谱">
-    <defs>${["rg-arrow", "rg-arrow-hot"].map((id) => html`<marker id="${id}" viewBox="0 0 8 8" refX="7" refY="4" markerWidth="7" markerHeight="7" orient="auto-start-reverse"><path d="M0 0.8 7.4 4 0 7.2z" /></marker>`)}</defs>
-    <g class="rg-scene">
-      ${relations.map(drawCurve)}${relations.map(drawLabel)}
-      ${pills.map((pill) => drawPerson(pill, near))}
-    </g>
-  </svg>`;
-}
-
-const isHot = ({ from, to }: RelationEdge) => focus !== "" && (from === focus || to === focus);
-
-const edgeClass = (edge: RelationEdge) =>
-  `rg-edge${edge.mutual ? " mutual" : ""}${isHot(edge) ? " hot" : focus ? " dim" : ""}`;
-
-function drawCurve({ edge, from, bend, to }: DrawnRelation): Markup {
-  const marker = isHot(edge) ? "rg-arrow-hot" : "rg-arrow";
-  const path = `M${round(from.x)} ${round(from.y)}Q${round(bend.x)} ${round(bend.y)} ${round(to.x)} ${round(to.y)}`;
-  return html`<g class="${edgeClass(edge)}"><title>${edge.from} ${edge.mutual ? "↔" : "→"} ${edge.to}：${edge.label}</title><path d="${path}" marker-end="url(#${marker})"${edge.mutual && html` marker-start="url(#${marker})"`} /></g>`;
-}
-
-/** Above all curves: none may run through a word. */
-function drawLabel({ edge, label, labelAt }: DrawnRelation): Markup {
-  if (!labelAt) return html``;
-  return html`<g class="${edgeClass(edge)}"><text x="${round(labelAt.x)}" y="${round(labelAt.y)}" dy="0.35em">${label}</text></g>`;
-}
-
-function drawPerson(pill: Pill, near: ReadonlySet<string>): Markup {
-  const { name, hasCard, degree, x, y, width, height, fontSize, isBold } = pill;
-  const state = !focus ? "" : name === focus ? " focus" : near.has(name) ? " near" : " dim";
-  const title = name !== focus ? "点一下看他的关系" : hasCard ? "再点一次打开人物卡" : "还没有人物卡小节";
-  return html`<g class="rg-node ${hasCard ? "linked" : "ghost"}${degree >= CORE_DEGREE && " core"}${state}" role="button" tabindex="0" data-action="rg-node" data-name="${name}" aria-label="${name}，${degree} 条关系${!hasCard && "，没有人物卡小节"}"><title>${title}</title><rect x="${round(x - width / 2)}" y="${round(y - height / 2)}" width="${width}" height="${height}" rx="${height / 2}" /><text x="${round(x)}" y="${round(y)}" font-size="${fontSize}"${isBold && html` font-weight="600"`}>${name}</text></g>`;
-}
 
 function focusCard({ name, degree, hasCard }: Pill, edges: readonly RelationEdge[]): Markup {
   const rows = edges
@@ -175,6 +119,7 @@ function focusOn(name: string): void {
 
 export function showGraph(content: HTMLElement): void {
   const svg = content.querySelector<SVGSVGElement>(".rg-svg");
+  svg?.classList.toggle("has-focus", focus !== "");
   if (svg) mountGraph(svg);
 }
 

@@ -19,7 +19,7 @@ import { chapterCard } from "./chapter-card.ts";
 import { changeStructure } from "./structure-requests.ts";
 
 /** A board has many volumes, and each has cards below the window's edge. */
-const FIRST_CARDS = 10;
+const FIRST_CARDS = 4;
 
 /** Places of folded volumes. */
 const folded = new Set<number>();
@@ -57,7 +57,7 @@ export function volumeCard(volume: VolumeState, at: number): Markup {
       ${moreMenu("volume-card", { title: "更多卷操作", layout: "grid", data })}
     </div>
     ${brief && html`<p class="vol-note">卷走向：${brief}</p>`}
-    ${inspiration && html`<p class="vol-note vol-inspiration">卷灵感：${inspiration}</p>`}
+    ${inspiration && html`<p class="vol-note vol-inspiration">卷灵感：${inspiration.replace(/^- /gm, "")}</p>`}
     ${planContext(`volume:${at + 1}`)}
     ${!isFolded && html`<div class="vol-cards"${growing(`volume ${at}`, { count: chapters.length, draw, portion: FIRST_CARDS })}></div>`}
     <p class="vol-end" data-volume="${at}">${

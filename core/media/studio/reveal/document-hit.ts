@@ -128,16 +128,22 @@ const CARDS = ".fs-card, .tl-card, .cs-card, .cc-card, .vol-card";
 /** Cards show a section each: the right one holds its title, too. */
 function showCard(text: string, hit: Hit): boolean {
   const lines = splitLines(text).slice(0, hit.line + 1);
-  const heading = lines.findLast((line) => /^#{2,}\s/.test(line)) ?? "";
+  const headingLine = lines.findLastIndex((line) => /^#{2,}\s/.test(line));
+  const heading = lines[headingLine] ?? "";
   const title = wordsOf(heading.replace(/<!--.*$/, "")).replace(/^(?:伏笔|悬念|第[^章]{1,12}章)[：:\s]*/, "");
   const content = document.querySelector(".content");
   if (!title || !content) return false;
   growAll(content);
-  return showPiece(CARDS, hit, title);
+  // A card words its heading in its own way.
+  return showPiece(CARDS, hit, title, headingLine === hit.line ? title : undefined);
 }
 
-function showPiece(selector: string, { lineText, needle }: Hit, title = ""): boolean {
-  const words = wordsOf(lineText.replace(/<!--.*$/, ""));
+function showPiece(
+  selector: string,
+  { lineText, needle }: Hit,
+  title = "",
+  words = wordsOf(lineText.replace(/<!--.*$/, "")),
+): boolean {
   for (const piece of document.querySelectorAll(selector)) {
     const text = piece.textContent ?? "";
     if (!words || !text.includes(title) || piece.querySelector(selector)) continue;
