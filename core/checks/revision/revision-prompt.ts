@@ -108,7 +108,8 @@ export const OUTLINE_PATCH_CONTINUATION_HINT =
 export const SYNOPSIS_PATCH_CONTINUATION_HINT =
   "你正在写故事主线的「## 更新：主线梗概」补丁。请从上面的断点处接着写完当前这一卷块（**【第N卷：卷名】** 里剩下的内容），写完这一卷就停：不要开始其他卷块或小节，不要写全书结局、后记、偏移补记，不要重复已写内容。";
 
-function replyForm(kind: RevisionKind, currentText: string): ReplyForm {
+/** By the document's kind, and for a story line by whether it is divided into volumes. */
+export function revisionOutputMode(kind: RevisionKind, currentText: string): ReplyForm {
   if (kind === "outline") return "volumes";
   if (kind === "chapter") return "full";
   return kind === "synopsis" && hasVolumeBlocks(parseSynopsis(currentText).mainline) ? "blocks" : "sections";
@@ -149,7 +150,7 @@ function closingLine(form: ReplyForm, label: string): string {
 export function buildRevisionPrompt(input: RevisionInput): Prompt {
   const { kind, persona, currentText, instruction, chapter, settingCards, scopeNote = "" } = input;
   const label = REVISION_LABELS[kind];
-  const form = replyForm(kind, currentText);
+  const form = revisionOutputMode(kind, currentText);
   const role = form === "full" ? REVISION_ROLE : REVISION_PATCH_ROLE;
   const rule = form === "blocks" ? BLOCKS_RULE : KIND_RULES[kind];
 
