@@ -27,6 +27,7 @@ test.each([
   ["two that sound like the right ones", "## 林晚晴", "林婉清来了。", ["林婉清"]],
   ["two that changed places", "## 林晚晴", "林晴晚也在。", ["林晴晚"]],
   ["somebody else of the family", "## 林晚晴\n\n## 周安", "林小青来了，周明也来了。", []],
+  ["a form of address", "## 林小雨", "林小姐请坐。", []],
   ["ordinary words that begin like names", "## 听雨楼\n\n## 周安\n\n## 方源", "周围听的人多，方圆十里，时间不早。", []],
   ["a word that begins within", "## 人族\n- 类型：势力", "别让人注意。", []],
   ["a mountain with the beginning of a school's name", "## 青云门\n- 类型：势力", "青云峰上，青芸门里。", ["青芸门"]],
@@ -40,6 +41,7 @@ test.each([
 test.each([
   ["a dead man draws his sword", "## 陈平\n- 状态：已死亡\n- 死亡章：1", "陈平挥剑砍来。", ["陈平"]],
   ["somebody remembers him", "## 陈平\n- 状态：已死亡\n- 死亡章：1", "他想起陈平挥剑的样子。", []],
+  ["his death is spoken of", "## 陈平\n- 状态：已死亡\n- 死亡章：1", "陈平死后，谁也没有笑过。", []],
   ["another man with a longer name acts", "## 陈平\n- 状态：死亡\n- 死亡章：1\n\n## 陈平安", "陈平安挥剑砍来。", []],
   ["he dies in this chapter", "## 陈平\n- 状态：死亡\n- 死亡章：2", "陈平挥剑砍来。", []],
   ["nobody knows when he died", "## 陈平\n- 状态：死亡", "陈平挥剑砍来。", []],

@@ -44,7 +44,9 @@ export interface ChapterConsistency {
 /** Characters on either side of a name that tell what its bearer does. */
 const ACTION_WINDOW = 10;
 const ACTION_RE = /[说看走笑喝问打冲站转握砍劈跑跳拿抓瞪喊骂杀拔剑挥]/;
-const RECALL_RE = /回忆|想起|忆起|记得|当年|曾经|生前|遗言|遗物|灵堂|祭奠|墓碑|幻觉|梦中|画像|追忆|讲述|说起/;
+/** Somebody remembers him, or speaks of his death. */
+const RECALL_RE =
+  /回忆|想起|忆起|记得|当年|曾经|生前|遗言|遗物|灵堂|祭奠|墓碑|幻觉|梦中|画像|追忆|讲述|说起|死后|死去|已死|之死|尸体|尸首|坟|下葬|灵位|牌位|忌日|报仇/;
 
 export function consistencyContext(entities: readonly EntityEntry[]): ConsistencyContext {
   const isLong = (name: string) => name.length >= MIN_NAME_LENGTH;

@@ -42,6 +42,23 @@ test("however many chapters change, the report is written once", async () => {
   expect(writes()).toHaveLength(before + 1);
 });
 
+test("of very many chapters the author is told how many, and he can stop in the middle", async () => {
+  const names = Array.from({ length: 12 }, (_, at) => `chapters/${String(at + 1).padStart(3, "0")}-甲.md`);
+  const chapters = Object.fromEntries(names.map((name) => [name, "沈青秋没动。"]));
+  const book = await openBookAtWork({ files: { ...chapters }, answers: ["全部替换"] });
+  const write = book.store.writeFile.bind(book.store);
+  book.store.writeFile = (path, text) => {
+    if (path.endsWith(names[1] ?? "")) book.author.cancel();
+    return write(path, text);
+  };
+  await fixNameDriftAll(book.context, { replaceFrom: "沈青秋", replaceTo: "沈清秋" });
+  expect(book.author.questions[0]?.text).toMatch(
+    /^将在第 1、2、3、4、5、6、7、8、9、10 等 12 章把「沈青秋」全部替换为「沈清秋」（共 12 处）。/,
+  );
+  expect(names.map((name) => book.read(name)?.includes("沈清秋"))).toEqual(names.map((_, at) => at < 2));
+  expect(book.told()).toEqual(["已把第 1、2 章里的「沈青秋」替换为「沈清秋」（共 2 处）。"]);
+});
+
 test("a name is a text, also one with signs that mean something in a replacement", async () => {
   const book = await openBookAtWork({ files, answers: ["全部替换"] });
   await fixNameDriftAll(book.context, { replaceFrom: "林青", replaceTo: "$&.*" });

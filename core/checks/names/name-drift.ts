@@ -22,6 +22,7 @@ import { canonNameForms } from "./known-names.ts";
 
 const HITS_PER_CHAPTER = 3;
 const EXAMPLES = 3;
+const CHAPTERS_NAMED = 10;
 
 export interface ChapterNameDrift {
   index: number;
@@ -78,10 +79,15 @@ export function warnBatchNameDrift(ctx: ProjectContext, drifts: readonly Chapter
   const examples = drifts.slice(0, EXAMPLES).map(({ index, hits: [hit] }) => {
     return `第${index}章「${hit?.found}」（档案写作「${hit?.expected}」）`;
   });
-  const chapters = drifts.map(({ index }) => index).join("、");
   ctx.adapter.notify.warn(
-    `第 ${chapters} 章出现疑似与设定/原作档案不一致的人名写法：${examples.join("、")}${WHAT_TO_DO}`,
+    `第 ${chapterNumbers(drifts)} 章出现疑似与设定/原作档案不一致的人名写法：${examples.join("、")}${WHAT_TO_DO}`,
   );
+}
+
+/** For "第 … 章". A name may be in every chapter of a long book, and the message says more than that. */
+export function chapterNumbers(chapters: readonly { index: number }[]): string {
+  const named = chapters.slice(0, CHAPTERS_NAMED).map(({ index }) => index);
+  return named.join("、") + (chapters.length > named.length ? ` 等 ${chapters.length}` : "");
 }
 
 export function findNameDrift(

@@ -7,7 +7,7 @@ import { withProject } from "../../ai/command-kit.ts";
 import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
 import { nearMissFinder } from "../name-near-misses.ts";
 import { canonNameForms } from "./known-names.ts";
-import { findNameDrift, recordNameDrifts } from "./name-drift.ts";
+import { chapterNumbers, findNameDrift, recordNameDrifts } from "./name-drift.ts";
 
 const REPLACE = "全部替换";
 
@@ -37,31 +37,37 @@ export async function fixNameDriftEverywhere(
     notify.info(`正文里没有找到「${from}」，未做替换（可点「定位」核对引文是否还在）。`);
     return undefined;
   }
-  const indices = (chapters: readonly ChapterFile[]) => chapters.map(({ index }) => index).join("、");
   const total = affected.reduce((sum, { content }) => sum + countOf(from, content), 0);
-  const question = `将在第 ${indices(affected)} 章把「${from}」全部替换为「${to}」（共 ${total} 处）。只改章节正文，不改文件名、大纲与设定；替换后检查中心的旧条目会自动消失。继续？`;
+  const question = `将在第 ${chapterNumbers(affected)} 章把「${from}」全部替换为「${to}」（共 ${total} 处）。只改章节正文，不改文件名、大纲与设定；替换后检查中心的旧条目会自动消失。继续？`;
   const options = { level: "warn", modal: true } as const;
   if ((await interaction.confirm(question, [REPLACE, "取消"], options)) !== REPLACE) return undefined;
 
   const replaced: { chapter: ChapterFile; text: string }[] = [];
   let occurrences = 0;
+  const replaceIn = async (chapter: ChapterFile) => {
+    let text = "";
+    const isChanged = await changeChapterText(
+      project,
+      chapter,
+      (raw) => {
+        const body = stripChapterIdMarker(raw);
+        occurrences += countOf(from, body);
+        // A text in the place of the function could hold "$&", which means something else.
+        text = body.replaceAll(from, () => to);
+        return text === body ? undefined : text;
+      },
+      "proofread",
+    );
+    if (isChanged) replaced.push({ chapter, text });
+  };
   try {
-    for (const chapter of affected) {
-      let text = "";
-      const isChanged = await changeChapterText(
-        project,
-        chapter,
-        (raw) => {
-          const body = stripChapterIdMarker(raw);
-          occurrences += countOf(from, body);
-          // A text in the place of the function could hold "$&", which means something else.
-          text = body.replaceAll(from, () => to);
-          return text === body ? undefined : text;
-        },
-        "proofread",
-      );
-      if (isChanged) replaced.push({ chapter, text });
-    }
+    await interaction.withProgress({ title: `正在替换「${from}」…`, cancellable: true }, async (progress, signal) => {
+      for (const [at, chapter] of affected.entries()) {
+        if (signal.aborted) return;
+        progress.report(`第 ${at + 1}/${affected.length} 章 · 第${chapter.index}章 ${chapter.title}`);
+        await replaceIn(chapter);
+      }
+    });
   } finally {
     // Also after a chapter that could not be written: those before it stay replaced.
     const find = nearMissFinder(canonNameForms(project));
@@ -69,9 +75,12 @@ export async function fixNameDriftEverywhere(
     await recordNameDrifts(project, checked).catch(() => {});
     notifyProjectChanged();
   }
-  notify.info(
-    `已把第 ${indices(replaced.map(({ chapter }) => chapter))} 章里的「${from}」替换为「${to}」（共 ${occurrences} 处）。`,
-  );
+  if (replaced.length === 0) {
+    notify.info("没有改动任何章节。");
+    return undefined;
+  }
+  const chapters = chapterNumbers(replaced.map(({ chapter }) => chapter));
+  notify.info(`已把第 ${chapters} 章里的「${from}」替换为「${to}」（共 ${occurrences} 处）。`);
   return { chapters: replaced.length, occurrences };
 }
 

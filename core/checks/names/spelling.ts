@@ -120,9 +120,10 @@ function slips(word: string, { title, isPerson }: KnownTitle): number {
   if (wrong.length === title.length || wrong.some((at) => SPEECH.has(word.charAt(at)))) return 0;
   const areAlike = () => wrong.every((at) => areTakenForEachOther(word.charAt(at), title.charAt(at)));
   if (second === undefined) {
-    // Places and things share their beginnings: 青云峰 lies above 青云门.
-    if (first > 0 && title.length >= (isPerson ? 3 : 4)) return 1;
-    return areAlike() ? 1 : 0;
+    if (areAlike()) return 1;
+    // Places and things share their beginnings: 青云峰 lies above 青云门. And 林小姐 is how somebody addresses 林小雨.
+    const speaksForItself = first > 0 && title.length >= (isPerson ? 3 : 4) && !isOrdinaryWord(word.slice(-2));
+    return speaksForItself ? 1 : 0;
   }
   if (wrong.length > 2 || first === 0) return 0;
   const isSwapped = word.charAt(first) === title.charAt(second) && word.charAt(second) === title.charAt(first);

@@ -16,6 +16,12 @@ test("a denied half-sentence before the real one is found where it stands, but n
 });
 
 test.each([
+  ["a question", "你是不是他的人，是来骗我的？"],
+  ["one denial, however strong", "不过他累了，一点也不想动。"],
+  ["the other half of a pair that denies nothing", "不管谁来，也不开门。"],
+])("no half-sentence is denied in %s", (_, text) => expect(phrases(text)).toEqual([]));
+
+test.each([
   ["seven small gestures in a thousand characters", 7, 1000, 3],
   ["six", 6, 1000, 3],
   ["five in a long text", 5, 1000, 0],

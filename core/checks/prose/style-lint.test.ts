@@ -37,7 +37,7 @@ test.each<[string, string, Partial<typeof DEFAULTS>, string[]]>([
   ],
   [
     "correct Chinese that doubles a character",
-    "的的确确，不了了之。你现在在哪里？他对对方点了点头，为了了解，一把把长剑。",
+    "的的确确，实实在在，不了了之。你现在在哪里？他对对方点了点头，为了了解，一把把长剑。",
     { repetition: true },
     [],
   ],

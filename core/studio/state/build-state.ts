@@ -28,8 +28,6 @@ import { buildExpectationCard } from "../../planning/expectation-generation.ts";
 import { parseCastOverview } from "../../project/bible/cast-overview.ts";
 import { buildEntityNameIndex } from "../../project/bible/entities.ts";
 import { pendingCanonPatches } from "../../project/canon/staged-patches-file.ts";
-import { knowledgeCheckReport } from "../../project/knowledge/knowledge-report.ts";
-import { readKnowledgeLedger } from "../../project/knowledge/ledger-file.ts";
 import { ledgerSnapshotStatus } from "../../project/ledgers/ledger-tracking-file.ts";
 import { buildStateCard } from "../../project/ledgers/state-card.ts";
 import { parseInbox } from "../../project/notes/inbox.ts";
@@ -38,10 +36,10 @@ import { readWritingStats } from "../../project/stats/writing-stats-file.ts";
 import { splitNameList } from "../../text/field-lines.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { blockingCheckLabels, CHECK_POLICY_RULE } from "../check-policy.ts";
-import { FINDINGS_MAX, type ReadyKey, type StudioState } from "../state-protocol.ts";
+import type { ReadyKey, StudioState } from "../state-protocol.ts";
 import { CANON_TRIGGER_HINT_ID } from "../studio-protocol.ts";
 import { type BookChapters, matchChapterFiles } from "./chapter-files.ts";
-import { checkSections } from "./check-sections.ts";
+import { chapterFindings } from "./chapter-findings.ts";
 import { craftTipsState, progressState } from "./device-sections.ts";
 import { foreshadowState, timelineState } from "./ledger-sections.ts";
 import { frontierState, volumeStates } from "./outline-sections.ts";
@@ -50,11 +48,13 @@ import { deviationState, outlineSyncState } from "./report-sections.ts";
 import { contractReviewState, outlineReviewState, reviewState, synopsisReviewState } from "./review-sections.ts";
 import { writingState } from "./writing-section.ts";
 
+/** With `onChecked` the state of a long book comes before its chapters have been checked, and there is another one then. */
 export async function buildStudioState(
   ctx: ProjectContext,
   project: Project,
   batch: BatchController,
   apiKey: ApiKeyStatus,
+  onChecked?: () => void,
 ): Promise<StudioState> {
   const settings = getSettings(ctx);
   const { fs, root, meta } = project;
@@ -63,33 +63,20 @@ export async function buildStudioState(
   const { written, current, totalWords } = chapters;
   const dismissed = new Set(meta.ignoredIssues);
 
-  const [
-    checks,
-    usage,
-    stats,
-    inbox,
-    materials,
-    templates,
-    benchmarks,
-    presets,
-    brief,
-    injections,
-    knowledge,
-    ledgerSync,
-  ] = await Promise.all([
-    checkSections(ctx, project, files, current),
-    readUsageLedger(ctx),
-    readWritingStats(ctx),
-    readProjectFile(project, INBOX_FILE),
-    listAllMaterials(project),
-    listMaterialTemplates(project),
-    listBenchmarkBooks(project),
-    readProjectFile(project, PRESETS_FILE),
-    fandomResearchBriefStatus(project),
-    readCanonInjectionLog(fs, root),
-    readKnowledgeLedger(fs, root).then((ledger) => knowledgeCheckReport(project, files, ledger)),
-    ledgerSnapshotStatus(project),
-  ]);
+  const [checks, usage, stats, inbox, materials, templates, benchmarks, presets, brief, injections, ledgerSync] =
+    await Promise.all([
+      chapterFindings(ctx, project, files, current, onChecked),
+      readUsageLedger(ctx),
+      readWritingStats(ctx),
+      readProjectFile(project, INBOX_FILE),
+      listAllMaterials(project),
+      listMaterialTemplates(project),
+      listBenchmarkBooks(project),
+      readProjectFile(project, PRESETS_FILE),
+      fandomResearchBriefStatus(project),
+      readCanonInjectionLog(fs, root),
+      ledgerSnapshotStatus(project),
+    ]);
   const timeline = timelineState(project, dismissed, current);
   const review = reviewState(project, chapters, dismissed);
   const contractReview = contractReviewState(project);
@@ -139,7 +126,6 @@ export async function buildStudioState(
       entities: project.entities,
       alwaysInclude: splitNameList(settings.canonTriggerAlwaysInclude),
     }),
-    knowledge: { ...knowledge, issues: knowledge.issues.slice(0, FINDINGS_MAX), total: knowledge.issues.length },
     ledgerSync,
     continuityCard: buildStateCard({
       project,
@@ -149,7 +135,7 @@ export async function buildStudioState(
       counts: {
         consistency: checks.consistency.total,
         timeline: timeline.total,
-        knowledge: knowledge.issues.length,
+        knowledge: checks.knowledge.total,
         degenerationBlocking: checks.degeneration.totals.blocking,
         ledgerDrift: ledgerSync.drift.total,
       },

@@ -7,27 +7,17 @@ import { getSettings } from "../../ai/settings/settings-model.ts";
 import { emptyUsageLedger } from "../../ai/usage/ledger.ts";
 import { summarizeUsage } from "../../ai/usage/summary.ts";
 import { pendingInspirationHint } from "../../chapters/pending-inspiration.ts";
-import { APPEARANCE_WARN_AFTER } from "../../checks/names/appearances.ts";
 import { sellingPointHeading } from "../../craft/genre/genre-terms.ts";
 import { EMPTY_LEDGER_STATUS } from "../../project/ledgers/ledger-tracking.ts";
 import { assembleStateCard } from "../../project/ledgers/state-card.ts";
 import { outlineFrontier } from "../../project/outline/writing-frontier.ts";
 import { localDayKey } from "../../text/dates.ts";
 import { blockingCheckLabels, CHECK_POLICY_RULE } from "../check-policy.ts";
-import { READY_KEYS, type ReadyKey, type StudioState, type TermState } from "../state-protocol.ts";
+import { READY_KEYS, type ReadyKey, type StudioState } from "../state-protocol.ts";
+import { noChapterFindings } from "./chapter-findings.ts";
 import { craftTipsState, progressState } from "./device-sections.ts";
-import { findings } from "./findings.ts";
+import { noFindings } from "./findings.ts";
 import { NO_PLAN_REVIEW } from "./review-sections.ts";
-
-const noFindings = <Severity extends string>(...severities: Severity[]) => ({
-  ...findings<Severity, never>([], severities),
-  ignored: [],
-});
-
-const noTerms = (): TermState => ({
-  ...noFindings("error", "warn"),
-  counts: { mustFix: 0, warn: 0, whitelist: 0, globalTerms: 0 },
-});
 
 export function emptyStudioState(ctx: ProjectContext, batch: BatchController, apiKey: ApiKeyStatus): StudioState {
   const settings = getSettings(ctx);
@@ -43,7 +33,7 @@ export function emptyStudioState(ctx: ProjectContext, batch: BatchController, ap
     premiseHookTitle: sellingPointHeading(),
     charactersRoster: [],
     canon: { charactersTokens: 0, worldTokens: 0, triggerEnabled: false, hintDismissed: false },
-    contentSig: 0,
+    ...noChapterFindings(),
     inbox: [],
     materials: [],
     templates: [],
@@ -52,17 +42,10 @@ export function emptyStudioState(ctx: ProjectContext, batch: BatchController, ap
     ready: Object.fromEntries(READY_KEYS.map((key) => [key, false])) as Record<ReadyKey, boolean>,
     foreshadow: { currentIndex: 0, entries: [] },
     timeline: { events: [], conflicts, ...timeline, currentDay: null },
-    consistency: { ...noFindings("warning", "info"), entityCount: 0 },
     entityIndex: [],
     contextSnapshots: {},
     craftTips: craftTipsState(ctx),
     pendingChapterInspiration: pendingInspirationHint(""),
-    lint: noFindings("warning", "info"),
-    pacing: { ...noFindings("warning", "info"), hasBeats: false },
-    profanity: noTerms(),
-    cliche: noTerms(),
-    degeneration: noFindings("blocking", "advisory"),
-    phrase: { ...noFindings("blocking", "advisory"), whitelistCount: 0 },
     review: { chapters, ...review },
     deviation: { ...noFindings("high", "medium"), hasReport: false },
     outlineSync: { proposals, ...outlineSync, hasSignal: false, checkedThrough: 0, history: [] },
@@ -75,7 +58,6 @@ export function emptyStudioState(ctx: ProjectContext, batch: BatchController, ap
       overflow: [],
       alwaysIncludeCount: 0,
     },
-    knowledge: { issues: [], ignored: [], registeredChapters: 0, knownCount: 0, unknownCount: 0, total: 0 },
     ledgerSync: EMPTY_LEDGER_STATUS,
     continuityCard: assembleStateCard({
       nextChapter: null,
@@ -121,7 +103,6 @@ export function emptyStudioState(ctx: ProjectContext, batch: BatchController, ap
       series: [],
       calendar: { today: localDayKey(Date.now()), days: [] },
     },
-    appearances: { characters: [], warnings: [], warnAfter: APPEARANCE_WARN_AFTER, currentIndex: 0 },
     relations: { nodes: [], edges: [] },
     progress: progressState(batch, 0, 0),
   };

@@ -38,6 +38,11 @@ export function findings<Severity extends string, Issue extends { severity: Seve
   };
 }
 
+export const noFindings = <Severity extends string>(...severities: Severity[]) => ({
+  ...findings<Severity, never>([], severities),
+  ignored: [],
+});
+
 export function withFewerPlaces<Issue extends { occurrences: IssueOccurrence[] }>(issue: Issue): Issue {
   const { occurrences } = issue;
   return occurrences.length > OCCURRENCES_MAX
