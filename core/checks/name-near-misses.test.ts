@@ -13,6 +13,8 @@ test.each<[string, string[], string, string[]]>([
     "林青说走。林清云没动。",
     ["林清云→林青云 ×1"],
   ],
+  ["nor is a form of address", ["林小雨", "陈先河"], "林小姐请坐，陈先生也请。林小语没动。", ["林小语→林小雨 ×1"]],
+  ["a slip may be a word", ["顾清鸣"], "顾清明到了。", ["顾清明→顾清鸣 ×1"]],
   ["a mark inside is no name", ["陆远舟"], "陆远，他到了。", []],
   [
     "the most frequent one comes first",

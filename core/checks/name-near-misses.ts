@@ -1,4 +1,6 @@
 /** Spellings that differ from a known name in one character: a typo, a drifting transliteration, or somebody new. */
+import { areTakenForEachOther } from "../text/likeness.ts";
+import { isOrdinaryWord } from "../text/ordinary-words.ts";
 
 export interface NameNearMiss {
   /** The known name. */
@@ -50,7 +52,7 @@ export function nearMissFinder(names: readonly string[], minLength = MIN_LENGTH)
         const found = text.slice(start, start + length);
         if (all.has(found) || !IDEOGRAPHS_RE.test(found)) continue;
         const expected = alike.find((name) => differences(name, found) === 1);
-        if (!expected || beginsWithName(found)) continue;
+        if (!expected || beginsWithName(found) || endsInSpeech(found, expected)) continue;
         const miss = misses.get(found);
         if (miss) miss.count++;
         else misses.set(found, { expected, found, count: 1 });
@@ -60,6 +62,14 @@ export function nearMissFinder(names: readonly string[], minLength = MIN_LENGTH)
       .sort((a, b) => b.count - a.count || (a.expected < b.expected ? -1 : a.expected > b.expected ? 1 : 0))
       .slice(0, limit);
   };
+}
+
+/** 林小姐 is how somebody is addressed, not 林小雨 misspelt. */
+function endsInSpeech(found: string, expected: string): boolean {
+  const at = found.length - 2;
+  if (found.slice(0, at) !== expected.slice(0, at) || !isOrdinaryWord(found.slice(at))) return false;
+  const wrong = found.charAt(at) === expected.charAt(at) ? at + 1 : at;
+  return !areTakenForEachOther(found.charAt(wrong), expected.charAt(wrong));
 }
 
 const IDEOGRAPHS_RE = /^[\u3400-\u9fff]+$/;

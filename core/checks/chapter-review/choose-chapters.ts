@@ -1,9 +1,9 @@
 /** Which chapters a review reads: the one that was asked for, or those that the author picks from what changed. */
-import { currentChapters, findChapter, listChapters } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
-import type { ChapterReference } from "../../chapters/chapter-reference.ts";
+import { type ChapterReference, findOwnFile } from "../../chapters/chapter-reference.ts";
 import { chapterLabel } from "../../chapters/pick-chapter.ts";
+import { writtenOutlineChapters } from "../../chapters/written-chapters.ts";
 import { isChapterId } from "../../project/outline/chapter-id.ts";
 import { type OutlineChapter, outlineChapters } from "../../project/outline/outline-model.ts";
 import {
@@ -29,20 +29,13 @@ export async function chooseReviewChapters(
     notify.warn("找不到该章节（可能已被删除或合并），请刷新工作台后重试。");
     return undefined;
   }
-  if ((await findChapter(project, wanted))?.content.trim()) return [wanted];
-  notify.warn(
-    (await writtenTexts(project)).size > 0 ? `第${wanted.index}章还没有正文，先写正文再体检。` : NOTHING_WRITTEN,
-  );
+  if ((await findOwnFile(project, wanted))?.content.trim()) return [wanted];
+  const isBegun = (await writtenOutlineChapters(project)).length > 0;
+  notify.warn(isBegun ? `第${wanted.index}章还没有正文，先写正文再体检。` : NOTHING_WRITTEN);
   return undefined;
 }
 
 const NOTHING_WRITTEN = "还没有任何已写正文的章节，请先生成正文再做体检。";
-
-/** The trimmed texts by the chapters' numbers. */
-async function writtenTexts(project: Project): Promise<Map<number, string>> {
-  const chapters = currentChapters(project, await listChapters(project));
-  return new Map(chapters.flatMap(({ index, content }) => (content.trim() ? [[index, content.trim()]] : [])));
-}
 
 async function pickChapters(
   ctx: ProjectContext,
@@ -51,15 +44,15 @@ async function pickChapters(
 ): Promise<OutlineChapter[] | undefined> {
   const { notify, interaction } = ctx.adapter;
   const label = REVIEW_MODE_LABELS[mode];
-  const texts = await writtenTexts(project);
-  const written = outlineChapters(project.outline).filter(({ index }) => texts.has(index));
+  const written = await writtenOutlineChapters(project);
   if (written.length === 0) {
     notify.warn(NOTHING_WRITTEN);
     return undefined;
   }
   const known = project.meta.reviewFingerprints ?? {};
-  const changed = written.filter(({ index }) => {
-    const hash = reviewFingerprintHash(mode, texts.get(index) ?? "", texts.get(index - 1) ?? "");
+  const texts = new Map(written.map(({ index, text }) => [index, text]));
+  const changed = written.filter(({ index, text }) => {
+    const hash = reviewFingerprintHash(mode, text, texts.get(index - 1) ?? "");
     return known[reviewFingerprintKey(mode, index)] !== hash;
   });
   if (changed.length === 0) {

@@ -87,8 +87,9 @@ export async function reviewOneChapter(
   };
   if (result.truncated) return reject("被输出上限截断");
   const reply = stripCodeFence(result.text);
-  const issues = parseIssueBlocks(reply);
-  if (issues.length === 0 && !saysNoIssue(reply)) {
+  const isFaultless = saysNoIssue(reply);
+  const issues = isFaultless ? [] : parseIssueBlocks(reply);
+  if (issues.length === 0 && !isFaultless) {
     return reject("没有解析出任何意见，也没有明确「无问题」表态（疑似闲聊或拒答）");
   }
   const problems = issues.length > 0 ? validateReviewIssues(issues, DIMENSIONS[mode]) : [];

@@ -64,7 +64,10 @@ export async function reviewMaterial(
 async function deepContext(project: Project, index: number): Promise<string> {
   const chapters = await previousChapters(project, index, DEEP_CHAPTERS);
   return chapters
-    .map((earlier) => `### ${distanceName(index, earlier.index)}\n\n${headByTokens(earlier.text, DEEP_CHAPTER_TOKENS)}`)
+    .map(
+      (earlier) =>
+        `### ${distanceName(index, earlier.index)}\n\n${headByTokens(earlier.text.trim(), DEEP_CHAPTER_TOKENS)}`,
+    )
     .join("\n\n");
 }
 

@@ -1,9 +1,9 @@
 /** The request that has one chapter read, with as much of the book around it as it can hold. */
-import { findChapter } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
+import { findOwnFile } from "../../chapters/chapter-reference.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { buildChapterReviewPrompt, type ChapterReviewInput } from "../../craft/prompts/chapter-review.ts";
 import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
@@ -36,7 +36,7 @@ export async function buildReviewRequest(
   localIssues: (chapter: ChapterText) => string,
 ): Promise<ReviewRequest | undefined> {
   const { index } = chapter;
-  const text = (await findChapter(project, chapter))?.content.trim();
+  const text = (await findOwnFile(project, chapter))?.content.trim();
   if (!text) return undefined;
   const previousText = await textBefore(project, index);
   const material = await reviewMaterial(project, getSettings(ctx), mode, chapter, previousText);

@@ -13,7 +13,7 @@ const issuesOf = (report = "") =>
   Object.fromEntries(parseReviewDoc(report).map(({ index, issues }) => [index, issues.map(({ title }) => title)]));
 
 test("a chapter without faults is done with until its text changes", async () => {
-  const book = await openBookAtWork({ replies: ["无问题"], answers: ["accept"] });
+  const book = await openBookAtWork({ replies: ["### 无问题"], answers: ["accept"] });
   expect(await diagnoseChapter(book.context, idle, "pacing", { chapterIndex: 1 })).toBe(true);
   expect(book.told()).toEqual(["节奏体检完成：1 章共 0 条意见，已写入 review.md。检查中心可查看。"]);
   expect(issuesOf(book.read("review.md"))).toEqual({ 1: [] });
@@ -193,6 +193,13 @@ test.each([
   const book = await openBookAtWork({ files: { "outline.md": outline } });
   expect(await diagnoseChapter(book.context, isBatchRunning, "full", chapter)).toBe(false);
   expect(book.told()).toEqual([told]);
+});
+
+test("a chapter typed into the outline by hand isn't taken for the one whose file has its number", async () => {
+  const outline = "# 雨夜\n\n### 开端 <!-- cid:aaaaaaaa -->\n\n### 夜宿\n\n### 追兵 <!-- cid:bbbbbbbb -->\n";
+  const book = await openBookAtWork({ files: { "outline.md": outline } });
+  await diagnoseChapter(book.context, idle, "pacing", { chapterIndex: 2 });
+  expect(book.told()).toEqual(["第2章还没有正文，先写正文再体检。"]);
 });
 
 test("clearing a chapter's findings also forgets which of them were dismissed", async () => {

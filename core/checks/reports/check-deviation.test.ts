@@ -31,9 +31,12 @@ async function check(files: Record<string, string>, replies: readonly string[], 
 }
 
 test("an accepted report replaces the last one, which goes into the archive", async () => {
-  const fenced = `\`\`\`markdown\n${DEVIATION_REPLY}\n\`\`\``;
+  const bold = DEVIATION_REPLY.replace("- 判定：疑似缺失", "- **判定**：**疑似缺失**");
+  const fenced = `\`\`\`markdown\n${bold}\n\`\`\``;
   const { stored, texts, author } = await check({ "canon-deviation.md": "旧报告" }, [fenced], "accept");
-  expect(stored(/雨夜\/canon-deviation\.md$/)[0]).toMatch(/^# 主线偏差体检\n\n## 体检结论\n\n- 结论：/);
+  expect(stored(/雨夜\/canon-deviation\.md$/)[0]).toMatch(
+    /^# 主线偏差体检\n\n## 体检结论\n\n- 结论：.*\n- 判定：疑似缺失\n/s,
+  );
   expect(stored(/report-archive\/canon-deviation-/)).toEqual(["旧报告"]);
   expect(stored(/pending-/)).toEqual([]);
   expect(author.questions.map(({ text }) => text)).toEqual(["主线偏差体检"]);

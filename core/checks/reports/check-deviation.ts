@@ -9,14 +9,14 @@ import { generateOnlyOneShot } from "../../ai/generation/one-shot.ts";
 import { formatLlmError } from "../../ai/llm-errors.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile } from "../../ai/task-reports.ts";
+import { writtenOutlineChapters } from "../../chapters/written-chapters.ts";
 import { buildDeviationCheckPrompt } from "../../craft/prompts/deviation-check.ts";
 import { parseFandomArchive } from "../../project/bible/fandom-archive.ts";
 import { fandomEventEntries } from "../../project/bible/fandom-entries.ts";
 import { hasSynopsisMainline, parseSynopsis } from "../../project/bible/storyline.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
+import { generatedLedger } from "../../text/generated-document.ts";
 import { gatherDeviationMaterials } from "./deviation-materials.ts";
 import { parseDeviationReport, renderDeviationReport, validateDeviationReport } from "./deviation-report.ts";
-import { writtenOutlineChapters } from "./opening-chapters.ts";
 import { offerReport } from "./report-review.ts";
 
 const NAME = "主线偏差体检";
@@ -73,7 +73,7 @@ async function writeReport(ctx: ProjectContext, project: Project): Promise<strin
     if (result.error.kind !== "aborted") notify.error(`生成失败：${formatLlmError(result.error)}`);
     return undefined;
   }
-  const report = parseDeviationReport(stripCodeFence(result.text));
+  const report = parseDeviationReport(generatedLedger(result.text));
   const [problem] = validateDeviationReport(report);
   if (!result.truncated && problem === undefined) return renderDeviationReport(report);
   const reason = result.truncated ? "被输出上限截断" : `不符合约定格式（${problem}）`;

@@ -5,14 +5,16 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
 import { withCommandLock, withProject } from "../../ai/command-kit.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
+import { type WrittenChapter, writtenOutlineChapters } from "../../chapters/written-chapters.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { buildContractReviewPrompt } from "../../craft/prompts/contract-review.ts";
 import { buildOutlineExcerpt } from "../../project/outline/outline-excerpt.ts";
 import { volumeOfChapter } from "../../project/outline/outline-model.ts";
 import { estimateTokens, headByTokens } from "../../text/token-budget.ts";
-import { OPENING_CHAPTERS, type WrittenChapter, writtenOutlineChapters } from "./opening-chapters.ts";
 import { CONTRACT_REPORT, reviewWithReport } from "./report-review.ts";
 
+/** By these an editor decides. */
+export const OPENING_CHAPTERS = 3;
 /** The text is never cut below this. */
 const MIN_TEXT_TOKENS = 2000;
 

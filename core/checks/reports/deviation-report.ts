@@ -6,6 +6,7 @@ import {
   DEVIATION_VERDICTS,
 } from "../../project/review/report-terms.ts";
 import { type ExtraField, parseLabeledFields } from "../../text/field-lines.ts";
+import { withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { headingSpans, splitSubsections } from "../../text/markdown-sections.ts";
 import { shortHash36 } from "../../text/text-hash.ts";
@@ -49,7 +50,13 @@ export function parseDeviationReport(text: string): DeviationReport {
 
 function readIssue(event: string, lines: readonly string[]): DeviationIssue {
   const { fields, extra } = parseLabeledFields(lines, DEVIATION_ISSUE_FIELDS);
-  return { event, ...fields, verdict: firstLine(fields.verdict), chaptersText: firstLine(fields.chaptersText), extra };
+  return {
+    event,
+    ...fields,
+    verdict: withoutBold(firstLine(fields.verdict)),
+    chaptersText: firstLine(fields.chaptersText),
+    extra,
+  };
 }
 
 /** What follows a verdict, or a list of chapters, is talk. */

@@ -29,6 +29,7 @@ import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { NO_DRIFT_MARKER } from "../../project/review/report-terms.ts";
 import { stripCodeFence } from "../../text/code-fence.ts";
 import { errorMessage } from "../../text/failure-text.ts";
+import { withoutBold } from "../../text/generated-document.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { parseDriftLines, renderDriftReport } from "./drift-report.ts";
 import { DRIFT_PROPOSAL_PREFIX } from "./sync-proposals.ts";
@@ -99,7 +100,7 @@ export async function maybeCheckOutlineDrift(
     return;
   }
 
-  const text = stripCodeFence(reply.text);
+  const text = withoutBold(stripCodeFence(reply.text));
   const items = parseDriftLines(text);
   if (items.length === 0 && !text.includes(NO_DRIFT_MARKER)) {
     notify.warn("漂移检测输出无法解析（既无条目也未声明「无漂移」），本次不更新报告与游标，下轮再检。");

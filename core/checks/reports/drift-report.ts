@@ -59,7 +59,7 @@ function readItem(line: string): DriftItem | undefined {
   const part = (start: number, end?: number) => line.slice(start, end).trim();
   const chapter = /^第([0-9]+)章$/.exec(
     part(0, first)
-      .replace(/^[-*•]/, "")
+      .replace(/^(?:[-*•]|\d+[.、)])/, "")
       .trim(),
   )?.[1];
   const kind = DRIFT_KINDS.find((name) => name === part(first + 1, second));

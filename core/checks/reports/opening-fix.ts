@@ -7,9 +7,10 @@ import { requireApiKey } from "../../ai/api-key-dialog.ts";
 import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
 import { hostCommands, withCommandLock, withProject } from "../../ai/command-kit.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
+import { writtenOutlineChapters } from "../../chapters/written-chapters.ts";
 import { contractReviewInstructions, parseContractReview } from "../../project/review/contract-report.ts";
 import { runChapterRevision } from "../revision/revise-chapter.ts";
-import { OPENING_CHAPTERS, writtenOutlineChapters } from "./opening-chapters.ts";
+import { OPENING_CHAPTERS } from "./contract-review.ts";
 import { CONTRACT_REPORT, reportProblem } from "./report-review.ts";
 
 const START = "开始重写";

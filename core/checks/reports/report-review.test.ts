@@ -42,6 +42,13 @@ test("a report replaces the old one, which stays in the archive", async () => {
   expect(body.messages[1].content).toContain("## 第2章 追兵\n\n正文二");
 });
 
+test("what the model says around a report doesn't get into it", async () => {
+  const reply = `好的，以下是评估报告：\n\n${CONTRACT_REPLY.replaceAll("## 编辑判定", "## **编辑判定**")}`;
+  const book = await openBookAtWork({ replies: [reply], answers: ["accept"] });
+  await contractReview(book.context, idle, { contractScope: "opening" });
+  expect(book.read("contract-review.md")).toBe(`# 签约评估报告\n\n${CONTRACT_REPLY}`);
+});
+
 test.each([
   [
     "another verdict",

@@ -14,6 +14,7 @@ import type { Prompt } from "../../craft/prompt.ts";
 import { validateContractReview } from "../../project/review/contract-report.ts";
 import { validateOutlineReview, validateSynopsisReview } from "../../project/review/plan-reports.ts";
 import { stripCodeFence } from "../../text/code-fence.ts";
+import { generatedDocument } from "../../text/generated-document.ts";
 import { sectionTitles } from "../../text/markdown-sections.ts";
 import { saveReport } from "./report-files.ts";
 
@@ -120,8 +121,8 @@ async function generateReport(
     if (result.error.kind !== "aborted") ctx.adapter.notify.error(`生成失败：${formatLlmError(result.error)}`);
     return undefined;
   }
-  const reply = stripCodeFence(result.text);
-  const text = titled.test(reply) ? reply : `# ${title}\n\n${reply}`;
+  const reply = generatedDocument(result.text);
+  const text = titled.test(stripCodeFence(result.text)) ? reply : `# ${title}\n\n${reply}`;
   const problem = result.truncated ? undefined : reportProblem(report, text);
   if (!result.truncated && problem === undefined) return text;
   const reason = problem === undefined ? "被输出上限截断" : `不符合约定格式（${problem}）`;

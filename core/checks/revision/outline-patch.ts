@@ -6,9 +6,16 @@ import type { ChapterListEntry } from "../../project/outline/outline-blocks.ts";
 import { parseOutline, serializeOutline } from "../../project/outline/outline-document.ts";
 import { readHeading, stripChapterPrefix } from "../../project/outline/outline-headings.ts";
 import { mergeVolumesIntoOutline, type OutlineMerge } from "../../project/outline/outline-merge.ts";
-import type { Outline, OutlineChapter, OutlineVolume } from "../../project/outline/outline-model.ts";
+import {
+  type Outline,
+  type OutlineChapter,
+  type OutlineVolume,
+  outlineChapters,
+} from "../../project/outline/outline-model.ts";
 import { reuseChapterIds } from "../../project/outline/structure-ops.ts";
 import { parseChineseNumber } from "../../text/chinese-number.ts";
+import { withoutFenceLines } from "../../text/code-fence.ts";
+import { plainLines } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 
 /**
@@ -16,12 +23,14 @@ import { splitLines } from "../../text/lines.ts";
  * chapters, and chapters outside any volume would become one of their own and come into the book a second time.
  */
 export function parseOutlinePatch(reply: string, currentText: string): Outline | undefined {
-  const { firstVolume, firstChapter } = headingLevels(reply);
+  // A title in bold would be another volume's, with chapters of its own.
+  const patch = plainLines(withoutFenceLines(reply)).join("\n");
+  const { firstVolume, firstChapter } = headingLevels(patch);
   if (firstChapter < 0) return undefined;
   const isInVolumes = firstVolume >= 0 && firstVolume < firstChapter;
   const current = headingLevels(currentText);
   const hasVolumes = current.firstChapter >= 0 && current.firstVolume >= 0;
-  return isInVolumes || !hasVolumes ? parseOutline(reply) : undefined;
+  return isInVolumes || !hasVolumes ? parseOutline(patch) : undefined;
 }
 
 function headingLevels(text: string): { firstVolume: number; firstChapter: number } {
@@ -36,7 +45,20 @@ export interface OutlinePatch extends OutlineMerge {
 
 export function mergeOutlinePatch(current: Outline, patch: Outline): OutlinePatch {
   const merge = mergeVolumesIntoOutline(current, patch);
+  if (merge.replaced.length === 0) placeNewVolumes(merge, current.volumes.length);
   return { ...merge, settleIds: (old) => settleIds(merge.outline, current, old) };
+}
+
+/**
+ * Volumes without a neighbour that the reply also changed stand in front of the book. Whoever asks for one more volume gets
+ * just that one: it goes where its number says, else to the end.
+ */
+function placeNewVolumes({ outline, inserted }: OutlineMerge, oldCount: number): void {
+  const added = outline.volumes.splice(0, inserted.length);
+  const [, number = ""] = [...(added[0]?.title ?? "").matchAll(VOLUME_RE)][0] ?? [];
+  const place = parseChineseNumber(number) ?? 0;
+  outline.volumes.splice(place > 0 && place <= oldCount ? place - 1 : oldCount, 0, ...added);
+  for (const [at, chapter] of outlineChapters(outline).entries()) chapter.index = at + 1;
 }
 
 type OldChapter = ChapterListEntry & Partial<OutlineChapter>;

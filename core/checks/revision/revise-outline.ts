@@ -8,7 +8,7 @@ import { revisionMaxTokens } from "../../ai/command-kit.ts";
 import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
 import type { GenerationRequest } from "../../ai/generation/generation-types.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
-import { contextWindowForModel, type ModelTier, modelForTier } from "../../ai/model-limits.ts";
+import { clampMaxTokens, contextWindowForModel, type ModelTier, modelForTier } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile } from "../../ai/task-reports.ts";
 import { type OutlineCommitHooks, reviewOutlinePlan } from "../../planning/outline/commit-outline.ts";
@@ -17,7 +17,6 @@ import { autoOutlineRecheck } from "../../planning/outline/outline-recheck.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import { isPlaceholderOutline, outlineChapters } from "../../project/outline/outline-model.ts";
 import { type PreparedOutline, prepareApplyOutline } from "../../project/restructure/outline-commit.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
 import { errorMessage } from "../../text/failure-text.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { dropPatchCopy, generatePatch } from "./generate-patch.ts";
@@ -44,12 +43,11 @@ export async function runOutlineRevision(
   options: OutlineRevisionOptions = {},
 ): Promise<void> {
   const { notify } = ctx.adapter;
-  const { label: name = "大纲" } = options;
-  const label = `AI 修改 · ${name}`;
+  const label = `AI 修改 · ${options.label ?? "大纲"}`;
   const readOutline = () => readTextForUpdate(project.fs, docPath(project, "outline"));
   const currentText = await readOutline();
   if (isPlaceholderOutline(parseOutline(currentText))) {
-    notify.warn(`还没有${name}内容，请先生成后再让 AI 修改。`);
+    notify.warn("还没有大纲内容，请先生成后再让 AI 修改。");
     return;
   }
   const request = revisionRequest(ctx, project, currentText, instruction, { ...options, label });
@@ -58,19 +56,19 @@ export async function runOutlineRevision(
     async () => {
       const reply = await generatePatch(ctx, project, request, {
         rawName: RAW_NAME,
-        askMessage: `${name}修改稿达到单次输出上限被截断（大纲较长时一次写不完）。已生成的部分可以保留，要接着写补全吗？`,
+        askMessage: "大纲修改稿达到单次输出上限被截断（大纲较长时一次写不完）。已生成的部分可以保留，要接着写补全吗？",
         declineLabel: "放弃本次修改",
-        abortMessage: (path) => `AI 返回的${name}被输出上限截断，为避免丢失章卷未写入；原样保存到 ${path}。`,
+        abortMessage: (path) => `AI 返回的大纲被输出上限截断，为避免丢失章卷未写入；原样保存到 ${path}。`,
         failureMessage: (path, reason) =>
           `接着写未完成（${reason}），为避免丢失章卷未写入；已生成部分原样保存到 ${path}。`,
       });
       if (reply === undefined) return undefined;
-      const plan = await preparePatch(ctx, project, reply, name, await readOutline());
+      const plan = await preparePatch(ctx, project, reply, await readOutline());
       if (!plan) await dropPatchCopy(ctx, request);
       return plan;
     },
     async (plan) => {
-      const { choice } = await reviewOutlinePlan(ctx, label, plan, commitHooks(ctx, project, name, plan, options));
+      const { choice } = await reviewOutlinePlan(ctx, label, plan, commitHooks(ctx, project, plan, options));
       await dropPatchCopy(ctx, request);
       if (choice === "reject") notify.info("已放弃本次修改，旧大纲保持不变。");
       return choice;
@@ -81,7 +79,6 @@ export async function runOutlineRevision(
 function commitHooks(
   ctx: ProjectContext,
   project: Project,
-  name: string,
   { finalRaw }: PreparedOutline,
   { beforeCommit, onCommitted }: OutlineRevisionOptions,
 ): OutlineCommitHooks {
@@ -97,7 +94,7 @@ function commitHooks(
       });
     },
     syncForeshadow: (change) => syncOutlineForeshadowFromBeats(ctx, project, outlineChapters(outline), change),
-    doneNotice: () => notify.info(`${name}已按你的要求修改。`),
+    doneNotice: () => notify.info("大纲已按你的要求修改。"),
     recheck: () => autoOutlineRecheck(ctx, project, outline),
     cancelNotice: () => notify.info("已取消结构影响确认，大纲保持不变。"),
   };
@@ -117,7 +114,8 @@ function revisionRequest(
   const maxTokens = revisionMaxTokens(whole);
   let prompt = build(whole);
   const window = contextWindowForModel(modelForTier(settings, tier));
-  if (window !== undefined && estimateTokens(prompt.system) + estimateTokens(prompt.user) > window) {
+  const needed = estimateTokens(prompt.system) + estimateTokens(prompt.user) + clampMaxTokens(maxTokens, settings);
+  if (window !== undefined && needed > window) {
     const named = outlineNamedIn(instruction, parseOutline(whole));
     if (named) prompt = build(named, "全书太长：只给出修改要求点到的卷，其余各卷只列标题，一律不要输出");
   }
@@ -140,13 +138,12 @@ async function preparePatch(
   ctx: ProjectContext,
   project: Project,
   reply: string,
-  name: string,
   currentText: string,
 ): Promise<PreparedOutline | undefined> {
   const { notify } = ctx.adapter;
-  const patch = parseOutlinePatch(stripCodeFence(reply), currentText);
+  const patch = parseOutlinePatch(reply, currentText);
   if (!patch) {
-    const message = (path: string) => `AI 返回的${name}未能解析出章节，未写入；原样保存到 ${path}。`;
+    const message = (path: string) => `AI 返回的大纲未能解析出章节，未写入；原样保存到 ${path}。`;
     await rejectToRawFile(ctx, project, RAW_NAME, reply, message);
     return undefined;
   }
@@ -160,7 +157,7 @@ async function preparePatch(
     return await prepareApplyOutline(ctx, project, outline, settleIds);
   } catch (error) {
     notify.error(`无法规划大纲联动：${errorMessage(error)}`);
-    await rejectToRawFile(ctx, project, RAW_NAME, reply, (path) => `AI 返回的${name}原样保存到 ${path}。`);
+    await rejectToRawFile(ctx, project, RAW_NAME, reply, (path) => `AI 返回的大纲原样保存到 ${path}。`);
     return undefined;
   }
 }

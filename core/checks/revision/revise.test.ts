@@ -91,6 +91,19 @@ test.each([
   expect(book.leftovers()).toHaveLength(1);
 });
 
+test("of an outline too long for the model only the volume in question is sent", async () => {
+  const outline = `# 雨夜\n\n## 第一卷 起\n\n### 开端\n${"雨还在下。".repeat(25_000)}\n\n## 第二卷 落\n\n### 出城\n他走了。\n`;
+  const book = await openBookAtWork({
+    files: { "outline.md": outline },
+    replies: ["## 第二卷 落\n### 出城\n他没有走。"],
+    answers: ["accept", "继续"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "第二卷改成他没走");
+  const request = book.requests[0]?.body.messages[1].content ?? "";
+  expect([request.includes("雨还在下。"), request.includes("他走了。")]).toEqual([false, true]);
+  expect(book.read("outline.md")).toMatch(/雨还在下。[\s\S]*他没有走。/);
+});
+
 test("an outline that broke off is finished first, as long as the author wants it", async () => {
   const replies = [{ text: "## 第一卷 起\n### 开端\n### 追", finishReason: "length" }, "兵\n### 翻墙"];
   const book = await openBookAtWork({ replies, answers: ["接着写", "reject"] });

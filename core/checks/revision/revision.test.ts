@@ -143,7 +143,9 @@ test.each([
     "## 第一卷 起\n### 开端\n### 追兵\n## 第二卷 落\n### 翻墙\n### 出城",
     ["开端 a", "追兵 b", "翻墙 c", "出城 d"],
   ],
-  ["a new volume", "## 第三卷 归\n### 回城", ["回城 new", "开端 a", "追兵 b", "翻墙 c", "出城 d"]],
+  ["a new volume", "## 第三卷 归\n### 回城", ["开端 a", "追兵 b", "翻墙 c", "出城 d", "回城 new"]],
+  ["a new volume in between", "## 第二卷 逃\n### 渡河", ["开端 a", "追兵 b", "翻墙 c", "渡河 new", "出城 d"]],
+  ["titles in bold", "## **第二卷 落**\n### **第4章 出城**", ["开端 a", "追兵 b", "翻墙 c", "出城 d"]],
   ["volumes without chapters", "## 第一卷 起\n本卷走向：乱", []],
   ["chapters outside any volume", "### 开端\n### 追兵\n## 第二卷 落\n### 出城", []],
 ])("every text stays with its chapter: %s", (_, reply, chapters) => expect(merged(reply)).toEqual(chapters));

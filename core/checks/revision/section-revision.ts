@@ -1,7 +1,7 @@
 /** Puts the sections that a model has changed into the document as it stands. */
 import { findBoldLabelBlocks, mergeBoldLabelBlocks } from "../../project/bible/volume-blocks.ts";
 import { mergeCanonSections, parseCanonSectionPatches } from "../../project/canon/section-patches.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
+import { withoutFenceLines } from "../../text/code-fence.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
 import { hasVolumeBlocks, type RevisableDoc } from "./revision-prompt.ts";
 
@@ -21,7 +21,7 @@ export function mergeSectionPatchDraft(
   { text, truncated }: SectionReply,
   kind: Exclude<RevisableDoc, "outline">,
 ): string {
-  const unfenced = stripCodeFence(text);
+  const unfenced = withoutFenceLines(text);
   const reply = truncated ? withoutBrokenPart(unfenced) : unfenced;
   let ops = parseCanonSectionPatches(reply);
   if (kind !== "synopsis") return mergeCanonSections(current, ops);

@@ -4,6 +4,11 @@ import { contractReviewInstructions, parseContractReview, validateContractReview
 
 test.each([
   ["no report", "改得不错", []],
+  [
+    "headings and labels in bold",
+    CONTRACT_REPLY.replace(/^- ([^：\n]+)：/gm, "- **$1**：").replace(/^(#+) (.*)/gm, "$1 **$2**"),
+    [],
+  ],
   ["a section is missing", CONTRACT_REPLY.replace("## 否决项自查", "## 否决项"), ["缺少「## 否决项自查」小节"]],
   [
     "verdict and level in other words",

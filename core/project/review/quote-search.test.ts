@@ -6,8 +6,16 @@ test.each([
   ["over a line break", "他推开\n门", "他推开门", { line: 0, character: 0, length: 5 }],
   ["exactly, before a looser match", "他推 开门\r\n他推开门", " 他推开门 ", { line: 1, character: 0, length: 4 }],
   ["without the blanks of the quote", "一\n　　𠮷他 走", "𠮷 他走", { line: 1, character: 2, length: 5 }],
+  [
+    "without the marks and notes around it",
+    "他推开门，雨停了",
+    "「他推开门……」（第3章）",
+    { line: 0, character: 0, length: 4 },
+  ],
+  ["with marks of its own", "门\n“门”", "“门”", { line: 1, character: 0, length: 3 }],
   ["only whole", "他推开", "他推开门", null],
   ["never when empty", "他", " ", null],
+  ["never when nothing is quoted", "他……", "“……”", null],
 ])("a quote is found %s", (_, text, quote, position) => {
   expect(locateQuote(text, quote)).toEqual(position);
   expect(createQuoteSearch()(1, text, quote)).toEqual(position);

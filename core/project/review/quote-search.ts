@@ -1,15 +1,40 @@
 /** Where a reviewed chapter says what an issue quotes. Models often lose a line break or a blank of it. */
 
 import { columnAtOffset, lineAtOffset, type TextPosition } from "../../text/positions.ts";
+import { trimEndOf } from "../../text/trim-end.ts";
 import type { ReviewIssue } from "./review-issues.ts";
 
 export interface QuotePosition extends TextPosition {
   length: number;
 }
 
-/** The first place that holds the quote exactly, else the first that does when white space doesn't count. */
+/**
+ * The first place that holds the quote exactly, else the first that does when white space doesn't count. A quote that is
+ * nowhere is looked for once more without what models put around it.
+ */
 export function locateQuote(text: string, quote: string): QuotePosition | null {
   const wanted = quote.trim();
+  const bare = bareQuote(wanted);
+  return findQuote(text, wanted) ?? (bare === wanted ? null : findQuote(text, bare));
+}
+
+const QUOTE_MARKS = "“”‘’\"'「」『』…⋯ \u3000";
+const NOTE_AT_END = /[（(][^（()）]{0,24}[）)]$/;
+
+/** Without the remark that some models put behind a quote, such as the chapter's number. */
+export function stripQuoteNote(text: string): string {
+  return text.trim().replace(NOTE_AT_END, "").trim();
+}
+
+/** Also without quotation marks and the dots of what was left out. */
+function bareQuote(quote: string): string {
+  const text = trimEndOf(stripQuoteNote(quote), QUOTE_MARKS);
+  let start = 0;
+  while (start < text.length && QUOTE_MARKS.includes(text.charAt(start))) start++;
+  return text.slice(start);
+}
+
+function findQuote(text: string, wanted: string): QuotePosition | null {
   if (!wanted) return null;
   const exact = text.indexOf(wanted);
   const found = exact >= 0 ? { start: exact, end: exact + wanted.length } : findLooseQuote(text, wanted);

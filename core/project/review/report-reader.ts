@@ -4,7 +4,7 @@
  */
 
 import { type ExtraField, LIST_MARKER_RE, parseLabeledFields } from "../../text/field-lines.ts";
-import { splitLines } from "../../text/lines.ts";
+import { plainLines, withoutBold } from "../../text/generated-document.ts";
 import { headingSpans, type Subsection, splitSubsections } from "../../text/markdown-sections.ts";
 import { VERDICT_FIELDS } from "./report-terms.ts";
 
@@ -24,8 +24,8 @@ export function reportSections(text: string): ReportSections | undefined {
   const spans = headingSpans(text);
   if (spans.length === 0) return undefined;
   return spans.map(({ heading, headingEnd, end }) => ({
-    title: heading,
-    lines: splitLines(text.slice(headingEnd, end)),
+    title: withoutBold(heading).trim(),
+    lines: plainLines(text.slice(headingEnd, end)),
   }));
 }
 

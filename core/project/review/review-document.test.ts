@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { untidyDocuments } from "../../../testing/untidy-documents.ts";
-import { parseReviewDoc, serializeReviewDoc } from "./review-document.ts";
+import { parseIssueBlocks, parseReviewDoc, serializeReviewDoc } from "./review-document.ts";
 import { upsertReviewChapter } from "./review-issues.ts";
 
 const report = `# 体检报告
@@ -51,6 +51,15 @@ test.each([
   const parsed = parseReviewDoc(heading);
   expect(parsed).toMatchObject([chapter]);
   expect(serializeReviewDoc(parsed)).toBe(`# 体检报告\n\n${written}\n`);
+});
+
+test.each([
+  ["- **维度**：对白", "- **问题**：**一问一答**"],
+  ["- **维度：** 对白", "* **问题**: **一问一答**"],
+])("a reply with its labels in bold is read like any other: %s", (dimension, problem) => {
+  expect(parseIssueBlocks(`### **太慢**\n${dimension}\n${problem}`)).toMatchObject([
+    { title: "太慢", dimension: "对白", problem: "**一问一答**" },
+  ]);
 });
 
 test("a kind is read from its own line, and a second marker is no id", () => {

@@ -1,7 +1,8 @@
 /** "review.md", the issues that reviews and local rules found, chapter by chapter. */
 
 import { parseLabeledFields } from "../../text/field-lines.ts";
-import { detectLineEnding, lineSpans, normalizeNewlines, splitLines } from "../../text/lines.ts";
+import { plainLines } from "../../text/generated-document.ts";
+import { detectLineEnding, lineSpans, normalizeNewlines } from "../../text/lines.ts";
 import { headingSpans, sectionTitle, splitSubsections } from "../../text/markdown-sections.ts";
 import { appendBlocks, type TextBlock } from "../../text/section-edits.ts";
 import { readHeadingChapterId, withHeadingChapterId } from "../outline/chapter-id.ts";
@@ -58,7 +59,7 @@ export function takeChapterId(section: string): { id: string; body: string } {
 
 /** Reads the "### " blocks of a report or of a model's reply, which may close with remarks under a heading of their own. */
 export function parseIssueBlocks(text: string): ReviewIssue[] {
-  return splitSubsections(splitLines(text)).map(({ title, lines }) => {
+  return splitSubsections(plainLines(text)).map(({ title, lines }) => {
     const end = lines.findIndex((line) => sectionTitle(line) !== null);
     return { ...parseReviewIssue(end < 0 ? lines : lines.slice(0, end)), title };
   });

@@ -1,5 +1,6 @@
 /** Holds the sentences that a teardown report quotes against the chapters that were read: models misremember them. */
 
+import { stripQuoteNote } from "./quote-search.ts";
 import { shownName } from "./report-reader.ts";
 import type { TeardownReport } from "./teardown-report.ts";
 
@@ -14,16 +15,10 @@ export interface QuoteCheck {
 
 const QUOTE_MIN_PART_LENGTH = 8;
 const QUOTE_ELLIPSIS = /[…⋯]+|\.{3,}/;
-const NOTE_AT_END = /[（(][^（()）]{0,24}[）)]$/;
 
 /** Without the white space, punctuation and width that a model changes when it copies. */
 export function normalizeQuoteText(text: string): string {
   return text.normalize("NFKC").replace(/[\s\p{P}\p{S}]+/gu, "");
-}
-
-/** Without the remark that some models put behind a quote, such as the chapter's number. */
-export function stripQuoteNote(text: string): string {
-  return text.trim().replace(NOTE_AT_END, "").trim();
 }
 
 export function verifyReportQuotes(report: TeardownReport | undefined, chaptersText: string): QuoteCheck {
