@@ -1,6 +1,7 @@
 /** The findings of a book, chapter by chapter. A chapter's own are made when the author opens it. */
 import { formatThousands } from "../../../core/text/number-format.ts";
 import { button, element } from "../../shell/elements.ts";
+import { fillByPortions, labelMoreButton } from "../more-rows.ts";
 import { type ProofChapterReport, proofreadChapter } from "./proofread-book.ts";
 import { PROOF_RULE_LABELS, type ProofIssue } from "./proofread-text.ts";
 import type { ProofRule } from "./rules/finding.ts";
@@ -21,6 +22,7 @@ interface Block {
 
 /** A text pasted in from elsewhere may have thousands in one chapter. */
 const ROWS_AT_ONCE = 200;
+const CHAPTERS_AT_ONCE = 30;
 
 export class IssueList {
   readonly element = element("div", "proof-list");
@@ -28,7 +30,12 @@ export class IssueList {
   /** By the chapter's path. They outlive a change of the filter: a long book has thousands. */
   readonly #blocks = new Map<string, Block>();
   readonly #open = new Set<string>();
+  readonly #more = button("", "page-button", () => this.#showMore());
   #filter: IssueFilter | undefined;
+  /** Those that the filter lets through. */
+  #listed: readonly ProofChapterReport[] = [];
+  /** How many of them the author wants to see. */
+  #wanted = CHAPTERS_AT_ONCE;
 
   constructor(actions: IssueListActions) {
     this.#actions = actions;
@@ -37,20 +44,35 @@ export class IssueList {
   /** Blocks of chapters whose text is the same stay as they are. */
   show(chapters: readonly ProofChapterReport[], filter: IssueFilter): void {
     const listed = chapters.filter(({ counts }) => (filter === "all" ? counts.issues > 0 : counts.byRule.has(filter)));
+    this.#listed = listed;
     if (this.#filter !== filter) {
       this.#filter = filter;
+      this.#wanted = CHAPTERS_AT_ONCE;
       for (const path of this.#open) this.#blocks.get(path)?.element.removeAttribute("open");
       this.#open.clear();
       if (listed[0]) this.#open.add(listed[0].file.path);
     }
     const focused = [...this.element.children].findIndex((block) => block.contains(document.activeElement));
-    this.#putIn(listed.map((chapter) => this.#blockOf(chapter).element));
+    this.#draw();
     // The chapter that the author was at, or the one that took its place.
     if (focused >= 0 && !this.element.contains(document.activeElement)) {
       const next = this.element.children[Math.min(focused, listed.length - 1)]?.querySelector("summary");
       next?.focus({ preventScroll: true });
       next?.scrollIntoView({ block: "nearest" });
     }
+  }
+
+  #draw(): void {
+    const blocks = this.#listed.slice(0, this.#wanted).map((chapter) => this.#blockOf(chapter).element);
+    labelMoreButton(this.#more, this.#listed.length - blocks.length, CHAPTERS_AT_ONCE, "章");
+    this.#putIn([...blocks, this.#more]);
+  }
+
+  #showMore(): void {
+    const first = this.#wanted;
+    this.#wanted += CHAPTERS_AT_ONCE;
+    this.#draw();
+    this.element.children[first]?.querySelector("summary")?.focus({ preventScroll: true });
   }
 
   #blockOf(chapter: ProofChapterReport): Block {
@@ -106,15 +128,7 @@ export class IssueList {
     const { issues, fixed } = proofreadChapter(file.content);
     const shown = issues.filter(({ rule }) => this.#filter === "all" || rule === this.#filter);
     const rows = element("ul", "proof-issues");
-    const more = button("", "page-button", () => addRows());
-    const addRows = () => {
-      const from = rows.childElementCount;
-      rows.append(...shown.slice(from, from + ROWS_AT_ONCE).map(renderProofIssue));
-      const left = shown.length - rows.childElementCount;
-      more.hidden = left === 0;
-      more.textContent = `再看 ${Math.min(left, ROWS_AT_ONCE)} 处（还有 ${left} 处）`;
-    };
-    addRows();
+    const more = fillByPortions(rows, shown, renderProofIssue, { portion: ROWS_AT_ONCE, unit: "处" });
     const buttons = element("div", "page-buttons");
     const compare = button("看差异", "page-button", () =>
       this.#actions.compare(`第${file.index}章 ${file.title} · 校对预览`, file.content, fixed),

@@ -7,6 +7,7 @@ import type { Project } from "../../platform/book/project.ts";
 import { loadProjectAt } from "../../platform/book/project-loader.ts";
 import { button, element } from "../../shell/elements.ts";
 import type { PageHost } from "../../shell/router/view-table.ts";
+import { fillByPortions } from "../more-rows.ts";
 import { pageHead } from "../page-head.ts";
 import { openPageView, restWhile } from "../page-view.ts";
 import { fixProofreadBook, fixProofreadChapter, type ReportProgress } from "./fix-chapters.ts";
@@ -28,6 +29,7 @@ interface ProofChoices {
 /** Kept while the program runs: the author comes back to the page as he left it. */
 const choicesByBook = bookMemory<ProofChoices>();
 
+const NOTICES_AT_ONCE = 30;
 const FAILED = "操作失败，请重试。";
 
 export async function renderProofreadCenter(slot: HTMLElement, root: string, host: PageHost): Promise<void> {
@@ -80,7 +82,7 @@ class ProofreadPage {
   readonly #issues: IssueList;
   readonly #typeset: TypesetCard;
   readonly #platformLead = element("p", "page-note");
-  readonly #platform = element("ul", "proof-platform");
+  readonly #platform = element("div");
   #found: ProofBookReport = { chapters: [], totalIssues: 0, totalFixable: 0, totalWords: 0 };
 
   constructor(
@@ -226,8 +228,8 @@ class ProofreadPage {
   #showPlatform(): void {
     const { label } = proofPresetById(this.#choices.presetId);
     this.#platformLead.textContent = `按「${label}」的常见区间检查章节字数；标题里自带的章号与大纲不一致也会提示。只提示，不改文。`;
-    const rows = this.#found.chapters.flatMap(({ file, words, platformIssues }) => {
-      if (platformIssues.length === 0) return [];
+    const noticed = this.#found.chapters.filter(({ platformIssues }) => platformIssues.length > 0);
+    const draw = ({ file, words, platformIssues }: ProofChapterReport) => {
       const row = element("li");
       row.append(
         element("strong", "", `第${file.index}章 ${file.title}`),
@@ -236,10 +238,12 @@ class ProofreadPage {
           element("p", "page-note", `${PROOF_RULE_LABELS[rule]}：${message}`),
         ),
       );
-      return [row];
-    });
-    const none = element("li", "page-note", `按「${label}」的参考区间：没有明显问题。`);
-    this.#platform.replaceChildren(...(rows.length > 0 ? rows : [none]));
+      return row;
+    };
+    const list = element("ul", "proof-platform");
+    const more = fillByPortions(list, noticed, draw, { portion: NOTICES_AT_ONCE, unit: "章" });
+    const none = element("p", "page-note", `按「${label}」的参考区间：没有明显问题。`);
+    this.#platform.replaceChildren(...(noticed.length > 0 ? [list, more] : [none]));
   }
 
   // What the author does

@@ -14,6 +14,8 @@ test.each([
   ],
   ["dashes", "他--走了\n他—走了\na--b\n2020--2021年\n他——走了", "他——走了\n他——走了\na--b\n2020--2021年\n他——走了"],
   ["blanks within a line, but not around it", "　　中 文， 好　了　\n 中文 ", "　　中文，好了　\n 中文 "],
+  ["the dot in a foreign name", "约翰.史密斯和艾伦.维克走了.他们没回头.", "约翰.史密斯和艾伦.维克走了。他们没回头。"],
+  ["numbers beside a wide blank", "力量 12　敏捷 8　体质 9", undefined],
   ["the columns of a status panel", "姓名：林舟  种族：人族\nHP: 10　MP: 20", undefined],
   [
     "speech that was never closed turns no other speech round",
@@ -48,6 +50,7 @@ test.each([
     "王侯车驾",
     "轻松驰骋",
   ],
+  ["他深沉缅怀", "精简炼丹的步骤", "烟未消弥漫开来", "用银针炙烤", "改编篡改过", "又急燥热难当", "心里提防碍于情面"],
   ["普通谍战片", "度过渡假", "一幅射日图", "深陷井底", "他未必竟全功", "足以经受", "他按装备分组", "她无耐性"],
 ])("two right words beside each other are no wrong one", (...sentences) => {
   expect(sentences.filter((text) => proofreadText(text).issues.length > 0)).toEqual([]);

@@ -1,8 +1,11 @@
 /** The switches of typesetting, and what they would change. */
 import { formatThousands } from "../../../core/text/number-format.ts";
 import { button, element } from "../../shell/elements.ts";
-import type { TypesetPlan } from "./typeset-book.ts";
+import { fillByPortions } from "../more-rows.ts";
+import type { TypesetChapter, TypesetPlan } from "./typeset-book.ts";
 import { TYPESET_CHANGE_LABELS, TYPESET_OPTIONS, type TypesetOptions } from "./typeset-text.ts";
+
+const CHAPTERS_AT_ONCE = 30;
 
 export interface TypesetCardActions {
   preview(): void;
@@ -82,7 +85,7 @@ export class TypesetCard {
     );
     if (chapters.length === 0) return [head, element("p", "page-note", "按当前选项排版后没有变化。")];
     const list = element("ul", "typeset-plan__chapters");
-    for (const { file, after, wordsBefore, wordsAfter, changes } of chapters) {
+    const draw = ({ file, after, wordsBefore, wordsAfter, changes }: TypesetChapter) => {
       const row = element("li", "typeset-plan__chapter");
       const name = `第${file.index}章 ${file.title}`;
       const text = element("div", "typeset-plan__text");
@@ -96,9 +99,10 @@ export class TypesetCard {
         text,
         button("看差异", "page-button", () => this.#actions.compare(`${name} · 排版预览`, file.content, after)),
       );
-      list.append(row);
-    }
+      return row;
+    };
+    const more = fillByPortions(list, chapters, draw, { portion: CHAPTERS_AT_ONCE, unit: "章" });
     const hint = "应用前还会再确认一次；只会写有改动的章，未改动的章保持原样。";
-    return [head, list, element("p", "page-note", hint)];
+    return [head, list, more, element("p", "page-note", hint)];
   }
 }

@@ -1,5 +1,5 @@
 /** Blanks where Chinese has none. Those around a line belong to its layout, and are no matter for proofreading. */
-import { isChinese, type ProofFinding } from "./finding.ts";
+import { isAsciiWord, isChinese, type ProofFinding } from "./finding.ts";
 
 export function findStrayBlanks(text: string): ProofFinding[] {
   const findings: ProofFinding[] = [];
@@ -23,9 +23,14 @@ export function findStrayBlanks(text: string): ProofFinding[] {
       findings.push({ ...finding, message: "中文之间多了空格，建议删掉", start, end });
       continue;
     }
-    const message = "正文里有全角空格，建议删掉";
+    // 力量 12　敏捷 8: without the blank, a number or a foreign word runs into the next one.
+    const isNeeded = isAsciiWord(before) || isAsciiWord(after);
     for (let at = start; at < end; at++) {
-      if (text[at] === "　") findings.push({ ...finding, message, start: at, end: at + 1 });
+      if (text[at] !== "　") continue;
+      const place = { start: at, end: at + 1 };
+      if (isNeeded) {
+        findings.push({ rule: "cjkSpace", severity: "info", message: "正文里有全角空格，请人工确认", ...place });
+      } else findings.push({ ...finding, message: "正文里有全角空格，建议删掉", ...place });
     }
   }
   return findings;

@@ -43,6 +43,13 @@ const RIGHT_BESIDE: Readonly<Record<string, string>> = {
   幅射: "一几|",
   渡假: "过偷引|",
   陷井: "深|底口",
+  沉缅: "|怀甸",
+  简炼: "|丹器制化金铁钢",
+  消弥: "|漫补留",
+  针炙: "|烤",
+  编篡: "|改位权",
+  急燥: "|热",
+  防碍: "|于手",
 };
 
 /** So often right that only the author can tell. */
