@@ -20,6 +20,7 @@ import type { StudioRequest } from "./studio-protocol.ts";
 import { askBangumiSubject, refuseBangumiSubject } from "./writing/bangumi-subject.ts";
 import { refuseCast, reportFailedCast, saveCast } from "./writing/cast.ts";
 import { addAlias, allowPhrase, allowWord, alwaysInclude, toggleIgnored } from "./writing/dismissals.ts";
+import { settleDocDraft } from "./writing/doc-drafts.ts";
 import { appendIdea, injectIdea, removeIdea, toggleIdea } from "./writing/inbox.ts";
 import {
   copyMaterialToProject,
@@ -52,7 +53,11 @@ function inTurn(name: string, handle: BookHandler): BookHandler {
 const material = (handle: BookHandler): Answer => ({ withBook: inTurn("materials", handle) });
 const idea = (handle: BookHandler): Answer => ({ withBook: inTurn("inbox", handle) });
 
-const saveInTurn = inTurn("materials", saveText);
+/** The second of two quick saves must find what the first has written. Documents have their own turns. */
+const saves: { readonly [Kind in "chapter" | "material"]: BookHandler } = {
+  chapter: inTurn("chapters", saveText),
+  material: inTurn("materials", saveText),
+};
 
 /** Without "ready" and "syncDrafts", which belong to the page and not to the open book. */
 export const ANSWERS: { readonly [Type in Exclude<StudioRequest["type"], "ready" | "syncDrafts">]: Answer } = {
@@ -69,13 +74,17 @@ export const ANSWERS: { readonly [Type in Exclude<StudioRequest["type"], "ready"
   revise: { always: revise, label: "AI 修改失败" },
 
   save: {
-    withBook: (desk, message) => (message.kind === "material" ? saveInTurn : saveText)(desk, message),
+    withBook: (desk, message) => {
+      const { kind } = message;
+      return (kind === "chapter" || kind === "material" ? saves[kind] : saveText)(desk, message);
+    },
     withoutBook: refuseSave,
     failed: reportFailedSave,
   },
   structure: { withBook: changeStructure, withoutBook: refuseStructure, failed: reportFailedStructure },
   rosterSave: { withBook: saveCast, withoutBook: (desk) => refuseCast(desk), failed: reportFailedCast },
   volumeNote: { withBook: saveVolumeNote },
+  docDraftSettled: { withBook: settleDocDraft },
 
   materialCreate: material(createMaterial),
   materialRemove: material(removeMaterial),

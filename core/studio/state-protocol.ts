@@ -276,6 +276,8 @@ export interface StudioState {
     /** The latest day of the story that a written chapter has reached. */
     currentDay: number | null;
   };
+  /** False while the chapters of a long book are looked through for the first time: their findings follow. */
+  chaptersChecked: boolean;
   consistency: FindingCounts<ConsistencyIssue["severity"]> & {
     issues: ConsistencyIssue[];
     /** Ids. */

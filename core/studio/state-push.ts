@@ -61,12 +61,17 @@ export class StatePush {
     this.#posted = turn;
     // Most members are as they were. Comparing them costs a small part of what it costs to turn them into text.
     const before = all ? {} : this.#sent;
-    const changed = Object.entries(state).filter(([name, value]) => !isSame(value, before[name as keyof StudioState]));
+    const data = changesIn(state, before);
+    // The documents are the longest part of many books, and a batch changes one or two of them with each chapter.
+    if (data.docs && before.docs) data.docs = changesIn(state.docs, before.docs) as StudioState["docs"];
     this.#sent = state;
-    if (changed.length > 0) {
-      this.#host.postJson(JSON.stringify({ type: "state", data: Object.fromEntries(changed) }));
-    }
+    if (Object.keys(data).length > 0) this.#host.postJson(JSON.stringify({ type: "state", data }));
   }
+}
+
+function changesIn<Plain extends object>(now: Plain, before: Partial<Plain>): Partial<Plain> {
+  const changed = Object.entries(now).filter(([name, value]) => !isSame(value, before[name as keyof Plain]));
+  return Object.fromEntries(changed) as Partial<Plain>;
 }
 
 /** Of two plain values. */

@@ -5,6 +5,7 @@ import { openTestStudio, type TestStudio } from "../../testing/studio-desk.ts";
 import { bookFiles, ROOT } from "../../testing/written-book.ts";
 import { releaseTaskLock, tryAcquireTaskLock } from "../ai/task-lock.ts";
 import { pendingInspirationHint, setInspirationHint } from "../chapters/pending-inspiration.ts";
+import { scanCacheFor } from "../checks/scan/scan-cache-file.ts";
 import type { StudioMessage } from "./studio-protocol.ts";
 
 let studio: TestStudio | undefined;
@@ -43,7 +44,28 @@ test("a page gets its drafts and everything, and later only what has changed", a
   expect(membersOf(posted[3])).toEqual(expect.arrayContaining(["contentSig", "volumes", "stats", "writing"]));
   expect(membersOf(posted[3])).not.toContain("docs");
 
+  await ask({ type: "save", kind: "world", text: "海上有灯", baseline: "" });
+  await controller.refreshIfVisible();
+  expect(posted.at(-1)).toMatchObject({ type: "state", data: { docs: { world: "海上有灯" } } });
+  expect(JSON.stringify(posted.at(-1))).not.toContain("城门落锁");
+
   expect(membersOf((await ask({ type: "ready" }))[1])).toHaveLength(membersOf(greeting[1])?.length ?? 0);
+});
+
+test("a book whose chapters take long to check is shown before, and its findings follow", async () => {
+  const { ask, context, posted, state, store } = await open({ "entities.md": "## 林舟\n" });
+  // What another test found in this book is forgotten.
+  scanCacheFor(context, "短篇");
+  let goOn = () => {};
+  const held = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  store.beforeCall = ({ path }) => (path.endsWith("scan-cache.json") ? held : undefined);
+  await ask({ type: "ready" });
+  expect(state()).toMatchObject({ chaptersChecked: false, stats: { completed: 3 }, consistency: { entityCount: 0 } });
+  goOn();
+  await vi.waitFor(() => expect(state()).toMatchObject({ chaptersChecked: true, consistency: { entityCount: 1 } }));
+  expect(membersOf(posted.at(-1))).not.toContain("volumes");
 });
 
 test("ten changes in a moment make one state, and none while the page is hidden", async () => {
@@ -149,20 +171,39 @@ test("a full store costs the longest draft, not all of them", async () => {
     if (JSON.stringify(value).length < 1000) await set(key, value);
   });
   const chapter = { id: "", index: 2, current: "城门", baseline: "" };
+  const world = { current: "海".repeat(500), baseline: "山".repeat(500) };
   const outline = { current: "字".repeat(2000), baseline: "" };
-  await ask({ type: "syncDrafts", drafts: { docs: { outline }, chapters: [chapter], materials: [] } });
-  expect((await ask({ type: "ready" }))[0]).toMatchObject({ data: { docs: {}, chapters: [chapter] } });
+  await ask({ type: "syncDrafts", drafts: { docs: { outline, world }, chapters: [chapter], materials: [] } });
+  // Of the world only what he began with was given up.
+  const data = { docs: { world: { ...world, baseline: "" } }, chapters: [chapter], materials: [] };
+  expect((await ask({ type: "ready" }))[0]).toEqual({ type: "drafts", data });
 });
 
-test("a draft that a model wrote waits for the page that it is for", async () => {
-  const { ask, controller, posted } = await open();
-  controller.sendDocDraft("premise", "草稿一");
-  controller.sendDocDraft("premise", "草稿二");
-  controller.sendDocDraft("premise", "别的书", "另一本");
+test("a draft that a model wrote waits until the author has taken or dropped it, whatever becomes of the page", async () => {
+  const { ask, controller, posted, store } = await open();
+  const draft = (text: string) => ({ type: "docDraft", kind: "premise", text });
+  await controller.sendDocDraft("premise", "草稿一");
+  await controller.sendDocDraft("premise", "草稿二");
+  await controller.sendDocDraft("premise", "别的书", "另一本");
   expect(posted).toEqual([]);
-  expect((await ask({ type: "ready" })).slice(2)).toEqual([{ type: "docDraft", kind: "premise", text: "草稿二" }]);
-  controller.sendDocDraft("premise", "草稿三");
-  expect(posted.at(-1)).toEqual({ type: "docDraft", kind: "premise", text: "草稿三" });
+  expect((await ask({ type: "ready" })).slice(2)).toEqual([draft("草稿二")]);
+  vi.spyOn(store, "writeFile").mockRejectedValueOnce(new Error("ENOSPC"));
+  await controller.sendDocDraft("premise", "草稿三");
+  expect(posted.at(-1)).toEqual(draft("草稿三"));
+
+  // The phone has ended the page; another one greets the host.
+  expect((await ask({ type: "ready" })).slice(2)).toEqual([draft("草稿三")]);
+  await ask({ type: "docDraftSettled", kind: "premise" });
+  expect((await ask({ type: "ready" })).slice(2)).toEqual([]);
+});
+
+test("the last word of a page that makes way is kept for its own book", async () => {
+  const { controller, ask, page } = await open();
+  const drafts = { docs: { world: { current: "新", baseline: "旧" } }, chapters: [], materials: [] };
+  page.root = undefined;
+  await controller.handleMessage({ type: "syncDrafts", drafts }, ROOT);
+  page.root = ROOT;
+  expect((await ask({ type: "ready" }))[0]).toEqual({ type: "drafts", data: drafts });
 });
 
 // Commands

@@ -15,6 +15,7 @@ import { emptyStudioState } from "./state/empty-state.ts";
 import { StatePush } from "./state-push.ts";
 import type { BookDesk, Fields, StudioDesk, StudioHost } from "./studio-desk.ts";
 import type { StudioMessage, StudioState } from "./studio-protocol.ts";
+import { keepDocDraft, waitingDocDraft } from "./writing/doc-drafts.ts";
 import { readDrafts, storeDrafts } from "./writing/drafts.ts";
 
 const REFRESH_DELAY_MS = 200;
@@ -25,8 +26,6 @@ export class StudioController {
   readonly #host: StudioHost;
   readonly #push: StatePush;
   readonly #subscriptions: Disposable[];
-  /** Drafts of documents that wait for a page of their book. They were paid for, and no file holds them. */
-  #docDrafts: { root: string | undefined; kind: DocKind; text: string }[] = [];
   /** The book whose page has been given a state. */
   #greeted: { root: string | undefined } | undefined;
 
@@ -51,26 +50,27 @@ export class StudioController {
   }
 
   /** Hands the page a draft for the author to look through, now or when the book's page is there. */
-  sendDocDraft(kind: DocKind, text: string, root = this.#host.ctx.projectRoot): void {
+  async sendDocDraft(kind: DocKind, text: string, root = this.#host.ctx.projectRoot): Promise<void> {
+    if (root === undefined) return;
+    await keepDocDraft({ fs: this.#host.ctx.adapter.fs, root }, kind, text);
     if (this.#greeted?.root === root && this.#host.pageRoot() === root) {
       this.#host.post({ type: "docDraft", kind, text });
-    } else {
-      this.#docDrafts = [...this.#docDrafts.filter((draft) => draft.root !== root || draft.kind !== kind)];
-      this.#docDrafts.push({ root, kind, text });
     }
   }
 
-  /** One message of the page; whatever is malformed is ignored. No failure leaves this method. */
-  async handleMessage(message: unknown): Promise<void> {
+  /**
+   * One message of the page; whatever is malformed is ignored. No failure leaves this method. `root` is the book that the
+   * page was about when it spoke.
+   */
+  async handleMessage(message: unknown, root = this.#host.pageRoot()): Promise<void> {
     if (!isRecord(message)) return;
     const { type } = message;
-    const root = this.#host.pageRoot();
     if (type === "syncDrafts") {
       await storeDrafts(this.#host.ctx, studioDraftsKey(root ?? ""), message.drafts);
       return;
     }
     // A page that is about to make way speaks of its own book, not of the one that is open by now.
-    if (!this.#isPageCurrent()) return;
+    if (root !== this.#host.ctx.projectRoot || !this.#isPageCurrent()) return;
     const desk = this.#deskFor(root);
     if (type === "ready") await this.#guardOperation(desk, message, {}, () => this.#greet(desk, root));
     if (typeof type !== "string" || !Object.hasOwn(ANSWERS, type)) return;
@@ -104,9 +104,9 @@ export class StudioController {
     await this.#push.sendAll();
     if (!this.#isPageCurrent() || this.#host.ctx.projectRoot !== root) return;
     this.#greeted = { root };
-    const waiting = this.#docDrafts.filter((draft) => draft.root === root);
-    this.#docDrafts = this.#docDrafts.filter((draft) => draft.root !== root);
-    for (const { kind, text } of waiting) desk.post({ type: "docDraft", kind, text });
+    if (root === undefined) return;
+    const text = await waitingDocDraft({ fs: this.#host.ctx.adapter.fs, root }, "premise");
+    if (text !== undefined) desk.post({ type: "docDraft", kind: "premise", text });
   }
 
   async #answer(desk: StudioDesk, answer: Answer, message: Fields): Promise<void> {
@@ -148,6 +148,7 @@ export class StudioController {
   async #buildState(): Promise<StudioState> {
     const { ctx, batch } = this.#host;
     const [project, apiKey] = await Promise.all([this.#currentProject(), apiKeyStatus(ctx).catch(() => NO_KEY)]);
-    return project ? buildStudioState(ctx, project, batch, apiKey) : emptyStudioState(ctx, batch, apiKey);
+    if (!project) return emptyStudioState(ctx, batch, apiKey);
+    return buildStudioState(ctx, project, batch, apiKey, () => void this.refreshIfVisible());
   }
 }

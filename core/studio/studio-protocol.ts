@@ -229,6 +229,8 @@ export type StudioRequest =
   | { type: "structure"; op: StructureOp }
   | { type: "rosterSave"; entries: CastEntry[] }
   | { type: "syncDrafts"; drafts: StudioDrafts }
+  /** The author has taken a `docDraft` into his form, or dropped it. */
+  | { type: "docDraftSettled"; kind: DocKind }
   | ({ type: "command"; command: CommandId; reqId?: string } & CommandFields)
   | ({ type: "continueChapter"; reqId?: string } & ChapterAddress)
   | ({ type: "revise"; instruction: string; reqId?: string } & (
@@ -278,7 +280,7 @@ export type SavedMessage = {
 );
 
 export type StudioMessage =
-  /** The members that have changed since the last one; all of them after "ready". */
+  /** The members that have changed since the last one, and of `docs` those that have; all of them after "ready". */
   | { type: "state"; data: Partial<StudioState> }
   | { type: "drafts"; data: StudioDrafts | null }
   | { type: "docDraft"; kind: DocKind; text: string }

@@ -1,5 +1,13 @@
 import { expect, test } from "vitest";
-import { type EditSession, newSession, restoreEdits, takeFileText, takeSaved, typeText } from "./edit-session.ts";
+import {
+  dropEdits,
+  type EditSession,
+  newSession,
+  restoreEdits,
+  takeFileText,
+  takeSaved,
+  typeText,
+} from "./edit-session.ts";
 
 const edited = (baseline: string, current: string): EditSession => restoreEdits(newSession(), { baseline, current });
 const facts = ({ baseline, current, dirty, mode, serverChanged }: EditSession) =>
@@ -12,6 +20,13 @@ test("what is typed while a save is under way stays unsaved, in the open editor"
   expect(facts(session)).toBe("甲乙 甲乙丙 unsaved edit");
   takeSaved(session, "甲乙丙");
   expect(facts(session)).toBe("甲乙丙 甲乙丙 saved view");
+});
+
+test("edits that were taken back while a save was under way are in the file, and don't come back as unsaved", () => {
+  const session = edited("甲", "甲乙");
+  dropEdits(session);
+  takeSaved(session, "甲乙");
+  expect(facts(session)).toBe("甲乙 甲乙 saved view");
 });
 
 test.each([

@@ -132,6 +132,8 @@ export function takeFileText(session: EditSession, text: string, sent: readonly 
 
 /** `text` is in the file now. What was typed since it was sent stays unsaved, in the open editor. */
 export function takeSaved(session: EditSession, text: string): void {
+  // Edits that were taken back while they were on their way are in the file all the same.
+  if (!session.dirty && session.mode === "view") session.current = text;
   session.baseline = text;
   session.serverChanged = false;
   session.dirty = !sameText(session.current, text);

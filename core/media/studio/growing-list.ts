@@ -21,6 +21,8 @@ const END = html`<span class="list-end" aria-hidden="true"></span>`;
 const lists = new Map<string, ListItems>();
 /** How much of a list was drawn already: it is the same when the author comes back. */
 const drawnCounts = new Map<string, number>();
+/** The elements that held the lists when they were last filled. */
+const regions = new Map<string, HTMLElement>();
 
 /** Makes the element that bears it a list. The key names it among all lists of the page. */
 export function growing(key: string, items: ListItems): Markup {
@@ -40,15 +42,34 @@ let observer: IntersectionObserver | undefined;
 export function fillLists(root: Element): void {
   observer ??= new IntersectionObserver(growWhatIsNear, { root, rootMargin: `${AHEAD_PX}px 0px` });
   const keys = new Set(fillBelow(root));
-  for (const key of lists.keys()) if (!keys.has(key)) lists.delete(key);
+  for (const key of [...lists.keys(), ...regions.keys()]) {
+    if (keys.has(key)) continue;
+    lists.delete(key);
+    regions.delete(key);
+  }
+}
+
+/**
+ * A list in a part of the page that was just drawn anew, for instance because its heading counts the entries, goes on with
+ * the elements that it had: they know their heights, and the page doesn't jump.
+ */
+function withFormerEntries(region: HTMLElement): HTMLElement {
+  const key = region.dataset.list ?? "";
+  const former = regions.get(key);
+  const isReplaced = former && former !== region && !former.isConnected && former.className === region.className;
+  if (isReplaced && former.tagName === region.tagName) region.replaceWith(former);
+  const current = isReplaced && former.isConnected ? former : region;
+  regions.set(key, current);
+  return current;
 }
 
 /** A list may hold further lists, which are there only once it is filled. */
 function fillBelow(root: Element): string[] {
   const keys: string[] = [];
-  for (const region of root.querySelectorAll<HTMLElement>("[data-list]")) {
-    const outer = region.parentElement?.closest("[data-list]");
+  for (const drawn of root.querySelectorAll<HTMLElement>("[data-list]")) {
+    const outer = drawn.parentElement?.closest("[data-list]");
     if (outer && !outer.contains(root)) continue;
+    const region = withFormerEntries(drawn);
     fill(region);
     keys.push(region.dataset.list ?? "", ...fillBelow(region));
   }

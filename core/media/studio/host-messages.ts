@@ -18,6 +18,7 @@ import {
   openChapter,
   panel,
   persist,
+  post,
   redraw,
   releaseDrafts,
   requestText,
@@ -149,5 +150,9 @@ export const hostMessages: Feature["messages"] = {
   },
   focusView: ({ view }) => show(viewOf(view)),
   suspend: () => setSuspended(true),
-  resume: () => setSuspended(false),
+  resume: () => {
+    setSuspended(false);
+    // The host may have failed to answer the first time, as when a part of the program could not be fetched.
+    if (!panel.state) post({ type: "ready" });
+  },
 };

@@ -64,6 +64,7 @@ export async function continueChapter(desk: BookDesk, { id, index }: Fields): Pr
   const file = chapter && (await findOwnFile(desk.project, chapter, { fresh: true }));
   if (!file?.content.trim()) return desk.ctx.adapter.notify.info("这一章还没有正文，请先生成本章。");
   await desk.commands("continueChapter", args);
+  await desk.pushState();
 }
 
 export async function revise(desk: StudioDesk, message: Fields, host: StudioHost): Promise<void> {

@@ -1,7 +1,7 @@
 /** Rescues what the author typed and never saved: the page hands it over as it goes, and gets it back when it starts. */
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { validateDraftPayload } from "../message-checks.ts";
-import type { StudioDrafts } from "../studio-protocol.ts";
+import type { DraftText, StudioDrafts } from "../studio-protocol.ts";
 
 /** Undefined when there are none. What is stored is looked at like any message. */
 export function readDrafts(ctx: ProjectContext, key: string): StudioDrafts | undefined {
@@ -20,7 +20,7 @@ export async function storeDrafts(ctx: ProjectContext, key: string, payload: unk
     await kv.set(key, drafts);
     if (kv.get(key) !== undefined) return;
     // All books share a few megabytes: better to lose the copy of one long document than those of all.
-    drafts = withoutLongest(drafts);
+    drafts = shortenLongest(drafts);
   }
 }
 
@@ -28,13 +28,23 @@ function isEmpty({ docs, chapters, materials }: StudioDrafts): boolean {
   return Object.keys(docs).length === 0 && chapters.length === 0 && materials.length === 0;
 }
 
-function withoutLongest({ docs, chapters, materials }: StudioDrafts): StudioDrafts {
-  const all = [...Object.values(docs), ...chapters, ...materials];
-  const length = (draft: (typeof all)[number]) => draft.current.length + draft.baseline.length;
+/**
+ * What the author typed comes before what he began with: without that, saving only asks him once more. A draft that has
+ * given it up already goes.
+ */
+function shortenLongest({ docs, chapters, materials }: StudioDrafts): StudioDrafts {
+  const all: DraftText[] = [...Object.values(docs), ...chapters, ...materials];
+  const length = (draft: DraftText) => draft.current.length + draft.baseline.length;
   const longest = all.reduce((a, b) => (length(b) > length(a) ? b : a));
+  const shorten = <Draft extends DraftText>(draft: Draft): Draft[] => {
+    if (draft !== longest) return [draft];
+    return draft.baseline ? [{ ...draft, baseline: "" }] : [];
+  };
   return {
-    docs: Object.fromEntries(Object.entries(docs).filter(([, draft]) => draft !== longest)),
-    chapters: chapters.filter((draft) => draft !== longest),
-    materials: materials.filter((draft) => draft !== longest),
+    docs: Object.fromEntries(
+      Object.entries(docs).flatMap(([kind, draft]) => shorten(draft).map((shorter) => [kind, shorter])),
+    ),
+    chapters: chapters.flatMap(shorten),
+    materials: materials.flatMap(shorten),
   };
 }

@@ -60,6 +60,20 @@ test("saving what stands there already writes nothing, blank lines at the top as
   expect(writes).not.toHaveBeenCalled();
 });
 
+test("two saves on each other's heels are no conflict, and their words count once", async () => {
+  const { ask, posted, save, read, state } = await open();
+  const chapter = { kind: "chapter", id: "bbbbbbbb", index: 2 };
+  // The page knows what it sent last: the second save begins with that.
+  await Promise.all([
+    save({ ...chapter, text: "城门落锁", baseline: "正文二\n" }),
+    save({ ...chapter, text: "城门落锁了", baseline: "城门落锁" }),
+  ]);
+  expect(posted).toMatchObject([{ ok: true }, { ok: true }]);
+  expect(read("chapters/002-追兵.md")).toContain("城门落锁了");
+  await ask({ type: "ready" });
+  expect(state().writing?.today).toBe(2);
+});
+
 test("a first text makes the chapter's file", async () => {
   const { save, read } = await open({ "chapters/003-翻墙.md": undefined });
   expect(await save({ kind: "chapter", id: "cccccccc", index: 3, text: "他翻过了墙。", baseline: "" })).toMatchObject({

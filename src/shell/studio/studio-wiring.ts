@@ -83,9 +83,11 @@ export function wireStudio({ ctx, bus, views, shell, loadCandidates, loadRanksca
       },
     );
   };
-  const channel = bus.openPanel("studio", (message) =>
-    withController((controller) => controller.handleMessage(message)),
-  );
+  const channel = bus.openPanel("studio", (message) => {
+    // A page that makes way says its last word on the way out: it is about the book of that moment.
+    const root = shell.book.studioRoot;
+    withController((controller) => controller.handleMessage(message, root));
+  });
   views.onShowMain = (id) => {
     if (id === "studio") withController((controller) => controller.refreshIfVisible());
   };

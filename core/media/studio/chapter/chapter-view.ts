@@ -16,7 +16,7 @@ import { readingSettingsButton } from "../reading/reading-settings.ts";
 import { paper } from "../text-paper.ts";
 import { chapterContext } from "./context-section.ts";
 import { craftTips } from "./craft-tips.ts";
-import { withNames } from "./entity-names.ts";
+import { linkifyEntities } from "./entity-names.ts";
 
 /** Outlines begin with a line that asks for a summary. */
 const PLACEHOLDER_START = PLACEHOLDER_CHAPTER_SUMMARY.slice(0, 5);
@@ -34,7 +34,7 @@ function drawChapter(): Markup | Markup[] {
     ...around,
     paper(chapterKey(chapter), chapter.current, {
       className: "reader",
-      inline: withNames(panel.state?.entityIndex ?? []),
+      inline: linkifyEntities(panel.state?.entityIndex ?? []),
     }),
     chapterTurns(chapter),
   ];

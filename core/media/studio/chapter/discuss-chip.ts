@@ -42,14 +42,15 @@ function removeChip(): void {
 function refreshChip(): void {
   removeChip();
   const passage = markedPassage();
-  if (!passage) return;
+  const { bottom = 0, top = 0 } = passage?.range.getBoundingClientRect() ?? {};
+  if (!passage || bottom < 0 || top > window.innerHeight) return;
   chip = document.createElement("button");
   chip.type = "button";
   chip.className = "discuss-chip";
   chip.textContent = "💬 就这段讨论";
   chip.setAttribute("aria-label", "就这段找创作助手讨论");
   chip.addEventListener("click", discuss);
-  const { left, width, top, bottom } = passage.range.getBoundingClientRect();
+  const { left, width } = passage.range.getBoundingClientRect();
   const below = bottom + MARGIN_PX;
   const y = below + HEIGHT_PX > window.innerHeight - MARGIN_PX ? top - ABOVE_PX : below;
   chip.style.left = `${Math.max(MARGIN_PX, Math.min(left + width / 2 - HALF_WIDTH_PX, window.innerWidth - ROOM_PX))}px`;

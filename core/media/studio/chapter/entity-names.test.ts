@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { type Markup, setMarkup } from "../../../text/markup.ts";
-import { withNames } from "./entity-names.ts";
+import { linkifyEntities } from "./entity-names.ts";
 
 function source(markup: Markup | undefined): string {
   const element = { innerHTML: "" };
@@ -20,6 +20,6 @@ test.each([
   ["an alias leads to its entity", "阿青！", "[阿青→林青]！"],
   ["no name is found inside an escape", "甲 < 乙 &lt; 丙", "甲 &lt; 乙 &amp;[lt→&lt;某&gt;]; 丙"],
   ["half a name is none", "林", "林"],
-])("%s", (_, text, expected) => expect(source(withNames(names)?.(text))).toBe(expected));
+])("%s", (_, text, expected) => expect(source(linkifyEntities(names)?.(text))).toBe(expected));
 
-test("a book without entities has plain chapters", () => expect(withNames([])).toBeUndefined());
+test("a book without entities has plain chapters", () => expect(linkifyEntities([])).toBeUndefined());

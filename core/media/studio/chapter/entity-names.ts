@@ -6,7 +6,7 @@ import type { DrawInline } from "../../shared/markdown.ts";
 /** Made once for each list of names that arrives: a text that was drawn with it needn't be drawn again. */
 const drawers = new WeakMap<readonly EntityNameRef[], DrawInline>();
 
-export function withNames(names: readonly EntityNameRef[]): DrawInline | undefined {
+export function linkifyEntities(names: readonly EntityNameRef[]): DrawInline | undefined {
   if (names.length === 0) return undefined;
   let draw = drawers.get(names);
   if (!draw) {

@@ -4,6 +4,7 @@ import type { StudioState } from "../../../studio/studio-protocol.ts";
 import { splitLines } from "../../../text/lines.ts";
 import { sectionTitle, withoutClosingMarks } from "../../../text/markdown-sections.ts";
 import { html, type Markup } from "../../../text/markup.ts";
+import { headingNames } from "../documents/heading-names.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
 import { growing } from "../growing-list.ts";
@@ -19,7 +20,7 @@ const unfolded = new Set<string>();
 type Appearances = StudioState["appearances"];
 
 /** The document as it reads, with the chains between its sections. */
-export function charactersPaper(text: string, appearances: Appearances): Markup {
+export function renderCharactersDoc(text: string, appearances: Appearances): Markup {
   const { blocks, draw } = readPaper(text);
   const records = new Map(appearances.characters.map((record) => [record.name, record]));
   const lines = splitLines(text);
@@ -33,7 +34,8 @@ export function charactersPaper(text: string, appearances: Appearances): Markup 
     const title = sectionTitle(lines[firstLine] ?? "");
     if (title !== null) {
       close();
-      open = recordOf(withoutClosingMarks(title), records);
+      const name = headingNames(withoutClosingMarks(title)).find((one) => records.has(one));
+      open = name === undefined ? undefined : records.get(name);
     }
     items.push(at);
   }
@@ -44,16 +46,6 @@ export function charactersPaper(text: string, appearances: Appearances): Markup 
     return typeof item === "number" ? draw(item) : drawChain(item, appearances);
   };
   return html`<article class="md"${growing("text characters", { count: items.length, draw: drawItem, portion: 200 })}></article>`;
-}
-
-/** A heading may say more than the name: 林青（前世） is 林青's, unless there is somebody of just that name. */
-function recordOf(heading: string, records: ReadonlyMap<string, AppearanceRecord>): AppearanceRecord | undefined {
-  for (let end = heading.length; end > 0; end--) {
-    const isName = end === heading.length || heading[end] === "（" || heading[end] === "(";
-    const record = isName ? records.get(heading.slice(0, end)) : undefined;
-    if (record) return record;
-  }
-  return undefined;
 }
 
 function drawChain(

@@ -7,16 +7,16 @@ import { emptyDocument, LOADING } from "../documents/document-view.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
 import { panel, redraw } from "../panel.ts";
-import { charactersPaper } from "./appearance-chains.ts";
-import { relationGraph, showGraph } from "./relation-graph.ts";
+import { renderCharactersDoc } from "./appearance-chains.ts";
+import { renderRelationsGraph, showGraph } from "./relation-graph.ts";
 
-function drawCharacters(): Markup | Markup[] {
+function renderCharactersView(): Markup | Markup[] {
   const session = panel.docs.get("characters");
   const { state } = panel;
   if (!session || !state) return LOADING;
   if (session.mode === "edit") return editorBlock("characters", DOC_LABELS.characters);
   const tabs = html`<div class="chars-tabs"><div class="seg" role="tablist">${tab("doc", "人物卡")}${tab("graph", "关系图谱")}</div></div>`;
-  if (panel.charactersTab === "graph") return [tabs, relationGraph(state)];
+  if (panel.charactersTab === "graph") return [tabs, renderRelationsGraph(state)];
   if (!session.current.trim()) {
     const byHand = actionButton("手动列人物", "roster-edit", {
       title: "先手写一份人物清单，再逐人生成设定卡（零 token）",
@@ -26,7 +26,7 @@ function drawCharacters(): Markup | Markup[] {
   return [
     tabs,
     rosterBar(state.charactersRoster.length, session.current),
-    charactersPaper(session.current, state.appearances),
+    renderCharactersDoc(session.current, state.appearances),
   ];
 }
 
@@ -54,7 +54,7 @@ export function countNamedPeople(text: string): number {
 }
 
 export const charactersView: Feature = {
-  screens: { characters: { draw: drawCharacters, shown: showGraph } },
+  screens: { characters: { draw: renderCharactersView, shown: showGraph } },
   actions: {
     "chars-tab": ({ dataset }) => {
       panel.charactersTab = dataset.tab === "graph" ? "graph" : "doc";

@@ -88,7 +88,7 @@ export function showAll(): void {
 }
 
 /** After each drawing: another graph is looked at anew, the same one as before. */
-export function mountGraph(drawn: SVGSVGElement): void {
+export function mountRelationsGraph(drawn: SVGSVGElement): void {
   const { signature = "" } = drawn.dataset;
   if (signature !== camera.signature) Object.assign(camera, { scale: 1, x: 0, y: 0, signature });
   if (drawn !== svg) {

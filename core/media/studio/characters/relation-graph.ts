@@ -3,12 +3,12 @@ import { splitCastName } from "../../../project/bible/person-names.ts";
 import type { RelationEdge, StudioState } from "../../../studio/studio-protocol.ts";
 import { compareChinese } from "../../../text/collation.ts";
 import { html, type Markup } from "../../../text/markup.ts";
-import { hasSection, openCard } from "../documents/section-jump.ts";
+import { docHasSection, openCard } from "../documents/section-jump.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
 import { parts } from "../growing-list.ts";
 import { panel, redraw } from "../panel.ts";
-import { BUTTON_STEP, mountGraph, showAll, wasDragged, zoom } from "./graph-camera.ts";
+import { BUTTON_STEP, mountRelationsGraph, showAll, wasDragged, zoom } from "./graph-camera.ts";
 import { graphPicture, placeRelations } from "./graph-picture.ts";
 import type { Pill } from "./relation-layout.ts";
 
@@ -16,7 +16,7 @@ const UNLINKED_SHOWN = 8;
 
 let focus = "";
 
-export function relationGraph(state: StudioState): Markup {
+export function renderRelationsGraph(state: StudioState): Markup {
   const { relations } = state;
   const { edges, nodes } = relations;
   if (edges.length === 0) {
@@ -101,7 +101,7 @@ function unlinkedLine({ charactersRoster, entityIndex, docs }: StudioState, draw
   }
   if (names.size === 0) return html``;
   const shown = [...names].slice(0, UNLINKED_SHOWN).map((name, at) => {
-    const card = hasSection(docs.characters, name);
+    const card = docHasSection(docs.characters, name);
     const drawnName = card
       ? actionButton(name, "rg-card", { className: "inline-jump", title: `打开「${name}」的人物卡`, data: { name } })
       : html`${name}`;
@@ -120,7 +120,7 @@ function focusOn(name: string): void {
 export function showGraph(content: HTMLElement): void {
   const svg = content.querySelector<SVGSVGElement>(".rg-svg");
   svg?.classList.toggle("has-focus", focus !== "");
-  if (svg) mountGraph(svg);
+  if (svg) mountRelationsGraph(svg);
 }
 
 export const relationsView: Feature = {

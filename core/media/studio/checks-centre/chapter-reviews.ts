@@ -9,7 +9,7 @@ import { panel } from "../panel.ts";
 import { chapterInstruction, issueInstruction } from "./finding-texts.ts";
 import { checksSection, hint, ignoreButton, issueCard, jumpButton, miniButton, nothingFound } from "./issue-card.ts";
 
-const SEVERITY_LABELS: ReadonlyMap<string, string> = new Map([
+const REVIEW_SEV_LABEL: ReadonlyMap<string, string> = new Map([
   ["high", "高"],
   ["medium", "中"],
   ["low", "低"],
@@ -56,7 +56,7 @@ function drawIssue(issue: ReviewIssueState): Markup {
       : miniButton("让 AI 按此条修改", "cs-revise-issue", { index: chapter, issue: id });
   return issueCard({
     level: severity,
-    badge: SEVERITY_LABELS.get(severity) ?? "中",
+    badge: REVIEW_SEV_LABEL.get(severity) ?? "中",
     kind: `${kind === "consistency" ? "一致性" : "节奏"} · ${dimension}${source === "rule" ? " · 本地核对" : ""}`,
     actions: [ignoreButton(id)],
     title,

@@ -1,5 +1,5 @@
 /** Everything that was found in the book on one page: what a model judged, and what the device found by itself. */
-import type { DocKind } from "../../../studio/studio-protocol.ts";
+import type { DocKind, StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { CHECKS_DOCS, DOC_LABELS } from "../doc-table.ts";
 import { editorBlock } from "../document-editor.ts";
@@ -12,6 +12,7 @@ import { consistencySection } from "./consistency.ts";
 import { continuitySection } from "./continuity-card.ts";
 import { blockingNote } from "./finding-texts.ts";
 import { ignoredFindings } from "./ignored-findings.ts";
+import { hint } from "./issue-card.ts";
 import { knowledgeSection } from "./knowledge-checks.ts";
 import { canonInjectionSection, expectationsSection, ledgerSyncSection } from "./ledger-checks.ts";
 import { outlineWriteBackSection, writeBackHistory } from "./outline-write-back.ts";
@@ -39,6 +40,14 @@ function drawChecks(): Markup | Markup[] {
       "本地规则扫描（零 token）",
       `只查能机械判定的问题：零命中不代表逻辑、人设、节奏没问题——那些要靠 AI 体检和你自己读。${blockingNote(state.checkPolicy)}`,
     ),
+    ...(state.chaptersChecked ? localSections(state) : [hint(STILL_CHECKING)]),
+  ];
+}
+
+const STILL_CHECKING = "正在逐章检查，结果很快就来。长书第一次打开要久一点，以后只看改过的章节；你可以先去写。";
+
+function localSections(state: StudioState): Markup[] {
+  return [
     canonInjectionSection(state),
     knowledgeSection(state),
     ledgerSyncSection(state),

@@ -9,7 +9,7 @@ import { commandButton } from "../frame/controls.ts";
 import { writtenChapters } from "./canon-deviation.ts";
 import { checksSection, hint, ignoreButton, issueCard, issueGroup, nothingFound } from "./issue-card.ts";
 
-const SEVERITY_LABELS: ReadonlyMap<string, string> = new Map([
+const SYNC_SEV_LABEL: ReadonlyMap<string, string> = new Map([
   ["high", "高"],
   ["medium", "中"],
   ["info", "微调"],
@@ -42,7 +42,7 @@ function drawProposal(proposal: OutlineProposalState): Markup {
   const { id, source, severity, kind, title, detail, suggestion, chapters } = proposal;
   return issueCard({
     level: severity,
-    badge: SEVERITY_LABELS.get(severity) ?? "中",
+    badge: SYNC_SEV_LABEL.get(severity) ?? "中",
     kind: `${source === "drift" ? "漂移" : "体检"}·${kind}`,
     actions: [ignoreButton(id)],
     title,

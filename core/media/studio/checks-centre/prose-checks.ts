@@ -27,8 +27,8 @@ import {
   WARNING_GROUPS,
 } from "./issue-card.ts";
 
-const MECHANICAL = "可机械改写";
-const SEMANTIC = "需人工判断";
+/** Who can mend it. */
+const PHRASE_REVIEW_LABELS = { mechanical: "可机械改写", semantic: "需人工判断" } as const;
 
 /** Rules about a whole chapter name no passage that could be mended. */
 const CHAPTER_RULES: ReadonlySet<string> = new Set(["dialogueRatio", "wordCountOver"]);
@@ -68,7 +68,7 @@ export function degenerationSection({ degeneration }: StudioState): Markup {
           level: levelOf(severity),
           badge: severity === "blocking" ? "拦截" : "提示",
           kind: DEGENERATION_KIND_LABELS[kind] ?? kind,
-          tag: isForAuthor ? SEMANTIC : MECHANICAL,
+          tag: PHRASE_REVIEW_LABELS[isForAuthor ? "semantic" : "mechanical"],
           actions: [!isForAuthor && fixButton(occurrences[0], quote, message), ignoreButton(id)],
           quote,
           message,
@@ -99,7 +99,7 @@ export function phraseSection({ phrase }: StudioState): Markup {
         issueCard({
           level: levelOf(severity),
           badge: severity === "blocking" ? "高置信" : "建议",
-          kind: `${PHRASE_RULE_LABELS[rule] ?? rule} · ${review === "mechanical" ? MECHANICAL : SEMANTIC}`,
+          kind: `${PHRASE_RULE_LABELS[rule] ?? rule} · ${PHRASE_REVIEW_LABELS[review]}`,
           actions: [
             review === "mechanical" && fixButton(occurrences[0], quote, message),
             actionButton("豁免此句", "cs-phrase-whitelist", {
@@ -130,7 +130,7 @@ export function lintSection({ lint }: StudioState): Markup {
         level: severity,
         badge: severityWord(severity),
         kind: label,
-        tag: MECHANICAL,
+        tag: PHRASE_REVIEW_LABELS.mechanical,
         actions: [!CHAPTER_RULES.has(rule) && fixButton(occurrences[0], "", `${label}：${message}`), ignoreButton(id)],
         message,
         places: placeButtons(id, occurrences),
@@ -150,7 +150,7 @@ export function pacingSection({ pacing }: StudioState): Markup {
         level: severity,
         badge: severityWord(severity),
         kind: PACING_RULE_LABELS[rule] ?? rule,
-        tag: MECHANICAL,
+        tag: PHRASE_REVIEW_LABELS.mechanical,
         actions: [miniButton("按提议优化", "cs-pacing-fix", { issue: id, message }), ignoreButton(id)],
         message,
         places: chapter > 0 ? chapterJump(chapter) : [],

@@ -5,7 +5,7 @@ import { DOC_HUB, DOC_HUB_NOTES, DOC_LABELS } from "../doc-table.ts";
 import type { Feature } from "../feature.ts";
 import { panel } from "../panel.ts";
 
-function drawList(): Markup[] {
+function renderDocsIndex(): Markup[] {
   return [
     html`<p class="docs-index__lead">设定是正文取材的地方；点一份进去编辑，或让 AI 起草。</p>`,
     html`<div class="docs-index__list">${DOC_HUB.map((kind) => {
@@ -20,4 +20,4 @@ function drawList(): Markup[] {
   ];
 }
 
-export const documentList: Feature = { screens: { docs: { draw: drawList } } };
+export const documentList: Feature = { screens: { docs: { draw: renderDocsIndex } } };

@@ -37,18 +37,16 @@ function documentBar(kind: DocKind, { current }: EditSession): Markup {
   </div>`;
 }
 
-function documentScreen(kind: DocKind): Screen {
-  return {
-    draw() {
-      const session = panel.docs.get(kind);
-      if (!session || !panel.state) return LOADING;
-      if (session.mode === "edit") return editorBlock(kind, DOC_LABELS[kind]);
-      const notes = kind === "fandom" ? [fandomNotes(panel.state.fandomResearch)] : [];
-      if (!session.current.trim()) return [...notes, emptyDocument(kind)];
-      return [...notes, documentBar(kind, session), paper(kind, session.current)];
-    },
-  };
+function renderDocView(kind: DocKind): Markup | Markup[] {
+  const session = panel.docs.get(kind);
+  if (!session || !panel.state) return LOADING;
+  if (session.mode === "edit") return editorBlock(kind, DOC_LABELS[kind]);
+  const notes = kind === "fandom" ? [fandomNotes(panel.state.fandomResearch)] : [];
+  if (!session.current.trim()) return [...notes, emptyDocument(kind)];
+  return [...notes, documentBar(kind, session), paper(kind, session.current)];
 }
+
+const documentScreen = (kind: DocKind): Screen => ({ draw: () => renderDocView(kind) });
 
 export const documentViews: Feature = {
   screens: {

@@ -6,7 +6,7 @@ const DAY_MS = 86_400_000;
 
 type Research = StudioState["fandomResearch"];
 
-export function researchStatus({ exists, usable, origin, savedAt }: Research, now = Date.now()): string {
+export function fandomResearchChip({ exists, usable, origin, savedAt }: Research, now = Date.now()): string {
   if (!exists) {
     return "检索底稿：无。开启「原作档案联网检索」生成成功后，底稿会自动存进素材箱；无检索能力的供应商可手填一份。";
   }
@@ -22,11 +22,15 @@ export function researchStatus({ exists, usable, origin, savedAt }: Research, no
 
 export function fandomNotes(research: Research): Markup {
   return html`<div class="fandom-notes">
-    <p class="fandom-research${research.usable && " is-ready"}">${researchStatus(research)}</p>
-    <details class="fandom-guide">
+    <p class="fandom-research${research.usable && " is-ready"}">${fandomResearchChip(research)}</p>
+    ${fandomGuideBlock()}
+  </div>`;
+}
+
+function fandomGuideBlock(): Markup {
+  return html`<details class="fandom-guide">
       <summary>怎么填这份档案</summary>
       <p>同人专用：这里登记原作人物与设定，是全书生成内容的锚；非同人项目可忽略本文件。</p>
       <p>填好「原著名称」后可让 AI 起草名单与设定；「改编说明」可加一行「穿越时点：…」（穿越/重生同人的「先知」截止）；「原作关键事件」逐行写「事件名：一句话剧情」，命中的章会注入。</p>
-    </details>
-  </div>`;
+    </details>`;
 }

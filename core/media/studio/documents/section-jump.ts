@@ -6,24 +6,22 @@ import type { Feature } from "../feature.ts";
 import { growAll } from "../growing-list.ts";
 import { panel, show, toast } from "../panel.ts";
 import { selectInEditor } from "../reveal/editor-place.ts";
+import { headingNames } from "./heading-names.ts";
 
 const FLASH_MS = 1600;
 
-/** A card may say more about its person: 林青（前世） is one of 林青's. */
-export function isHeadingOf(heading: string, name: string): boolean {
-  return heading === name || heading.startsWith(`${name}（`) || heading.startsWith(`${name}(`);
-}
-
-export function hasSection(text: string, name: string): boolean {
-  return sectionTitles(text)?.some((heading) => isHeadingOf(heading, name)) ?? false;
+export function docHasSection(text: string, name: string): boolean {
+  return sectionTitles(text)?.some((heading) => headingNames(heading).includes(name)) ?? false;
 }
 
 /** In the characters document as it is drawn. */
-function showCard(name: string): boolean {
+function scrollToNamedHeading(name: string): boolean {
   const text = document.querySelector(".content > .md");
   if (!text) return false;
   growAll(text.parentElement ?? text);
-  const heading = [...text.querySelectorAll("h2")].find(({ textContent }) => isHeadingOf(textContent.trim(), name));
+  const heading = [...text.querySelectorAll("h2")].find(({ textContent }) =>
+    headingNames(textContent.trim()).includes(name),
+  );
   if (!heading) return false;
   heading.scrollIntoView({ block: "start" });
   heading.classList.add("hit-flash");
@@ -35,20 +33,20 @@ export function openCard(name: string): void {
   panel.charactersTab = "doc";
   show("characters");
   if (panel.docs.get("characters")?.mode === "edit") toast(`人物卡正在编辑中，「${name}」的小节请用 Ctrl+F 定位。`);
-  else if (!showCard(name)) toast(`没在人物卡里找到「${name}」的小节。`);
+  else if (!scrollToNamedHeading(name)) toast(`没在人物卡里找到「${name}」的小节。`);
 }
 
-function selectSection(kind: DocKind, name: string): boolean {
+function placeCursorOnSection(kind: DocKind, name: string): boolean {
   const editor = document.querySelector<HTMLTextAreaElement>("[data-editor]");
   if (editor?.dataset.editor !== kind) return false;
-  const section = sectionSpans(editor.value).find(({ heading }) => isHeadingOf(heading, name));
+  const section = sectionSpans(editor.value).find(({ heading }) => headingNames(heading).includes(name));
   if (section) selectInEditor(editor, section.start, section.headingEnd);
   return section !== undefined;
 }
 
-function openEntity(name: string): void {
+function openEntityFromChip(name: string): void {
   if (!name) return;
-  if (hasSection(panel.docs.get("characters")?.current ?? "", name)) {
+  if (docHasSection(panel.docs.get("characters")?.current ?? "", name)) {
     openCard(name);
     return;
   }
@@ -58,9 +56,9 @@ function openEntity(name: string): void {
   }
   panel.view = "checks";
   startEdit("entities");
-  if (!selectSection("entities", name)) toast(`实体词表里没找到「${name}」的小节。`);
+  if (!placeCursorOnSection("entities", name)) toast(`实体词表里没找到「${name}」的小节。`);
 }
 
 export const sectionJump: Feature = {
-  actions: { "entity-chip": ({ dataset }) => openEntity(dataset.title ?? "") },
+  actions: { "entity-chip": ({ dataset }) => openEntityFromChip(dataset.title ?? "") },
 };

@@ -130,7 +130,7 @@ function fill(): void {
   say("#og-title", step.title);
   say("#og-text", step.text);
   say(".og-count", `${number} / ${count}`);
-  say(".og-live", `第${number}步，共${count}步：${step.title}`);
+  say(".og-live", `第 ${number} 步，共 ${count} 步：${step.title}`);
   say('[data-og="next"]', number === count ? "开始创作" : "下一步");
   for (const [at, dot] of [...card.querySelectorAll(".og-dots i")].entries()) {
     dot.className = at === tour.step ? "current" : at < tour.step ? "earlier" : "";

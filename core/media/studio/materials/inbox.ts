@@ -4,7 +4,7 @@ import { html, type Markup } from "../../../text/markup.ts";
 import type { Feature } from "../feature.ts";
 import { foldSection, isFoldOpen, setFold } from "../folds.ts";
 import { actionButton } from "../frame/controls.ts";
-import { growing } from "../growing-list.ts";
+import { growing, parts } from "../growing-list.ts";
 import { panel, post, redraw } from "../panel.ts";
 import { isResting, restAfterPress } from "../resting.ts";
 
@@ -28,20 +28,20 @@ export function inboxSection(): Markup {
       <input class="inbox-input" type="text" maxlength="${INBOX_ITEM_MAX}" data-input="inbox-idea" placeholder="随手记一条灵感…" aria-label="灵感" autocomplete="off">
       ${actionButton("记一条", "inbox-append", { primary: true })}
     </div>
-    ${
+    <div${parts("ideas", [
       pending.length > 0
         ? html`<div class="inbox-list"${growing("inbox", { count: pending.length, draw: (at) => drawIdea(pending[at]) })}></div>`
-        : html`<p class="section-empty">没有待办灵感。</p>`
-    }
-    ${
-      done.length > 0 &&
-      foldSection({
-        key: "inbox-done",
-        label: "已完成",
-        meta: done.length,
-        body: () => html`<div${growing("inbox done", { count: done.length, draw: (at) => drawIdea(done[at]) })}></div>`,
-      })
-    }
+        : html`<p class="section-empty">没有待办灵感。</p>`,
+      done.length > 0
+        ? foldSection({
+            key: "inbox-done",
+            label: "已完成",
+            meta: done.length,
+            body: () =>
+              html`<div${growing("inbox done", { count: done.length, draw: (at) => drawIdea(done[at]) })}></div>`,
+          })
+        : html``,
+    ])}></div>
   </section>`;
 }
 

@@ -7,6 +7,7 @@ import { postCommand } from "../commands.ts";
 import { materialKey } from "../edit-session.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
+import { parts } from "../growing-list.ts";
 import { menuEntry, moreMenu } from "../menus.ts";
 import { panel, persist, post, redraw } from "../panel.ts";
 import { fillInbox, inboxSection } from "./inbox.ts";
@@ -39,15 +40,14 @@ function filesSection({ materials, craftTips }: StudioState): Markup {
       materials.length > 0 &&
       html`<input class="shelf-search material-search" type="search" data-input="material-query" placeholder="搜索素材文件名 / 内容" aria-label="搜索素材" autocomplete="off">`
     }
-    ${materials.some(canPick) && drawPickBar()}
-    ${
-      materials.length > 0
-        ? groups.map(
-            ({ title, note, items }) =>
-              html`<div class="material-group">${title && html`<h3 class="material-group-title">${title}${note && html`<small class="material-group-sub">${note}</small>`}</h3>`}${items.map((item) => drawRow(item, craftTips))}</div>`,
-          )
-        : html`<p class="section-empty">还没有素材文件。点右上角「新建素材」，或直接把 .md 文件放进项目的 materials/ 目录。</p>`
-    }
+    <div${parts("materials", [
+      materials.some(canPick) ? drawPickBar() : html``,
+      ...groups.map(
+        ({ title, note, items }) =>
+          html`<div class="material-group">${title && html`<h3 class="material-group-title">${title}${note && html`<small class="material-group-sub">${note}</small>`}</h3>`}${items.map((item) => drawRow(item, craftTips))}</div>`,
+      ),
+    ])}></div>
+    ${materials.length === 0 && html`<p class="section-empty">还没有素材文件。点右上角「新建素材」，或直接把 .md 文件放进项目的 materials/ 目录。</p>`}
     <p class="material-empty">没有匹配的素材。</p>
   </section>`;
 }

@@ -44,7 +44,7 @@ export function volumeCard(volume: VolumeState, at: number): Markup {
   return html`<section class="vol-card${isFolded && " collapsed"}" data-volume="${at}">
     <div class="vol-head">
       ${actionButton(
-        html`<span class="fold-chevron" aria-hidden="true">▾</span><span class="vol-name">${title}</span><span class="vol-progress" title="已写 ${written.length}/${chapters.length} 章 · 共 ${formatThousands(words)} 字">${written.length}/${chapters.length}</span>`,
+        html`<span class="fold-chevron" aria-hidden="true">▾</span><span class="vol-name">${title} <span class="vol-progress" title="已写 ${written.length}/${chapters.length} 章 · 共 ${formatThousands(words)} 字">${written.length}/${chapters.length}</span></span>`,
         "board-collapse",
         { className: "vol-toggle", title: isFolded ? "展开本卷" : "折叠本卷", data },
       )}

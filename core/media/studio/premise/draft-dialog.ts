@@ -3,7 +3,7 @@ import { html, type Markup } from "../../../text/markup.ts";
 import { type Dialog, openWhenFree } from "../dialogs/dialog-layer.ts";
 import { sameText, typeText } from "../edit-session.ts";
 import type { Feature } from "../feature.ts";
-import { panel, show, toast } from "../panel.ts";
+import { flushMemory, panel, post, show, toast } from "../panel.ts";
 import {
   assemblePremise,
   PREMISE_CHAPTER_TITLE,
@@ -19,9 +19,10 @@ let shown = false;
 
 function makeDialog(): Dialog | undefined {
   const session = panel.docs.get("premise");
-  if (draft === undefined || !session) return undefined;
+  const text = draft;
+  if (text === undefined || !session) return undefined;
   shown = true;
-  const drafted = premiseValues(draft);
+  const drafted = premiseValues(text);
   const current = premiseValues(session.current, session.baseline);
   return {
     title: "AI 草稿 · 创作要求",
@@ -31,12 +32,10 @@ function makeDialog(): Dialog | undefined {
     cancelLabel: "丢弃",
     submit() {
       adopt(drafted);
+      settle(text);
       return undefined;
     },
-    cancelled() {
-      draft = undefined;
-      shown = false;
-    },
+    cancelled: () => settle(text),
     dismissed() {
       shown = false;
     },
@@ -57,10 +56,21 @@ function drawRows(drafted: PremiseValues, current: PremiseValues): Markup {
   )}</div></div>`;
 }
 
+/** The draft is done with, unless another has come while the author looked at this one. */
+function settle(text: string): void {
+  shown = false;
+  if (draft !== text) {
+    openPremiseDraftPreview();
+    return;
+  }
+  draft = undefined;
+  // What he has taken over is safe before the host lets go of its copy.
+  flushMemory();
+  post({ type: "docDraftSettled", kind: "premise" });
+}
+
 function adopt(values: PremiseValues): void {
   const session = panel.docs.get("premise");
-  draft = undefined;
-  shown = false;
   if (!session) return;
   session.serverChanged = false;
   typeText(session, assemblePremise(session.baseline, values, panel.state?.premiseHookTitle));

@@ -89,11 +89,13 @@ function showFacts(root: ParentNode, session: EditSession, { chapterCount, summa
       }`,
     );
   }
-  if (error) {
-    error.textContent = premiseCountInvalidMessage(chapterCount);
-    error.hidden = error.textContent === "";
-  }
+  if (error) setPremiseFieldError(error, premiseCountInvalidMessage(chapterCount));
   if (note) note.hidden = summary.trim() !== "";
+}
+
+function setPremiseFieldError(line: HTMLElement, message: string): void {
+  line.textContent = message;
+  line.hidden = message === "";
 }
 
 function typeField({ dataset, value }: Field): void {

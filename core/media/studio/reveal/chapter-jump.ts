@@ -26,19 +26,19 @@ function revealLocation({ id, index, line, character, length }: MessageOf<"revea
     length: length || 0,
     since: Date.now(),
   };
-  showPending();
+  consumePendingJump();
 }
 
-function showPending(): void {
+function consumePendingJump(): void {
   const place = pending;
   if (!place || panel.view !== "chapter" || panel.chapter !== place.chapter || !place.chapter.loaded) return;
   pending = undefined;
   if (Date.now() - place.since > LONGEST_WAIT_MS) return;
   if (!place.chapter.found && place.chapter.mode === "view") toast(`第${place.chapter.index}章还没有正文。`);
-  else if (place.length > 0) requestAnimationFrame(() => show(place.chapter, place));
+  else if (place.length > 0) requestAnimationFrame(() => revealInChapter(place.chapter, place));
 }
 
-function show(chapter: ChapterSession, place: TextPlace): void {
+function revealInChapter(chapter: ChapterSession, place: TextPlace): void {
   if (panel.chapter !== chapter) return;
   const editor = document.querySelector<HTMLTextAreaElement>(".chapter-paper");
   if (editor) {
@@ -50,4 +50,4 @@ function show(chapter: ChapterSession, place: TextPlace): void {
   if (reader) showInPaper(reader, chapter.current, readPaper(chapter.current).blocks, place);
 }
 
-export const chapterJump: Feature = { messages: { revealLocation }, redrawn: showPending };
+export const chapterJump: Feature = { messages: { revealLocation }, redrawn: consumePendingJump };

@@ -28,7 +28,7 @@ function revealHit(hit: Hit): void {
   if (target.kind === "chapter" || (target.kind === "doc" && !isDocKind(target.docKind))) return;
   if (target.kind === "material" && !target.name) return;
   pending = { hit, since: Date.now(), isOpen: false };
-  showPending();
+  consumePendingHitReveal();
 }
 
 function openPlaceOf(target: Exclude<PlaceTarget, { kind: "chapter" }>): void {
@@ -44,7 +44,7 @@ function openPlaceOf(target: Exclude<PlaceTarget, { kind: "chapter" }>): void {
 }
 
 /** Called whenever the page was drawn: what the hit waits for may have arrived. */
-function showPending(): void {
+function consumePendingHitReveal(): void {
   if (!pending || !panel.state) return;
   const { hit, since } = pending;
   const { target } = hit;
@@ -69,20 +69,20 @@ function showPending(): void {
   }
   pending = undefined;
   requestAnimationFrame(() => {
-    if (!showHit(hit)) toast(`已打开「${hit.anchor || "目标"}」，但没找到原句（可能已改写）。`);
+    if (!tryRevealHit(hit)) toast(`已打开「${hit.anchor || "目标"}」，但没找到原句（可能已改写）。`);
   });
 }
 
 const editorOf = (kind: string) =>
   [...document.querySelectorAll<HTMLTextAreaElement>("[data-editor]")].find(({ dataset }) => dataset.editor === kind);
 
-function showHit(hit: Hit): boolean {
+function tryRevealHit(hit: Hit): boolean {
   const { target } = hit;
   if (target.kind === "inbox") return showIdea(hit);
   const kind = target.kind === "material" ? "material" : target.kind === "doc" ? target.docKind : undefined;
   if (!kind) return false;
   const editor = editorOf(kind);
-  if (editor) return selectHit(editor, hit);
+  if (editor) return revealHitInTextarea(editor, hit);
   const text = (kind === "material" ? panel.material : panel.docs.get(kind))?.current ?? "";
   const paper = document.querySelector<HTMLElement>(".content > .md");
   if (paper) return showInPaper(paper, text, readPaper(text).blocks, hit);
@@ -104,10 +104,10 @@ function showIdea({ line }: Hit): boolean {
 function showInEditor(kind: DocKind, hit: Hit): boolean {
   startEdit(kind);
   const editor = editorOf(kind);
-  return editor !== undefined && selectHit(editor, hit);
+  return editor !== undefined && revealHitInTextarea(editor, hit);
 }
 
-function selectHit(editor: HTMLTextAreaElement, { line, character, length, needle }: Hit): boolean {
+function revealHitInTextarea(editor: HTMLTextAreaElement, { line, character, length, needle }: Hit): boolean {
   const start = offsetOf(editor.value, line, character);
   if (start === undefined) return false;
   const end = Math.min(start + length, editor.value.length);
@@ -155,4 +155,4 @@ function showPiece(
   return false;
 }
 
-export const documentHit: Feature = { messages: { revealHit }, redrawn: showPending };
+export const documentHit: Feature = { messages: { revealHit }, redrawn: consumePendingHitReveal };

@@ -31,8 +31,7 @@ function drawData(): Markup | Markup[] {
   return [
     calendarCard(state.writing),
     trendCard(state.writing),
-    appearanceTable(state.appearances, written),
-    absentList(state.appearances),
+    ...(state.chaptersChecked ? [appearanceTable(state.appearances, written), absentList(state.appearances)] : []),
   ];
 }
 
