@@ -11,7 +11,7 @@ const summary = (reply: string) => {
 test.each([
   [
     "a fence, bold headings and labels, three marks",
-    "```markdown\n好的：\n## **候选 1**\n- **书名**：甲\n### 候选2\n* 暂定名: 乙\n```",
+    "```markdown\n好的：\n## **候选 1**\n- **书名**：甲\n### 候选2\n* 暂 定名（可改）: 乙\n```",
     ["1 甲", "2 乙"],
     false,
   ],

@@ -1,10 +1,9 @@
 /** What drives a new book: one of the ideas that topic development offers, with everything a premise is made from. */
 
 import { withoutFenceLines } from "../text/code-fence.ts";
-import { fieldLine } from "../text/field-lines.ts";
 import { splitLines } from "../text/lines.ts";
 import { trimEndOf } from "../text/trim-end.ts";
-import { splitSemicolons } from "./topic/reply-reading.ts";
+import { labelledListLines, replyLines, splitSemicolons, withoutBlanks } from "./topic/reply-reading.ts";
 
 export interface StoryEngine {
   /** Tells the candidates of one round apart. */
@@ -151,9 +150,8 @@ export function parseStoryEngines(reply: string): StoryEngineParse {
 
 function parseStoryEngineBlock(block: string, index: number): StoryEngine {
   const fields = new Map<EngineField, string>();
-  for (const line of splitLines(block.replaceAll("**", ""))) {
-    const { label = "", value } = fieldLine(line.trim()) ?? {};
-    const field = ENGINE_FIELD_ALIASES.get(label);
+  for (const { label, value } of labelledListLines(replyLines(block))) {
+    const field = ENGINE_FIELD_ALIASES.get(withoutBlanks(label));
     if (field && value) fields.set(field, value);
   }
   const text = (field: EngineField) => fields.get(field) ?? "";

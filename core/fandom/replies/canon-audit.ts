@@ -63,7 +63,7 @@ export function parseCanonAudit(reply: string): CanonAudit {
     const title = plainSectionTitle(written);
     if (title !== null) section = title;
     const line = stripCitationMarks(written.trim().replaceAll("**", ""));
-    const item = stripCorrectionNotes(line.replace(/^[-*]/, "").trim());
+    const item = stripCorrectionNotes(line.replace(/^(?:[-*]|\d+[.、．])/, "").trim());
     if (title !== null || !item || item === "无") continue;
     if (section === "总体判断") audit.verdict ||= item;
     else if (section === "遗漏人物") {

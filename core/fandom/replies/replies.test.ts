@@ -76,7 +76,7 @@ test("a section of the book's own people goes with all below it; a heading that 
 
 test("settings, events and red lines are told apart by their headings, whatever stands in brackets", () => {
   const reply =
-    "- 言灵：咒\n## 原作关键事件（按时间）\n- 自由一日：乱斗\n## 原作红线\n- 绝不：复活\n## 补充\n- 龙文：字";
+    "- 言灵：咒\n## 二、原作关键事件（按时间）\n- 自由一日：乱斗\n## 原作红线\n- 绝不：复活\n## 补充\n- 龙文：字";
   expect(splitCanonDraftSections(reply)).toEqual({
     settings: "- 言灵：咒\n- 龙文：字",
     events: "- 自由一日：乱斗",
@@ -96,7 +96,7 @@ const AUDIT = `## 总体判断
 
 ## 遗漏人物
 - 李嘉图：学生
-- **楚子航**：会长
+2. **楚子航**：会长
 
 ## 错误修正（3 处）
 - 名单｜路明非：学生（而非教授）

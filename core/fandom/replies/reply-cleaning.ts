@@ -88,10 +88,10 @@ export function collectLatinWordLines(text: string, ignored: readonly string[] =
   return found;
 }
 
-/** Headings as models write them, without what they add in brackets. */
+/** Headings as models write them, without their numbers and what they add in brackets. */
 export function plainSectionTitle(line: string): string | null {
-  const title = sectionTitle(line);
-  return title && splitNameParts(title).base;
+  const title = sectionTitle(line)?.replace(/^[0-9一二三四五六七八九十]+[、.．]/, "");
+  return title === undefined ? null : splitNameParts(title).base;
 }
 
 /** Events and red lines stand below headings of their own; everything else is a setting. */

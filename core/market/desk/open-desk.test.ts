@@ -182,6 +182,19 @@ test("a revision that can't be read leaves the premise as it was, and the stage 
   }
 });
 
+test("a revision that mends the premise leaves none of the old warnings", async () => {
+  const host = await openTopicDesk();
+  await host.press({ type: "stitch-generate", ...R });
+  await host.press({ type: "stitch-select", index: 1 });
+  provider.answer([`${PREMISE_REPLY}\n\n## 基调\n\n像《长夜》`]);
+  await host.press({ type: "stitch-premise" });
+  expect(host.stitch.premiseWarnings.join()).toContain("《长夜》");
+  provider.answer(rankingReply);
+  await host.press({ type: "stitch-review" });
+  expect(host.stitch.revision).toBeDefined();
+  expect(host.stitch.premiseWarnings.join()).not.toContain("《长夜》");
+});
+
 test("a premise on a pack with blockers is the author's decision, which holds until the next red team", async () => {
   const host = await openTopicDesk({ answers: ["先改开发包", "继续生成创作要求"] });
   await host.press({ type: "stitch-generate", ...R });
@@ -335,6 +348,13 @@ test("work for one book never reaches another that was opened meanwhile", async 
   await host.press({ type: "stitch-write" });
   expect(drafts).toHaveLength(1);
   expect(host.stitch.error).toBe("这个面板属于《雨夜》，请先打开那本书。");
+
+  await host.press({ type: "stitch-bible" });
+  host.author.expect("取消");
+  await host.open();
+  expect(host.author.questions[0]?.text).toMatch(
+    /^《雨夜》的扫榜拆书还开着。关闭扫榜拆书会丢弃：选题开发包还没存入素材箱。/,
+  );
 });
 
 test("a session that can't be read is neither taken for an empty one nor written over", async () => {
@@ -364,6 +384,22 @@ test("the author hears which reports found no room", async () => {
   expect(notices(host)).toEqual([
     "上次的报告池超过 12 份上限，本次没有恢复 《A》、《B》、《C》 等 4 份：下次先「存入素材箱」再把报告留在池里，正文就不会被裁掉。",
   ]);
+});
+
+test("what was developed is named, too, when the device won't take it", async () => {
+  const host = await openTopicDesk({ answers: ["取消"] });
+  const refuse: typeof host.store.beforeCall = ({ operation, path }) => {
+    if (operation === "writeFile" && path === TOPIC_SESSION) throw new Error("存储空间不足。");
+  };
+  host.store.beforeCall = refuse;
+  await host.press({ type: "stitch-generate", ...R });
+  await host.press({ type: "close" });
+  expect(host.author.questions[0]?.text).toBe("关闭扫榜拆书会丢弃：故事引擎没能写进工作区。仍要关闭吗？");
+  // There is room again.
+  host.store.beforeCall = undefined;
+  await host.press({ type: "close" });
+  expect(host.isOpen()).toBe(false);
+  expect(host.store.text(TOPIC_SESSION)).toContain("夜行方");
 });
 
 test("reports that could not be written into the workspace are named before it closes", async () => {

@@ -65,7 +65,10 @@ const CHANGES: readonly ((panel: RankscanPanel, text: string, number: number) =>
   (panel, text) => panel.markDevPackSaved(text),
   (panel, text) => panel.setPremisePreview(text, [text]),
   (panel, text) => panel.setPremiseReview(parsePremiseRedTeam(text), [text]),
-  (panel, text) => panel.setPremiseRevision({ ...parsePremiseRevision(text), text }, [text], text),
+  (panel, text) => {
+    const revision = { ...parsePremiseRevision(text), text };
+    panel.setPremiseRevision({ revision, warnings: [text], premiseWarnings: [text], previousText: text });
+  },
   (panel, text) => panel.setPremiseFeedback(text),
   (panel, text) => panel.setPremiseVersions([{ id: text, label: text }]),
   (panel, b) => {

@@ -115,9 +115,9 @@ export function createPanelRecord(outlet: PanelOutlet): RankscanPanel {
 
     setPremisePreview: (text, warnings) => tell({ type: "stitch-premise", text, warnings }),
     setPremiseReview: (redteam, warnings) => tell({ type: "stitch-review", redteam, warnings }),
-    setPremiseRevision(revision, warnings, previousText) {
-      const merged = [...new Set([...stitch.qualityWarnings, ...warnings])];
-      tell({ type: "stitch-revision", revision, warnings: merged, previousText });
+    setPremiseRevision(result) {
+      const warnings = [...new Set([...stitch.qualityWarnings, ...result.warnings])];
+      tell({ type: "stitch-revision", ...result, warnings });
       tell({ type: "stitch-opening-cleared" });
     },
     setPremiseFeedback: (text) => tell({ type: "stitch-feedback", text }),

@@ -2,6 +2,7 @@
 
 import { generatePremiseFromEngine, redTeamPremise, revisePremise, testOpening } from "../topic/calls/premise-calls.ts";
 import { type PackIssue, packBlockers } from "../topic/pack-review.ts";
+import { checkPremiseText } from "../topic/premise-check.ts";
 import { type RankscanWork, runTopicStep } from "./rankscan-work.ts";
 import { deskBook, devPackText, requireEngine, sourceBriefs, workingTitle } from "./references.ts";
 import { addPremiseVersion } from "./versions.ts";
@@ -33,20 +34,26 @@ export async function requestPremise(work: RankscanWork): Promise<void> {
   await runPremiseGeneration(work);
 }
 
+/** What a premise must not copy. */
+function poolSources({ pool }: RankscanWork): { titles: string[]; texts: string[] } {
+  return { titles: pool.map(({ title }) => title), texts: pool.map(({ text }) => text) };
+}
+
 export async function runPremiseGeneration(work: RankscanWork): Promise<boolean> {
   const { ctx, panel } = work;
   const engine = requireEngine(work);
   if (!engine) return false;
   return runTopicStep(work, "premise", 1, async (signal) => {
     const book = await deskBook(work);
+    const { titles, texts } = poolSources(work);
     const result = await generatePremiseFromEngine(ctx, {
       signal,
       title: workingTitle(book),
       fandom: book?.fandom,
       engine,
       constraints: work.lastRequest?.constraints,
-      sourceTitles: work.pool.map(({ title }) => title),
-      sourceTexts: work.pool.map(({ text }) => text),
+      sourceTitles: titles,
+      sourceTexts: texts,
     });
     if (!result.ok) return result;
     addPremiseVersion(work, engine, result.text);
@@ -77,7 +84,9 @@ export async function runPremiseRedTeam(work: RankscanWork): Promise<boolean> {
       panel.setStitchNotice("红队已完成；修订失败，可保留 v1 手改或重试。");
       return revised;
     }
-    panel.setPremiseRevision(revised.revision, revised.warnings, premiseText);
+    const { revision } = revised;
+    const premiseWarnings = checkPremiseText(revision.text, poolSources(work));
+    panel.setPremiseRevision({ revision, warnings: revised.warnings, premiseWarnings, previousText: premiseText });
     work.answeredRedTeam = redteam;
     work.saveSession();
     return revised;

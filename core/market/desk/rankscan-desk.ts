@@ -22,6 +22,7 @@ import {
   STITCH_CALL_BUDGET,
 } from "./rankscan-protocol.ts";
 import type { RankscanWork } from "./rankscan-work.ts";
+import { deskBook } from "./references.ts";
 import { seedReportsFromMaterials } from "./seed-reports.ts";
 import { buildRankscanSession, type RankscanSession } from "./session.ts";
 import { type ReadSession, SessionWriter } from "./session-file.ts";
@@ -212,19 +213,41 @@ export class RankscanDesk {
     return this.#closing;
   }
 
+  /** Said to an author who has gone on to another book, and asks for its desk. */
+  async #whoseDesk(): Promise<string> {
+    const { ctx, root } = this.work;
+    if (root === undefined || ctx.projectRoot === root) return "";
+    const book = await deskBook(this.work).catch(() => undefined);
+    return book ? `《${book.meta.title}》的扫榜拆书还开着。` : "";
+  }
+
+  /** A write that failed is tried again: the device may have been busy only then. */
+  async #isKept(): Promise<boolean> {
+    if (await this.#writer.settled()) return true;
+    this.#save();
+    return this.#writer.settled();
+  }
+
   async #askAndClose(): Promise<boolean> {
     const { ctx, root, panel, pool, running } = this.work;
-    const isKept = await this.#writer.settled();
+    const isKept = await this.#isKept();
     const unsaved = pool.filter(({ saved }) => !saved).length;
-    const { bible, worldStructure, devPackSaved } = panel.stitch;
-    const losesPack = root !== undefined && Boolean(bible || worldStructure) && !devPackSaved;
+    const { candidates, premiseText, bible, worldStructure, devPackSaved } = panel.stitch;
+    const hasPack = Boolean(bible || worldStructure) && !devPackSaved;
+    const losesPack = root !== undefined && hasPack;
+    const unwritten = [
+      unsaved > 0 && `${unsaved} 份拆书报告`,
+      candidates.length > 0 && "故事引擎",
+      premiseText !== "" && "创作要求",
+      hasPack && !losesPack && "选题开发包",
+    ].filter(Boolean);
     const reasons = [
       running && !running.signal.aborted && "检索或生成还在进行，关闭会中断",
       losesPack && "选题开发包还没存入素材箱",
-      !isKept && unsaved > 0 && `${unsaved} 份拆书报告没能写进工作区`,
+      !isKept && unwritten.length > 0 && `${unwritten.join("、")}没能写进工作区`,
     ].filter(Boolean);
     if (reasons.length > 0) {
-      const question = `关闭扫榜拆书会丢弃：${reasons.join("；")}。仍要关闭吗？`;
+      const question = `${await this.#whoseDesk()}关闭扫榜拆书会丢弃：${reasons.join("；")}。仍要关闭吗？`;
       const options = { level: "warn", modal: true } as const;
       const answer = await ctx.adapter.interaction.confirm(question, [CLOSE_ANYWAY, "取消"], options);
       if (answer !== CLOSE_ANYWAY) return false;

@@ -9,7 +9,7 @@ import type { EditorReview } from "../topic/engine-review.ts";
 import type { GreenlightPrecheck, GreenlightReview, GreenlightRubric, JudgedVerdict } from "../topic/greenlight.ts";
 import type { OpeningPlan, OpeningVerdict, ReaderSimulation } from "../topic/opening-test.ts";
 import type { PackRedTeam } from "../topic/pack-review.ts";
-import type { PremiseRedTeam, PremiseRevision } from "../topic/premise-review.ts";
+import type { PremiseRedTeam } from "../topic/premise-review.ts";
 import type { WorldStructure } from "../topic/world-structure.ts";
 import type {
   PoolReportRow,
@@ -23,6 +23,7 @@ import type {
   AbResult,
   PackRevisionResult,
   PayoffInfo,
+  PremiseRevisionResult,
   PremiseVersionRow,
   RevertTarget,
   StitchMessage,
@@ -137,7 +138,7 @@ export interface RankscanPanel {
 
   setPremisePreview(text: string, warnings: readonly string[]): void;
   setPremiseReview(redteam: PremiseRedTeam, warnings: readonly string[]): void;
-  setPremiseRevision(revision: PremiseRevision, warnings: readonly string[], previousText: string): void;
+  setPremiseRevision(result: PremiseRevisionResult): void;
   setPremiseFeedback(text: string): void;
   setPremiseVersions(versions: readonly PremiseVersionRow[]): void;
   setAbResult(result: AbResult): void;

@@ -38,7 +38,7 @@ export interface TrialResult {
   high: number;
   /** What the author reads. */
   gate: string;
-  /** Whether the second chapter waits until the first one has passed. */
+  /** Whether the second chapter really waits for a better first one: the gate heeds only some findings. */
   gateMode: "block" | "warn";
 }
 
@@ -149,7 +149,7 @@ export type StitchMessage =
   | { type: "stitch-pack-saved"; path: string }
   | { type: "stitch-premise"; text: string; warnings: readonly string[] }
   | { type: "stitch-review"; redteam: PremiseRedTeam; warnings: readonly string[] }
-  | { type: "stitch-revision"; revision: PremiseRevision; warnings: readonly string[]; previousText: string }
+  | ({ type: "stitch-revision" } & PremiseRevisionResult)
   | { type: "stitch-opening-cleared" }
   | { type: "stitch-opening"; plan: OpeningPlan; reader: ReaderSimulation; verdict: OpeningVerdict }
   | { type: "stitch-trial-result"; result?: TrialResult | undefined }
@@ -162,6 +162,15 @@ export type StitchMessage =
   | { type: "stitch-payoff-precheck"; precheck: PayoffPrecheck; warnings: readonly string[] }
   | { type: "stitch-payoff-review"; review: PayoffReview; warnings: readonly string[] }
   | { type: "stitch-payoff-saved"; path: string };
+
+export interface PremiseRevisionResult {
+  revision: PremiseRevision;
+  /** Of red team and revision. */
+  warnings: readonly string[];
+  /** Of the new text: those of the old one may be mended. */
+  premiseWarnings: readonly string[];
+  previousText: string;
+}
 
 export interface PackRevisionResult {
   bible: CharacterBible;
@@ -257,7 +266,8 @@ function changeBy(message: StitchMessage, state: Readonly<StitchState>): Partial
     case "stitch-engines": {
       const { candidates, warnings, rawText } = message;
       const dropped = { ...NO_ENGINE_WORK, ...NO_ENGINE_REVIEW, selected: -1, notice: "" };
-      return { ...STEP_DONE, ...dropped, candidates, warnings, rawText };
+      // Below a later failure the original of engines that were read well would pass for what went wrong.
+      return { ...STEP_DONE, ...dropped, candidates, warnings, rawText: candidates.length > 0 ? "" : rawText };
     }
     case "stitch-selected":
       return { ...NO_ENGINE_WORK, selected: message.index };
@@ -304,8 +314,8 @@ function changeBy(message: StitchMessage, state: Readonly<StitchState>): Partial
       // The revision follows within the same step.
       return { error: "", rawText: "", redteam: message.redteam, qualityWarnings: message.warnings };
     case "stitch-revision": {
-      const { revision, warnings, previousText } = message;
-      const premise = { premiseText: revision.text, premiseV1Text: previousText, premiseFeedback: "" };
+      const { revision, warnings, premiseWarnings, previousText } = message;
+      const premise = { premiseText: revision.text, premiseWarnings, premiseV1Text: previousText, premiseFeedback: "" };
       return { ...STEP_DONE, ...premise, revision, qualityWarnings: warnings };
     }
     case "stitch-opening-cleared":
@@ -316,7 +326,7 @@ function changeBy(message: StitchMessage, state: Readonly<StitchState>): Partial
       return { ...STEP_DONE, ...test, trialResult: undefined };
     }
     case "stitch-trial-result":
-      return { trialResult: message.result };
+      return message.result ? { ...STEP_DONE, trialResult: message.result } : { trialResult: undefined };
     case "stitch-feedback":
       return { premiseFeedback: message.text };
     case "stitch-premise-versions":
@@ -404,12 +414,12 @@ export function stitchReplay(state: Readonly<StitchState>): StitchMessage[] {
   messages.push(...packReplay(state), ...premiseReplay(state));
 
   const { busy, error, stage, notice, premiseFeedback, trialResult, stageRun } = state;
+  send(trialResult, () => ({ type: "stitch-trial-result", result: trialResult }));
   // The results above end a step, and its beginning takes the notice away.
   if (busy) messages.push({ type: "stitch-status", state: "busy", stage, rawText });
   else if (error) messages.push({ type: "stitch-status", state: "error", stage, message: error, rawText });
   send(notice, () => ({ type: "stitch-notice", message: notice }));
   send(premiseFeedback, () => ({ type: "stitch-feedback", text: premiseFeedback }));
-  send(trialResult, () => ({ type: "stitch-trial-result", result: trialResult }));
   send(stageRun > 0, () => ({ type: "stitch-stage-run", state: "start", stage: stageRun }));
   return messages;
 }
@@ -435,7 +445,9 @@ function premiseReplay(state: Readonly<StitchState>): StitchMessage[] {
   const messages: StitchMessage[] = [];
   if (text) messages.push({ type: "stitch-premise", text, warnings: premiseWarnings });
   if (redteam) messages.push({ type: "stitch-review", redteam, warnings });
-  if (revision) messages.push({ type: "stitch-revision", revision, warnings, previousText: premiseV1Text });
+  if (revision) {
+    messages.push({ type: "stitch-revision", revision, warnings, premiseWarnings, previousText: premiseV1Text });
+  }
   if (plan && reader && verdict) messages.push({ type: "stitch-opening", plan, reader, verdict });
   return messages;
 }

@@ -1,7 +1,7 @@
 /** The files of the pattern library, which all books share. */
 
 import { readTextsOrEmpty, updateTextFile, writeTextFile } from "../../../src/platform/book/text-files.ts";
-import type { FileStore } from "../../../src/platform/file-store.ts";
+import { type FileStore, readTextForUpdate } from "../../../src/platform/file-store.ts";
 import { GLOBAL_MATERIALS_DIR } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
 import { mainGenre } from "../web-teardown/report-sections.ts";
@@ -30,23 +30,22 @@ export function isParadigmCategory(id: unknown): id is ParadigmCategory {
   return PARADIGM_CATEGORIES.some((known) => known.id === id);
 }
 
-/** All categories in their order; one that can't be read is shown empty. */
-export async function loadParadigmLibrary(fs: FileStore): Promise<ParadigmFile[]> {
-  const texts = await readTextsOrEmpty(
-    fs,
-    PARADIGM_CATEGORIES.map(({ id }) => paradigmCategoryPath(id)),
+/** All categories in their order, to be edited. Fails while one can't be read: saving would replace it with what is shown. */
+export function loadParadigmLibrary(fs: FileStore): Promise<ParadigmFile[]> {
+  return Promise.all(
+    PARADIGM_CATEGORIES.map(async ({ id, title }) => {
+      const text = await readTextForUpdate(fs, paradigmCategoryPath(id));
+      const entries = parseParadigmEntries(text, id);
+      return { id, title, count: entries.length, crossBook: entries.filter(({ crossBook }) => crossBook).length, text };
+    }),
   );
-  return PARADIGM_CATEGORIES.map(({ id, title }, at) => {
-    const text = texts[at] ?? "";
-    const entries = parseParadigmEntries(text, id);
-    return { id, title, count: entries.length, crossBook: entries.filter(({ crossBook }) => crossBook).length, text };
-  });
 }
 
 /** Never fails: a request does without the library. */
 export async function paradigmReferenceSection(fs: FileStore, options: ParadigmExcerptOptions): Promise<string> {
-  const files = await loadParadigmLibrary(fs);
-  return renderParadigmReference(Object.fromEntries(files.map(({ id, text }) => [id, text])), options);
+  const ids = PARADIGM_CATEGORIES.map(({ id }) => id);
+  const texts = await readTextsOrEmpty(fs, ids.map(paradigmCategoryPath));
+  return renderParadigmReference(Object.fromEntries(ids.map((id, at) => [id, texts[at] ?? ""])), options);
 }
 
 export function writeParadigmCategory(fs: FileStore, id: ParadigmCategory, text: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import { parseParadigmEntries } from "./paradigm-entries.ts";
-import { accumulateTeardownReport, rebuildParadigmLibrary } from "./paradigm-files.ts";
+import { accumulateTeardownReport, loadParadigmLibrary, rebuildParadigmLibrary } from "./paradigm-files.ts";
 import { mergeParadigmEntries } from "./paradigm-merge.ts";
 import { cleanParadigmText, extractParadigmEntries, type ParadigmCandidate } from "./paradigm-mining.ts";
 
@@ -92,6 +92,8 @@ test("a category that can't be read just now is not replaced", async () => {
   const text = report("- 可复用结构公式：先欠后还再翻案");
   await expect(accumulateTeardownReport(store, { title: "乙", text, date: DATE })).rejects.toThrow("设备忙");
   expect(store.snapshot()[path]).toBe(before);
+  // Nor is it shown empty to an author who could save that.
+  await expect(loadParadigmLibrary(store)).rejects.toThrow("设备忙");
 });
 
 test("two reports stored at once both arrive", async () => {

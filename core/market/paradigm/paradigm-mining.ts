@@ -2,7 +2,7 @@
 
 import { splitLines } from "../../text/lines.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
-import { reportLines, sectionText, TEARDOWN_SECTIONS } from "../web-teardown/report-sections.ts";
+import { plainIdea, reportLines, sectionText, TEARDOWN_SECTIONS } from "../web-teardown/report-sections.ts";
 import { extractTeardownInsight, parseTeardownPlot } from "../web-teardown/teardown-insight.ts";
 import type { ParadigmCategory } from "./paradigm-entries.ts";
 
@@ -26,8 +26,6 @@ const CATEGORY_WORDS: readonly (readonly [ParadigmCategory, RegExp])[] = [
   ["pacing", /节奏|频率|间距|曲线|密度|快慢|每[\s\d]*章/],
 ];
 
-/** Digits go only where they number the items of a list: "3 章之内" begins with a fact. */
-const LIST_MARKS_RE = /^(?:[\s\-*·•.、]|\d+[.、)）](?!\d))+/;
 const LIST_LINE_RE = /^(?:[-*·•]|\d+[.、])\s/;
 
 /** Everything of use in the report of one book. */
@@ -54,9 +52,7 @@ export function extractParadigmEntries(report: { title: string; genre: string; t
 
 /** "" for a text that is too short or too long to be an idea. */
 export function cleanParadigmText(text: string): string {
-  const plain = text
-    .replaceAll("**", "")
-    .replace(LIST_MARKS_RE, "")
+  const plain = plainIdea(text)
     .replace(/《[^《》]{1,40}》/g, "")
     .replace(/[｜|]/g, "／");
   const cleaned = collapseBlanks(plain);

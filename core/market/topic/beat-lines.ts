@@ -7,13 +7,15 @@ import {
   inlineLabelPairs,
   type LabelledValue,
   labelledListLines,
+  listItem,
   splitSemicolons,
 } from "./reply-reading.ts";
 
 /** As many chapters are planned beat by beat. */
 export const FIRST_BEATS = 12;
 
-const BEAT_LINE_RE = /^(?:[-*]\s*)?第\s*([0-9]+)\s*章\s*(?:[：:]|—{1,2})(.*)$/s;
+/** A remark may stand behind the number: "第 3 章（爽点）：". */
+const BEAT_LINE_RE = /^第\s*([0-9]+)\s*章\s*(?:[（(][^（）()]*[）)]\s*)?(?:[：:]|—{1,2})(.*)$/s;
 const BEAT_HEADING_RE = /^#{2,4}\s*第\s*([0-9]+)\s*章$/;
 /** The longer label first: it begins with none of the others, but holds one. */
 const FIELD_LABELS = ["章末钩子", "目标", "冲突", "转折", "钩子"];
@@ -34,7 +36,7 @@ export function parseBeatLines(text: string): ChapterBeat[] {
   };
 
   for (const line of lines) {
-    const [, chapter, content = ""] = BEAT_LINE_RE.exec(line) ?? [];
+    const [, chapter, content = ""] = BEAT_LINE_RE.exec(listItem(line) ?? line) ?? [];
     if (content.trim()) keep(Number(chapter), beatPairs(content));
   }
   if (beats.size === 0) {

@@ -131,9 +131,10 @@ function personCore(pairs: readonly LabelledValue[]): PersonCore {
 }
 
 function supportingCharacter(line: string): SupportingCharacter[] {
-  if (!/^[-*]/.test(line.trim())) return [];
+  const content = listItem(line);
+  if (content === undefined) return [];
   const character: SupportingCharacter = { name: "", identity: "", function: "", relationship: "", arc: "" };
-  for (const piece of splitSemicolons(listItem(line) ?? "")) {
+  for (const piece of splitSemicolons(content)) {
     const pair = labelledLine(piece);
     if (!pair) character.name ||= piece;
     else {

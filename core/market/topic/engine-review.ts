@@ -100,13 +100,15 @@ function candidateNotes(lines: readonly string[], indexes: readonly number[]): C
       if (indexes.includes(index)) notes.push({ index, texts });
       continue;
     }
-    const content = line.replace(/^[\s>*#-]+/, "");
+    const content = line.replace(/^(?:[\s>*#-]+|[0-9]+[.、．]\s*)/, "");
     const found = EDITOR_NOTE_FIELDS.find(([, label]) => label.test(content));
     if (found) field = found[0];
     const text = found ? content.replace(found[1], "").trim() : line;
     if (texts && field && text) texts[field].push(text);
   }
-  return notes.map(({ index, texts: { strengths, risks, fit, reason, question } }) => ({
+  // "候选 2 > 候选 1" is a ranking, and says nothing of the second.
+  const said = notes.filter((note) => Object.values(note.texts).some((lines) => lines.length > 0));
+  return said.map(({ index, texts: { strengths, risks, fit, reason, question } }) => ({
     index,
     strengths: notePoints(strengths),
     risks: notePoints(risks),

@@ -1,6 +1,6 @@
 /** The author's constraints and what reports say of other books are free text, in which genre words are looked for. */
 
-const REFUSAL_RE = /^别|不要|不写|不走|没有|拒绝|避免/;
+const REFUSAL_RE = /^别|不(?:要|写|走|想|带|含|搞|碰)|没有|拒绝|避[免开]|禁止|讨厌/;
 
 /** The text without what it refuses: "都市异能，不要言情" asks for no romance. */
 export function wantedGenre(hint: string): string {

@@ -56,12 +56,12 @@ test("what the pack may borrow: no titles, no power words in a love story, whole
   ];
   const insights = [
     insight("甲书", ideas),
-    insight("乙", ["两个人都以为对方先动心"]),
-    insight("丙", ["两个人都以为对方先动心"]),
+    insight("乙", ["3 章之内两个人都以为对方先动心"]),
+    insight("丙", ["3 章之内两个人都以为对方先动心"]),
   ];
   const pack = (genre: string) => buildDevPackInspiration({ insights, primaryTitle: "甲书", genre });
   const clipped = `- 〔单书假设〕${"一封信，".repeat(30).slice(0, -1)}…`;
-  expect(pack("甜宠").text.split("\n").slice(1)).toEqual(["- 〔跨书重复验证〕两个人都以为对方先动心", clipped]);
+  expect(pack("甜宠").text.split("\n").slice(1)).toEqual(["- 〔跨书重复验证〕3 章之内两个人都以为对方先动心", clipped]);
   expect(pack("玄幻，不要甜宠")).toMatchObject({ count: 3 });
   expect(buildDevPackInspiration({ insights: [], primaryTitle: "", genre: "" })).toEqual({ text: "", count: 0 });
 });

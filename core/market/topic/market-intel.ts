@@ -5,6 +5,7 @@
 
 import { payoffUnitName } from "../../craft/genre/genre-terms.ts";
 import { cutToLength } from "../../text/word-count.ts";
+import { plainIdea } from "../web-teardown/report-sections.ts";
 import type { TeardownInsight } from "../web-teardown/teardown-insight.ts";
 import { wantedGenre } from "./genre-hint.ts";
 import { clipText, compareKey } from "./text-likeness.ts";
@@ -173,13 +174,6 @@ export function buildDevPackInspiration(input: Omit<MarketIntelInput, "constrain
   if (!lines.length) return { text: "", count: 0 };
   const heading = "## 拆书借鉴（只借机制与结构；不是本书设定，与已选引擎或创作要求冲突时以引擎为准）";
   return { text: [heading, ...lines].join("\n"), count: lines.length };
-}
-
-function plainIdea(line: string): string {
-  return line
-    .replace(/^[-*·•0-9.、\s]+/, "")
-    .replaceAll("**", "")
-    .trim();
 }
 
 const IDEA_MAX_LENGTH = 120;

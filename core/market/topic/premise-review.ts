@@ -126,14 +126,16 @@ function overlapOf(section: string): PremiseRedTeam["overlap"] {
     return (line && labelledLine(line)?.value) || "";
   };
   const judgement = textOf("判断").toLowerCase();
-  const verdict = /too-close|太像|过度重合/.test(judgement)
-    ? "too-close"
-    : /borrowed-mechanism|借机制/.test(judgement)
-      ? "borrowed-mechanism"
-      : /clean|干净|无重合/.test(judgement)
-        ? "clean"
-        : "unknown";
-  return { points: textOf("重合点"), verdict };
+  return { points: textOf("重合点"), verdict: overlapVerdict(judgement) };
+}
+
+/** Of several without one that decides, the worst counts. */
+function overlapVerdict(judgement: string): PremiseRedTeam["overlap"]["verdict"] {
+  const opening = leadingVerdict(judgement, ["too-close", "borrowed-mechanism", "clean"]);
+  if (opening) return opening;
+  if (/too-close|太像|过度重合/.test(judgement)) return "too-close";
+  if (/borrowed-mechanism|借机制/.test(judgement)) return "borrowed-mechanism";
+  return /clean|干净|无重合/.test(judgement) ? "clean" : "unknown";
 }
 
 export function validatePremiseRedTeam({ parsed, scores, total, overlap }: PremiseRedTeam): string[] {

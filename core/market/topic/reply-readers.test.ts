@@ -24,6 +24,16 @@ test.each(TOPIC_SAMPLES)("bold labels and headings lose nothing: $name", ({ repl
   expect(JSON.stringify(read(bold)).replaceAll("**", "")).toBe(JSON.stringify(read(reply)));
 });
 
+test.each(TOPIC_SAMPLES)("numbers in place of dashes lose nothing: $name", ({ reply, read }) => {
+  let number = 0;
+  const numbered = reply.replace(/^- /gm, () => `${++number}. `);
+  expect(withoutRaw(read(numbered))).toEqual(withoutRaw(read(reply)));
+});
+
+/** The record alone: it may carry the reply as it came. */
+const withoutRaw = (record: unknown) =>
+  JSON.parse(JSON.stringify(record, (key, value) => (key === "raw" || key === "rawText" ? undefined : value)));
+
 test("endless blanks in a reply cost no time", () => {
   const started = performance.now();
   for (const { reply, read } of TOPIC_SAMPLES) {
@@ -47,6 +57,11 @@ describe("the character bible", () => {
     });
   });
 
+  test("levels in a list of their own", () => {
+    const { antagonist } = parseCharacterBible("## 对手\n- 升级：\n  1. 封铺\n  2. 换尸格\n- 姓名：赵无极");
+    expect(antagonist).toMatchObject({ name: "赵无极", escalation: ["封铺", "换尸格"] });
+  });
+
   test("what it lacks is named once", () => {
     const bible = parseCharacterBible("## 主角\n- 姓名：林青\n## 对手\n- 升级：1、同门；2、十年前的师弟");
     expect(bible.antagonist.escalation).toEqual(["同门", "十年前的师弟"]);
@@ -65,12 +80,13 @@ describe("the character bible", () => {
 
 test("the world reads without the blanks and colons of its form, and a list as one value", () => {
   const reply =
-    "一、世界规则如下\n## 一、世界规则\n- 见药知命\n## 结构处方\n- 黄金三章：\n  - 第 1 章：收信\n  - 第 2 章：封铺\n- 故事形状：谜题\n## 前12章节拍\n第1章：目标拿到药引；冲突守卫盘查；章末钩子药是假的\n第 13 章：目标：太晚";
+    "一、世界规则如下\n## 一、世界规则\n- 见药知命\n## 结构处方\n- 黄金三章：\n  - 第 1 章：收信\n  - 第 2 章：封铺\n- 故事形状：谜题\n## 前12章节拍\n第1章：目标拿到药引；冲突守卫盘查；章末钩子药是假的\n- 第 3 章（爽点）：目标：验方\n第 13 章：目标：太晚";
   const world = parseWorldStructure(reply);
   expect(world.worldRules).toEqual([{ rule: "见药知命", cost: "", consequence: "", hooks: [] }]);
   expect(world.structure.goldenThree).toBe("- 第 1 章：收信\n- 第 2 章：封铺");
   expect(world.first12Beats).toEqual([
     { chapter: 1, goal: "拿到药引", conflict: "守卫盘查", turn: "", hook: "药是假的" },
+    { chapter: 3, goal: "验方", conflict: "", turn: "", hook: "" },
   ]);
   expect(parseWorldStructure(world.raw)).toEqual(world);
   expect(validateWorldStructure(world)).toEqual([
@@ -79,7 +95,8 @@ test("the world reads without the blanks and colons of its form, and a list as o
     "世界规则「见药知命」缺少社会后果。",
     "世界规则「见药知命」只有 0 个钩子，至少 2 个。",
     "结构处方缺少 卷级相位、承诺-兑现阶梯、第一卷高潮/卷末钩子。",
-    "前 12 章节拍只解析到 1 章（可能被截断）。",
+    "前 12 章节拍只解析到 2 章（可能被截断）。",
+    "第 3 章缺少目标或章末钩子。",
   ]);
 });
 
@@ -92,6 +109,7 @@ describe("verdicts", () => {
     ["the choice as printed", premise, "pass / revise / rethink", "rethink"],
     ["in Chinese", premise, "建议重写开头", "revise"],
     ["none", premise, "不好说", "unknown"],
+    ["a reason in brackets", premise, "pass（只剩两处小修改）", "pass"],
     ["a capital", pack, "Rethink：回炉", "rethink"],
     ["the choice as printed", pack, "pass / revise / rethink：一句话", "revise"],
     ["the reason names another", light, "黄灯：差一点到绿灯", "yellow"],
@@ -197,5 +215,10 @@ describe("the editor's order", () => {
     );
     expect(review.notes).toMatchObject([{ index: 2, risks: ["甲案", "乙案", "又一案"], reason: "稳" }]);
     expect(validateEditorRanking(review, [1, 2])).toEqual(["候选 1 没有评审意见（缺强项/风险/理由）。"]);
+  });
+
+  test("an order that names its candidates is no note on the first of them", () => {
+    const reply = "## 推荐顺序\n候选 2 > 候选 1\n## 候选 2\n- 风险：甲案\n- 理由：稳";
+    expect(parseEditorRanking(reply, [1, 2]).notes).toMatchObject([{ index: 2, reason: "稳" }]);
   });
 });

@@ -102,7 +102,7 @@ export function leadingVerdict<Verdict extends string>(
 ): Verdict | undefined {
   const text = line.trim().toLowerCase();
   return verdicts.find(
-    (verdict) => text.startsWith(verdict) && /^\s*(?:[：:，,—–-]|$)/.test(text.slice(verdict.length)),
+    (verdict) => text.startsWith(verdict) && /^\s*(?:[：:，,。（(—–-]|$)/.test(text.slice(verdict.length)),
   );
 }
 
@@ -120,14 +120,22 @@ export function listItem(line: string): string | undefined {
   return mark === undefined ? undefined : text.slice(mark.length).trim();
 }
 
-/** Every bulleted line of the text; one without a colon is a value alone. */
+/** Every list line of the text. One without a colon is a value alone, or one of several below a label that has none. */
 export function labelledListLines(lines: readonly string[]): LabelledValue[] {
-  return lines.flatMap((line) => {
-    const text = line.trim();
-    if (!/^[-*]/.test(text)) return [];
-    const content = text.slice(1).trim();
-    return labelledLine(content) ?? { label: "", value: content };
-  });
+  const pairs: LabelledValue[] = [];
+  let open: LabelledValue | undefined;
+  for (const line of lines) {
+    const content = listItem(line);
+    if (content === undefined) continue;
+    const pair = labelledLine(content);
+    if (!pair && open) {
+      open.value = [open.value, content].filter(Boolean).join("；");
+      continue;
+    }
+    pairs.push(pair ?? { label: "", value: content });
+    open = pair?.value === "" ? pair : undefined;
+  }
+  return pairs;
 }
 
 /** The label goes up to the first colon. */
@@ -152,7 +160,7 @@ export function labelledValue(text: string, label: string): string {
   const at = pairs.findIndex((pair) => pair && withoutBlanks(pair.label) === withoutBlanks(label));
   if (at < 0) return "";
   const next = lines.slice(at + 1).find(Boolean) ?? "";
-  return pairs[at]?.value || (/^[-*#]/.test(next) ? "" : next);
+  return pairs[at]?.value || (next.startsWith("#") || listItem(next) !== undefined ? "" : next);
 }
 
 function withoutBrackets(label: string): string {

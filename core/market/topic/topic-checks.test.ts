@@ -14,6 +14,7 @@ test.each([
   ["不要言情、甜宠；要升级流", "；要升级流"],
   ["没有系统/重生，都市", "，都市"],
   ["不写言情、要悬疑", "、要悬疑"],
+  ["仙侠，不想写言情", "仙侠，"],
 ])("a genre that the author refuses isn't asked for: %s", (hint, wanted) => expect(wantedGenre(hint)).toBe(wanted));
 
 test("the light turns green on the author's word alone", () => {

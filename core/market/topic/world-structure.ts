@@ -8,6 +8,7 @@ import {
   findLabelValue,
   type LabelledValue,
   labelledListLines,
+  listItem,
   nestedReplySection,
   replyLines,
   replySection,
@@ -48,7 +49,7 @@ export function parseWorldStructure(reply: string): WorldStructure {
 }
 
 function parseWorldRule(line: string): WorldRule[] {
-  const content = /^\s*[-*](.*)$/s.exec(line)?.[1]?.trim();
+  const content = listItem(line);
   if (!content) return [];
   const found: WorldRule = { rule: "", cost: "", consequence: "", hooks: [] };
   const pieces = splitSemicolons(content).flatMap((piece) => labelledListLines([`- ${piece}`]));

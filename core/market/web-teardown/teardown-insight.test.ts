@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { TEARDOWN_REPLY } from "../../../testing/reply-samples/report-samples.ts";
+import { parseRankScanReport } from "../hot-list/hot-list-reply.ts";
 import { extractTeardownInsight, parseTeardownPlot } from "./teardown-insight.ts";
 
 const report = `# 拆书灵感：《青灯》
@@ -74,6 +75,16 @@ test("a report made from the book's own text counts as well", () => {
     opening: "",
     inspirations: ["当场验货（第1章到第3章）：当着对手修好"],
   });
+});
+
+test("ideas and books are found in numbered lists, too", () => {
+  const ideas = "## 可借鉴灵感清单\n1. 停在门响\n2、当场付出代价\n3.5 倍的代价不是第三条";
+  expect(extractTeardownInsight(ideas, "").inspirations).toEqual(["停在门响", "当场付出代价"]);
+  const books = "## 热门书目\n1. 《甲书》｜题材：古言\n2. **《乙书》**｜题材：悬疑";
+  expect(parseRankScanReport(books).entries).toEqual([
+    { title: "甲书", genre: "古言" },
+    { title: "乙书", genre: "悬疑" },
+  ]);
 });
 
 test("a text without sections gives nothing", () => {

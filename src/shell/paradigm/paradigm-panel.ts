@@ -10,7 +10,7 @@ import {
 } from "../../../core/market/paradigm/paradigm-files.ts";
 import type { ParadigmMessage, ParadigmRequest } from "../../../core/market/paradigm/paradigm-protocol.ts";
 import { localDayKey } from "../../../core/text/dates.ts";
-import { errorMessage } from "../../../core/text/failure-text.ts";
+import { failureText } from "../../../core/text/failure-text.ts";
 import type { PanelChannel, PanelOpener } from "../../panels/panel-bus.ts";
 import type { Notices, PlatformAdapter } from "../../platform/platform-adapter.ts";
 
@@ -28,7 +28,12 @@ export function createParadigmPanelFactory(
   };
 
   async function showLibrary(channel: PanelChannel): Promise<void> {
-    post(channel, { type: "snapshot", dir: PARADIGM_DIR, files: await loadParadigmLibrary(adapter.fs) });
+    try {
+      post(channel, { type: "snapshot", dir: PARADIGM_DIR, files: await loadParadigmLibrary(adapter.fs) });
+    } catch (error) {
+      console.error("[paradigm] 范式库读不出来", error);
+      say(channel, "范式库暂时读不出来，请稍后重试。");
+    }
   }
 
   async function handle(channel: PanelChannel, message: unknown): Promise<void> {
@@ -76,7 +81,7 @@ export function createParadigmPanelFactory(
     try {
       say(channel, await action());
     } catch (error) {
-      say(channel, `${failure}：${errorMessage(error)}`);
+      say(channel, `${failure}：${failureText(error, "素材文件读写不了，请稍后重试。")}`);
     }
     await showLibrary(channel);
   }

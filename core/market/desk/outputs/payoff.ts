@@ -73,9 +73,10 @@ export async function savePayoffReport(work: RankscanWork): Promise<void> {
       return;
     }
     await writeTextFile(ctx.adapter.fs, path, payoffReport);
-    panel.markPayoffSaved(path);
+    const place = `${MATERIALS_DIR}/${PAYOFF_REPORT_FILE}`;
+    panel.markPayoffSaved(place);
     notifyProjectChanged();
-    ctx.adapter.notify.info(`兑现核对已存入素材箱：${MATERIALS_DIR}/${PAYOFF_REPORT_FILE}。`);
+    ctx.adapter.notify.info(`兑现核对已存入素材箱：${place}。`);
   } catch (error) {
     const failure = `保存兑现核对失败：${failureText(error, "文件写不进去，请稍后重试。")}`;
     panel.setStitchError(failure);

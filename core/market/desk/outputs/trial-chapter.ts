@@ -82,16 +82,15 @@ export async function runTrialChapter(work: RankscanWork, batch: BatchController
     },
   );
   if (isRefused) return;
-  const gateMode = getSettings(ctx).firstChapterGate === "block" ? "block" : "warn";
   if (chapter === undefined) {
     const gate = "第 1 章未写入（可能取消或生成失败）；可以先改创作要求/结构，再试。";
-    panel.setTrialResult({ ok: false, chapter: FIRST_CHAPTER, high: 0, gate, gateMode });
+    panel.setTrialResult({ ok: false, chapter: FIRST_CHAPTER, high: 0, gate, gateMode: "warn" });
     panel.setStitchNotice("第 1 章未写入（可能取消或生成失败）；可以改完创作要求/大纲后再试。");
     return;
   }
   const isReviewed = await diagnoseChapter(ctx, () => batch.isRunning(), "full", { chapterIndex: chapter });
   const reviewed = isReviewed && ctx.projectRoot === root ? await loadProjectCached(ctx) : undefined;
-  const result = judgeTrial(reviewed, chapter, gateMode);
+  const result = judgeTrial(reviewed, chapter, getSettings(ctx).firstChapterGate === "block" ? "block" : "warn");
   panel.setTrialResult(result);
   panel.setStitchNotice(`第 1 章已写入。${result.gate}`);
   notify.info(`第 1 章试写完成：${result.gate}`);
@@ -101,26 +100,26 @@ export async function runTrialChapter(work: RankscanWork, batch: BatchController
 export function judgeTrial(
   project: Pick<Project, "review" | "meta"> | undefined,
   chapter: number,
-  gateMode: TrialResult["gateMode"],
+  mode: TrialResult["gateMode"],
 ): TrialResult {
   const entry = project?.review.find(({ index }) => index === chapter);
   if (!project || !entry) {
     const gate = "体检未生成，建议手动跑一次体检再决定是否写第 2 章。";
-    return { ok: false, chapter, high: 0, gate, gateMode };
+    return { ok: false, chapter, high: 0, gate, gateMode: "warn" };
   }
   const high = entry.issues.filter(({ severity }) => normalizeSeverity(severity) === "high").length;
   if (high === 0) {
     const gate = "第 1 章无明显高严重度问题，可以继续写第 2 章（是否继续由你决定）。";
-    return { ok: true, chapter, high, gate, gateMode };
+    return { ok: true, chapter, high, gate, gateMode: "warn" };
   }
   const { review, meta } = project;
   const next = { targetIndex: chapter + 1, targetWritten: false };
-  const { blocked } = evaluateFirstChapterGate({ review, ignoredIssues: meta.ignoredIssues, ...next, mode: gateMode });
+  const { blocked } = evaluateFirstChapterGate({ review, ignoredIssues: meta.ignoredIssues, ...next, mode });
   const consequence = blocked
     ? "已硬拦：批量生成/首次生成第 2 章及以后会被拒绝，直到体检无高严重度问题。"
-    : gateMode === "warn"
+    : mode === "warn"
       ? "当前为「只提示」：仍可继续写，但开篇问题会带进全书。"
       : "";
   const gate = `体检有 ${high} 条高严重度问题：先改第 1 章，再写第 2 章。${consequence}`;
-  return { ok: false, chapter, high, gate, gateMode };
+  return { ok: false, chapter, high, gate, gateMode: blocked ? "block" : "warn" };
 }

@@ -9,6 +9,7 @@ import {
   mechanismProfileSection,
 } from "../../../craft/rules/genre-registers.ts";
 import { STORY_SHAPE_NAMES } from "../../../project/outline/story-vocabulary.ts";
+import { splitLines } from "../../../text/lines.ts";
 import type { StoryEngine } from "../../story-engine.ts";
 import { wantedGenre } from "../genre-hint.ts";
 import type { GreenlightPrecheck } from "../greenlight.ts";
@@ -62,7 +63,7 @@ export interface StoryEngineRequest {
   /** The market's intelligence with the author's constraints; may be empty. */
   pack: string;
   title: string;
-  /** Free text in which genres are named. */
+  /** Free text in which genres are named, the most binding line first. */
   genreHint: string;
   /** Excerpt of the pattern library; may be empty. */
   paradigm: string;
@@ -92,9 +93,13 @@ export function buildStoryEnginePrompt({ pack, title, genreHint, paradigm }: Sto
   return { system: STORY_ENGINE_ROLE, user: lines.join("\n") };
 }
 
-function genreSection(genre: string): string[] {
-  const emotion = matchEmotionProfile(genre);
-  return emotion ? emotionEngineLines(emotion) : mechanismProfileSection(matchMechanismProfile(genre));
+/** The author's own wishes are the hint's first line: they go before what his reference books are. */
+function genreSection(hint: string): string[] {
+  const sections = splitLines(hint).map((genre) => {
+    const emotion = matchEmotionProfile(genre);
+    return emotion ? emotionEngineLines(emotion) : mechanismProfileSection(matchMechanismProfile(genre));
+  });
+  return sections.find((section) => section.length > 0) ?? [];
 }
 
 export const ENGINE_REVIEW_ROLE = [
