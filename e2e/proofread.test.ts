@@ -40,3 +40,14 @@ test("a chapter is fixed where the author is, then the whole book is typeset", a
   await notice(page, "已排版 3 章。");
   await expect.poll(() => page.getByText(/^共 \d+ 字 · 正文问题 1 处（可修 0 处）/).count()).toBe(1);
 });
+
+test("what stands below the findings of a long book stays within reach", async () => {
+  const page = await browser.open(PHONE);
+  const rough = Array.from({ length: 40 }, (_, at) => [`chapters/${at + 101}-夜路.md`, "他来了,又走了."]);
+  await openBookPage(page, bookFiles(Object.fromEntries(rough)), "校对与排版");
+  const blocks = page.locator(".proof-list details");
+  await expect.poll(() => blocks.count()).toBe(30);
+  await press(page, "再看其余 10 章");
+  expect(await blocks.count()).toBe(40);
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain("第131章");
+});

@@ -1,5 +1,7 @@
 /** What the author waits for on the studio's page while his book is long. The bounds are a quarter of what a phone may take. */
 import { BatchController } from "../../core/ai/batch/batch-controller.ts";
+import { linkifyEntities } from "../../core/media/studio/chapter/entity-names.ts";
+import { buildEntityNameIndex, parseEntities } from "../../core/project/bible/entities.ts";
 import type { LintIssue } from "../../core/project/review/check-issue.ts";
 import { buildStudioState } from "../../core/studio/state/build-state.ts";
 import {
@@ -9,7 +11,7 @@ import {
   type StudioState,
 } from "../../core/studio/studio-protocol.ts";
 import { openStudioPage } from "../../testing/studio-page.ts";
-import { openLongBook } from "../book.ts";
+import { longBookTexts, openLongBook } from "../book.ts";
 import type { Row } from "../row.ts";
 
 interface Workbench {
@@ -141,4 +143,45 @@ const search: Row = {
   },
 };
 
-export const WORKBENCH_ROWS = [board, findings, relations, search];
+const wholeBook: Row = {
+  id: "studio-long-material",
+  title: "a material as long as the book is drawn",
+  bound: 250,
+  growth: "linear",
+  async prepare(chapters) {
+    const text = longBookTexts(chapters).chapters.join("\n\n");
+    const { page, say, press } = await openWorkbench(chapters, () => ({}));
+    say({ type: "focusView", view: "materials" });
+    press(".material-main");
+    const name = page.querySelector(".view-title")?.textContent ?? "";
+    let edits = 0;
+    let arrived: object;
+    return {
+      reset() {
+        arrived = { type: "material", name, found: true, text: `第${++edits}稿\n\n${text}` };
+      },
+      // Without the way between host and page: here only the drawing counts.
+      run() {
+        page.defaultView?.__deliver?.(arrived);
+        page.body.getBoundingClientRect();
+      },
+      findings: () => [{ text: "its beginning is there", holds: page.querySelectorAll(".md > p").length > 100 }],
+    };
+  },
+};
+
+const names: Row = {
+  id: "studio-names",
+  title: "the names in a chapter, of a thousand that the book knows",
+  bound: 10,
+  growth: "none",
+  prepare(chapters) {
+    const { chapters: texts, document } = longBookTexts(chapters);
+    const known = buildEntityNameIndex(parseEntities(document("entities.md")));
+    const others = Array.from({ length: 1000 - known.length }, (_, at) => ({ name: `无名${at}`, title: "" }));
+    const draw = linkifyEntities([...known, ...others]);
+    return { run: () => draw?.(texts[0] ?? "") };
+  },
+};
+
+export const WORKBENCH_ROWS = [board, findings, relations, search, wholeBook, names];

@@ -13,7 +13,12 @@ export function generatedDocument(reply: string): string {
 
 /** The same for a document made of field lines. Stars within a value are somebody's, and stay. */
 export function generatedLedger(reply: string): string {
-  return splitLines(generatedDocument(reply)).map(withPlainLabel).join("\n");
+  return plainLines(generatedDocument(reply)).join("\n");
+}
+
+/** The lines of a reply or a report for whoever looks for headings and labels in them: neither has stars. */
+export function plainLines(text: string): string[] {
+  return splitLines(text).map((line) => (/^#{1,6}\s/.test(line) ? withoutBold(line) : withPlainLabel(line)));
 }
 
 function withPlainLabel(line: string): string {

@@ -30,8 +30,11 @@ export function markdownBlocks(text: string, bullets = "-*"): MarkdownBlock[] {
 function kindOf(line: string, bullets: string): MarkdownBlock["kind"] | undefined {
   const start = line.trimStart();
   if (start === "") return undefined;
+  const first = start.charAt(0);
+  // Nearly every line of a book is prose, and a book may come as one text.
+  if (!"-*#>".includes(first) && !bullets.includes(first)) return "text";
   if (/^ {0,3}(?:-{3,}|\*{3,})\s*$/.test(line)) return "rule";
   if (/^#{1,6}\s+\S/.test(line)) return "heading";
   if (/^ {0,3}>/.test(line)) return "quote";
-  return bullets.includes(start.charAt(0)) && /\s/.test(start.charAt(1)) ? "list" : "text";
+  return bullets.includes(first) && /\s/.test(start.charAt(1)) ? "list" : "text";
 }

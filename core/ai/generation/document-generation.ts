@@ -35,8 +35,11 @@ export interface ExtractionFlowOptions {
   /** The document's text now. */
   current: string;
   buildPrompt(): Prompt;
-  /** Makes the document from the generated text, which no longer stands in a code fence. */
-  normalize?: (text: string) => string;
+  /**
+   * Makes the document from the generated text, which no longer stands in a code fence. What is only a part of it goes
+   * into the document as it is now: the author may have saved it since the request.
+   */
+  normalize?: (text: string, now: string) => string;
   maxTokens?: number;
   /** Asked before anything is sent. */
   confirmOverwrite?: string;
@@ -66,12 +69,12 @@ export async function runExtractionFlow(
     temperature: getSettings(ctx).temperaturePlanning,
     tier: "planning",
     baseline: current,
-    merge: (_current, text) => normalize(stripCodeFence(text)),
+    merge: (before, text) => normalize(stripCodeFence(text), before),
     maxTokens: options.maxTokens,
     save: async ({ merged, text, truncated }) => {
       const problemIn = gate && problemWith(gate, truncated);
       const review = { kind, label, compared: current, canRegenerate: false as const, gate: problemIn };
-      const answer = await reviewDocument(ctx, project, review, () => merged);
+      const answer = await reviewDocument(ctx, project, review, (now) => normalize(stripCodeFence(text), now));
       if (typeof answer === "string") return answer === "accept";
       problem = answer.problem;
       const refused = gate?.rawOriginal ? text : merged;

@@ -128,6 +128,21 @@ test("a cast that the model dressed up is a plain list, and its people get their
   );
 });
 
+test("a card that the author adds while the cast is written stays", async () => {
+  const before = `${cast("林青")}\n## 林青\n\n医女。\n`;
+  const added = "\n## 老周\n\n船夫。\n";
+  const save = async () => {
+    await book.store.writeFile("雨夜/characters.md", before + added);
+    return "accept";
+  };
+  const book = await openBook({ files: { "characters.md": before }, replies: ["- 苏瑶：剑客"] });
+  // Of the cards nothing is wanted here.
+  book.author.expect("全部重新生成", save, "accept", undefined);
+  book.provider.answer((_, index) => (index === 0 ? "- 苏瑶：剑客" : { status: 401 }));
+  await generateCharacters(book.context);
+  expect(book.read("characters.md")).toBe(before.replace("林青：配角", "苏瑶：剑客") + added);
+});
+
 test("cards of an older cast go only on the author's word", async () => {
   const files = { "characters.md": `${cast("林青")}\n## 老周\n\n船夫。\n` };
   const replies = ["- 苏瑶：剑客（主角）", card("苏瑶", "苏瑶")];

@@ -82,8 +82,6 @@ async function writeRoster(
   inspiration: string | undefined,
 ): Promise<boolean> {
   const current = await readTextForUpdate(project.fs, docPath(project, "characters"));
-  // A new book's document holds the form of a card, which is nobody's.
-  const kept = hasRealContent(current) ? current : current.slice(0, sectionSpans(current)[0]?.start);
   const { premise, world, fandom, meta } = project;
   return runExtractionFlow(ctx, project, {
     kind: "characters",
@@ -92,7 +90,7 @@ async function writeRoster(
     current,
     buildPrompt: () =>
       buildCharacterRosterPrompt({ title: meta.title, premise, world, fandom, devPackBible, inspiration }),
-    normalize: (reply) => replaceCastOverview(kept, rosterLines(reply)),
+    normalize: (reply, now) => replaceCastOverview(withoutEmptyForm(now), rosterLines(reply)),
     maxTokens: ROSTER_MAX_TOKENS,
     gate: {
       validate: () => [],
@@ -103,6 +101,11 @@ async function writeRoster(
     },
     successMessage: "人物清单已生成，开始逐个人物生成设定卡。",
   });
+}
+
+/** A new book's document holds the form of a card, which is nobody's. */
+function withoutEmptyForm(text: string): string {
+  return hasRealContent(text) ? text : text.slice(0, sectionSpans(text)[0]?.start);
 }
 
 /** The people alone, a line each, whatever the model said around them and however it marked the list. */

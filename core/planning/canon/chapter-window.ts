@@ -20,7 +20,8 @@ export interface ChapterWindow {
  */
 export async function listWrittenChapters(project: Project): Promise<ChapterFile[]> {
   const known = new Set(outlineChapters(project.outline).map(({ id }) => id));
-  const chapters = currentChapters(project, await listChapters(project));
+  // One that can't be read just now would pass for unwritten, and whoever reads on behind it never comes back for it.
+  const chapters = currentChapters(project, await listChapters(project, { strict: true }));
   return chapters.filter(({ id, content }) => content.trim() !== "" && (id === "" || known.has(id)));
 }
 

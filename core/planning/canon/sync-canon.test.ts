@@ -71,6 +71,16 @@ test("chapters that don't fit stay due, and those an older outline left behind a
   expect(author.questions.at(-1)?.choices).toEqual(["回流第 48~50 章（推荐）", "重新扫描全书（1~50）"]);
 });
 
+test("a chapter that can't be read just now isn't passed over", async () => {
+  const { context, store, meta } = await desk(3, {}, "回流第 1~3 章（推荐）");
+  store.beforeCall = (call) => {
+    if (JSON.stringify(call).includes("002-夜")) throw new Error("设备忙");
+  };
+  await expect(syncCanon(context)).rejects.toThrow("读取章节目录失败");
+  expect(provider.requests).toEqual([]);
+  expect(meta().canonSyncedThrough).toBe(0);
+});
+
 test("what the author saves during the comparison survives it", async () => {
   const { context, store, copies, meta } = await desk(
     3,

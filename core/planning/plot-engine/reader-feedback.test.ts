@@ -38,7 +38,7 @@ test("the log reads back however it was edited, and no type outweighs all others
 test("a volume's feedback is kept and changes what the next ones get", async () => {
   const book = await openBookAtWork();
   const instruction = "追读：中｜好评：关系、揭秘｜差评：日常｜备注：";
-  await recordReaderFeedback(book.context, { instruction, volumeIndex: 2, volumeTitle: "风起" });
+  await recordReaderFeedback(book.context, { instruction, volumeIndex: 2, volumeTitle: "第三卷 风起" });
   expect(book.told()).toEqual([
     "已按 1 条读者反馈校准后续卷配方：揭秘 +2、关系 +2、日常 -2（正数前置、负数后移，不改变卷数与篇幅）。",
   ]);

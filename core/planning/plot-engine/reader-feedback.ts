@@ -1,5 +1,6 @@
 /** What readers said of each volume, and how much more or less of each kind of plot the next ones therefore get. */
 import { PLOT_TYPE_TRAITS, PLOT_TYPES, type PlotType, type PlotWeights } from "../../craft/plot/plot-types.ts";
+import { stripVolumePrefix } from "../../project/ledgers/volume-summaries.ts";
 import { normalizeNewlines, splitLines } from "../../text/lines.ts";
 import { collapseBlanks, joinLines } from "../../text/one-line.ts";
 import type { Retention } from "./experiment-log.ts";
@@ -66,7 +67,9 @@ export function formatFeedbackLine(entry: ReaderFeedback): string {
   const { date, volumeNo, volumeTitle, retention, likes, dislikes, note } = entry;
   return [
     `- ${date}`,
-    volumeNo > 0 ? `第${volumeNo}卷 ${joinLines(volumeTitle.replace(/[｜|]/g, " "))}`.trim() : "全书",
+    volumeNo > 0
+      ? `第${volumeNo}卷 ${joinLines(stripVolumePrefix(volumeTitle).replace(/[｜|]/g, " "))}`.trim()
+      : "全书",
     `追读：${retention || "未填"}`,
     `好评：${likes.join("、") || NONE}`,
     `差评：${dislikes.join("、") || NONE}`,
