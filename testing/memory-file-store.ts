@@ -31,6 +31,7 @@ export class MemoryFileStore implements FileStore {
 
   readTextMany?: FileStore["readTextMany"];
   writeTextMany?: FileStore["writeTextMany"];
+  moveFiles?: FileStore["moveFiles"];
   listNames?: FileStore["listNames"];
   listTree?: FileStore["listTree"];
 
@@ -45,6 +46,17 @@ export class MemoryFileStore implements FileStore {
     this.writeTextMany = async (files) => {
       await this.#call("writeTextMany", ...files.map(({ path }) => path));
       for (const { path, text } of files) this.#put(trim(path), text);
+    };
+    this.moveFiles = async (moves) => {
+      await this.#call("moveFiles", ...moves.map(({ from }) => from));
+      const files = moves.map(({ from, to }) => {
+        const text = this.#files.get(trim(from))?.text;
+        if (text === undefined) throw new Error(`路径不存在：${from}`);
+        if (this.#within(trim(to)).length > 0) throw new Error(`「${to}」已存在`);
+        return { path: trim(to), text };
+      });
+      for (const { from } of moves) this.#files.delete(trim(from));
+      for (const { path, text } of files) this.#put(path, text);
     };
     this.listNames = async (path) => {
       await this.#call("listNames", path);

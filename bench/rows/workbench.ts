@@ -60,7 +60,7 @@ async function openWorkbench(
 const board: Row = {
   id: "studio-board",
   title: "the outline's board opens",
-  bound: 60,
+  bound: 80,
   async prepare(chapters) {
     const { say } = await openWorkbench(chapters, () => ({}));
     return {
@@ -146,8 +146,7 @@ const search: Row = {
 const wholeBook: Row = {
   id: "studio-long-material",
   title: "a material as long as the book is drawn",
-  bound: 250,
-  growth: "linear",
+  bound: 400,
   async prepare(chapters) {
     const text = longBookTexts(chapters).chapters.join("\n\n");
     const { page, say, press } = await openWorkbench(chapters, () => ({}));

@@ -14,6 +14,11 @@ export interface TextFile {
   text: string;
 }
 
+export interface FileMove {
+  from: string;
+  to: string;
+}
+
 /**
  * Paths are store paths (`joinPath`); the empty path is the root; a ".." segment is refused with "非法路径：<path>".
  * Every file holds one text.
@@ -45,6 +50,11 @@ export interface FileStore {
   readTextMany?(paths: readonly string[]): Promise<(string | undefined)[]>;
   /** Writes all of the files or none. */
   writeTextMany?(files: readonly TextFile[]): Promise<void>;
+  /**
+   * Moves files to places where nothing is, all of them or none. Fails with "路径不存在：<from>" for what is no file, and with
+   * "「<to>」已存在" for a place that is taken.
+   */
+  moveFiles?(moves: readonly FileMove[]): Promise<void>;
   /** Sorted names of everything directly inside the folder. */
   listNames?(path: string): Promise<string[]>;
   /** From each direct subfolder's name to the sorted names inside it. */

@@ -60,6 +60,8 @@ export interface DiffConfirmRequest {
   baseline: string;
   /** What would be written. */
   modified: string;
+  /** What a model wrote of it, where that is a few lines of a long document: the pending copy holds these alone. */
+  written?: string;
   /** Only to look at: no choices, and never "accept". */
   readonly?: boolean;
   risk?: RiskOptions;

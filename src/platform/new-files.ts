@@ -2,7 +2,7 @@
 import type { FileStore, TextFile } from "./file-store.ts";
 import { inGroups } from "./side-by-side.ts";
 
-export const FILES_PER_PORTION = 64;
+export const FILES_PER_PORTION = 512;
 /** Where the store writes one file at a time. */
 const WRITES_AT_ONCE = 8;
 

@@ -34,6 +34,13 @@ const OPS: (StructureOp & { unwritten?: boolean })[] = [
 
 const agree = ({ choices }: Question) => choices?.[0];
 
+const STORES = { browser: {}, phone: { basic: true, mtimes: true } };
+
+/** Moves files one by one, as the phone's does. */
+function phoneStore(files: Record<string, string>): MemoryFileStore {
+  return new MemoryFileStore(files, STORES.phone);
+}
+
 async function run(store: MemoryFileStore, op: StructureOp): Promise<void> {
   const { context, project } = await openTestBook(store, agree, agree);
   await applyStructureOp(context, project, structuredClone(op));
@@ -44,26 +51,31 @@ function bookIn(store: MemoryFileStore): Record<string, string> {
   return JSON.parse(JSON.stringify(contentsOf(store)).replace(/cid:(?!(.)\1{7})\w{8}/g, "cid:new"));
 }
 
-test.each(OPS)("$kind: whichever call fails, the book is changed as a whole or not at all", async (op) => {
-  const { [`${ROOT}/chapters/001-夜.md`]: first, ...others } = FILES;
-  const files = first && !op.unwritten ? FILES : others;
-  const { store } = await openTestBook(files);
-  const before = bookIn(store);
-  await run(store, op);
-  const after = bookIn(store);
-  expect(after).not.toEqual(before);
+const CASES = OPS.flatMap((op) => Object.entries(STORES).map(([device, options]) => ({ device, options, op })));
 
-  await runWithFaults(
-    files,
-    (failing) => run(failing, op),
-    async ({ store: left, result, fault }) => {
-      // What a dead program or a device out of reach left half-way is put back when the book is opened again.
-      if (fault?.kind !== "once") await settleInterruptedRestructure({ fs: left, root: ROOT });
-      expect(bookIn(left)).toEqual(result.ok ? after : before);
-    },
-    { kinds: ["once", "a while", "onwards"] },
-  );
-});
+test.each(CASES)(
+  "$op.kind: whichever call fails, the $device's book is changed as a whole or not at all",
+  async ({ op, options }) => {
+    const { [`${ROOT}/chapters/001-夜.md`]: first, ...others } = FILES;
+    const files = first && !op.unwritten ? FILES : others;
+    const { store } = await openTestBook(files);
+    const before = bookIn(store);
+    await run(store, op);
+    const after = bookIn(store);
+    expect(after).not.toEqual(before);
+
+    await runWithFaults(
+      files,
+      (failing) => run(failing, op),
+      async ({ store: left, result, fault }) => {
+        // What a dead program or a device out of reach left half-way is put back when the book is opened again.
+        if (fault?.kind !== "once") await settleInterruptedRestructure({ fs: left, root: ROOT });
+        expect(bookIn(left)).toEqual(result.ok ? after : before);
+      },
+      { ...options, kinds: ["once", "a while", "onwards"] },
+    );
+  },
+);
 
 /** Two files wait under temporary names, and one of them can be placed before the program dies. */
 const SAME_TITLES = bookFiles({
@@ -79,7 +91,7 @@ const SAME_TITLES = bookFiles({
 test("a program that dies while it puts files back finishes that when the book is opened again", async () => {
   const before = bookIn((await openTestBook(SAME_TITLES)).store);
   for (let survived = 0, died = true; died; survived++) {
-    const { store } = await openTestBook(SAME_TITLES);
+    const { store } = await openTestBook(phoneStore(SAME_TITLES));
     let callsLeft = Number.POSITIVE_INFINITY;
     died = false;
     store.beforeCall = ({ operation, path }) => {
@@ -96,7 +108,7 @@ test("a program that dies while it puts files back finishes that when the book i
 });
 
 test("files half-way are left alone while nobody can tell where they belong", async () => {
-  const { store } = await openTestBook(SAME_TITLES);
+  const { store } = await openTestBook(phoneStore(SAME_TITLES));
   const before = bookIn(store);
   let isDead = false;
   store.beforeCall = ({ operation, path }) => {
@@ -133,7 +145,7 @@ test("a document that can't be written takes everything back, and the backup sta
 });
 
 test("a file held open sends all others back, a half-made copy included", async () => {
-  const book = await openTestBook(bookFiles(), agree);
+  const book = await openTestBook(phoneStore(bookFiles()), agree);
   const before = contentsOf(book.store);
   book.store.beforeCall = async ({ operation, path }) => {
     if (operation !== "move" || !path.endsWith("003-翻墙.md")) return;
@@ -149,7 +161,7 @@ test("a file held open sends all others back, a half-made copy included", async 
 });
 
 test("what can't be put back is counted, and put back when the book is opened again", async () => {
-  const book = await openTestBook(bookFiles(), agree);
+  const book = await openTestBook(phoneStore(bookFiles()), agree);
   const before = contentsOf(book.store);
   let moves = 0;
   book.store.beforeCall = ({ operation }) => {

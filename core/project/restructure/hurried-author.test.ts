@@ -15,7 +15,8 @@ const agree = ({ choices }: Question) => choices?.[0];
 
 /** Answers whichever call it likes first, and now and then stops for good in the middle: then the program has died. */
 function moodyStore(files: Record<string, string>, random: Random): MemoryFileStore {
-  const store = new MemoryFileStore(files);
+  // Some devices move many files in one step, others one by one.
+  const store = new MemoryFileStore(files, { basic: random(2) === 0 });
   const waiting: (() => void)[] = [];
   const lastCall = random(3) === 0 ? random(120) : Number.POSITIVE_INFINITY;
   store.beforeCall = async ({ number }) => {

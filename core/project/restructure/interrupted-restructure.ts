@@ -9,18 +9,13 @@
 import type { BookFolder } from "../../../src/platform/book/project.ts";
 import { type ProjectMeta, parseProjectMeta, serializeProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import { bookPath, isFileMissing, updateTextFile } from "../../../src/platform/book/text-files.ts";
-import { type FileStore, readTextForUpdate } from "../../../src/platform/file-store.ts";
+import { type FileMove, type FileStore, readTextForUpdate } from "../../../src/platform/file-store.ts";
 import { CHAPTERS_DIR, META_DIR, PROJECT_META_FILE, TRASH_DIR } from "../../../src/platform/project-layout.ts";
+import { inGroups } from "../../../src/platform/side-by-side.ts";
 import { childPath, joinPath, pathKey } from "../../../src/platform/store-paths.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
 import { freeTrashName, isTemporaryChapterName } from "./chapter-file-names.ts";
 import { findTemporaryNames } from "./structure-backup.ts";
-
-/** All paths are book-relative. */
-export interface FileMove {
-  from: string;
-  to: string;
-}
 
 export interface ReplacedText {
   path: string;
@@ -33,6 +28,7 @@ export interface ReplacedText {
 /** The members of "novel.json" that count written chapters. */
 export type Cursors = Pick<ProjectMeta, "canonSyncedThrough" | "driftCheckedThrough" | "canonPatchThrough">;
 
+/** All paths are book-relative. */
 export interface UnfinishedRestructure {
   /** In order: into the trash, to temporary names, to names that are free. */
   clearing: FileMove[];
@@ -87,11 +83,31 @@ export async function settleImportedRestructure(book: BookFolder, paths: readonl
 
 /** Moves the files; a move never replaces one. */
 export async function moveChapterFiles(book: BookFolder, record: UnfinishedRestructure): Promise<void> {
-  for (const move of record.clearing) await moveFile(book, move);
+  await moveFiles(book, record.clearing);
   if (!record.placing.length) return;
   record.isPlacing = true;
   await recordRestructure(book, record);
-  for (const move of record.placing) await moveFile(book, move);
+  await moveFiles(book, record.placing);
+}
+
+/** Files that a store moves in one step. Each step waits for the disk, but holds all of their texts. */
+const FILES_PER_STEP = 512;
+/** Where it moves one file at a time. */
+const MOVES_AT_ONCE = 8;
+
+/** None of the files goes where another one comes from, so their order doesn't matter. */
+async function moveFiles(book: BookFolder, moves: readonly FileMove[]): Promise<void> {
+  const { fs } = book;
+  for (const portion of inGroups(moves, fs.moveFiles ? FILES_PER_STEP : MOVES_AT_ONCE)) {
+    if (fs.moveFiles) {
+      await fs.moveFiles(portion.map(({ from, to }) => ({ from: bookPath(book, from), to: bookPath(book, to) })));
+      continue;
+    }
+    // All have to settle: what is still on its way can't be put back.
+    const steps = await Promise.allSettled(portion.map((move) => moveFile(book, move)));
+    const failed = steps.find((step) => step.status === "rejected");
+    if (failed) throw failed.reason;
+  }
 }
 
 async function moveFile(book: BookFolder, { from, to }: FileMove): Promise<void> {

@@ -7,7 +7,7 @@ import { readDocs } from "../../../src/platform/book/project-docs.ts";
 import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import { bookPath, updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
-import { readTextOrEmpty } from "../../../src/platform/file-store.ts";
+import { type FileMove, readTextOrEmpty } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import {
   CANON_PATCH_FILE,
@@ -23,7 +23,7 @@ import {
   VOLUME_SUMMARIES_FILE,
 } from "../../../src/platform/project-layout.ts";
 import { chapterIndexFromFileName, joinPath } from "../../../src/platform/store-paths.ts";
-import { failureText } from "../../text/failure-text.ts";
+import { failureClause } from "../../text/failure-text.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
 import { renumberStagedBlocks } from "../canon/staged-patches.ts";
 import { parseKnowledgeLedger, renumberKnowledge } from "../knowledge/ledger.ts";
@@ -35,7 +35,6 @@ import { parseOutline } from "../outline/outline-document.ts";
 import { outlineChapters } from "../outline/outline-model.ts";
 import { renumberReviews } from "../review/review-issues.ts";
 import {
-  type FileMove,
   forgetRestructure,
   moveChapterFiles,
   type ReplacedText,
@@ -174,9 +173,11 @@ async function carryOut(
     await moveChapterFiles(project, record);
   } catch (error) {
     const left = await undo();
-    if (left) throw new Error(`文件改名失败（${reasonOf(error)}），本次调整已取消，${left}`, { cause: error });
+    if (left) throw new Error(`文件改名失败（${failureClause(error)}），本次调整已取消，${left}`, { cause: error });
     await deleteBackup(project, backup);
-    throw new Error(`文件改名失败（可能有文件被占用），本次调整已取消并还原：${reasonOf(error)}`, { cause: error });
+    throw new Error(`文件改名失败（可能有文件被占用），本次调整已取消并还原：${failureClause(error)}`, {
+      cause: error,
+    });
   }
   try {
     for (const write of plan.writes) await writeChapter(project, write);
@@ -186,8 +187,8 @@ async function carryOut(
   } catch (error) {
     const left = await undo();
     const reason = left
-      ? `写入联动文件失败（${reasonOf(error)}），${left}`
-      : `写入联动文件失败，已回滚到调整前状态：${reasonOf(error)}。备份保留在 ${backupPath}`;
+      ? `写入联动文件失败（${failureClause(error)}），${left}`
+      : `写入联动文件失败，已回滚到调整前状态：${failureClause(error)}。备份保留在 ${backupPath}`;
     throw new Error(reason, { cause: error });
   }
 }
@@ -229,10 +230,6 @@ async function prepareUndo(
     throw error;
   }
   return { backup, record };
-}
-
-function reasonOf(error: unknown): string {
-  return failureText(error, "未知错误");
 }
 
 function chapterPath(fileName: string): string {

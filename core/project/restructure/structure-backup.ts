@@ -1,8 +1,11 @@
 /** Before a change of structure touches anything, the files it changes are copied into a folder of its own. */
 import type { BookFolder } from "../../../src/platform/book/project.ts";
+import { readTextsSettled } from "../../../src/platform/book/read-cache.ts";
 import { bookPath } from "../../../src/platform/book/text-files.ts";
 import { isMissingFileError } from "../../../src/platform/file-store.ts";
+import { FILES_PER_PORTION, writeNewFiles } from "../../../src/platform/new-files.ts";
 import { META_DIR } from "../../../src/platform/project-layout.ts";
+import { inGroups } from "../../../src/platform/side-by-side.ts";
 import { baseName, joinPath } from "../../../src/platform/store-paths.ts";
 import { compactTimestamp, futureLast } from "../../text/dates.ts";
 import type { FileRename, RestructurePlan, TrashMove } from "./restructure-plan.ts";
@@ -31,8 +34,8 @@ export function backupName(path: string): string {
 }
 
 /**
- * Copies the files, one at a time, and notes down what is about to happen. Missing files are skipped; any other failure
- * ends it and leaves no folder. Returns the book-relative path of the folder.
+ * Copies the files and notes down what is about to happen. Missing files are skipped; any other failure ends it and leaves
+ * no folder. Returns the book-relative path of the folder.
  */
 export async function createStructureBackup(
   book: BookFolder,
@@ -51,10 +54,7 @@ export async function createStructureBackup(
     droppedIds: plan.droppedIds,
   };
   try {
-    for (const path of paths) {
-      const text = await readExisting(book, path);
-      if (text !== undefined) await fs.writeFile(bookPath(book, joinPath(folder, backupName(path))), text);
-    }
+    for (const portion of inGroups([...paths], FILES_PER_PORTION)) await copyFiles(book, portion, folder);
     await fs.writeFile(bookPath(book, joinPath(folder, JOURNAL_FILE)), `${JSON.stringify(journal, null, 2)}\n`);
   } catch (error) {
     await deleteBackup(book, folder);
@@ -63,13 +63,18 @@ export async function createStructureBackup(
   return folder;
 }
 
-async function readExisting(book: BookFolder, path: string): Promise<string | undefined> {
-  try {
-    return await book.fs.readFile(bookPath(book, path));
-  } catch (error) {
-    if (isMissingFileError(error)) return undefined;
-    throw error;
-  }
+async function copyFiles(book: BookFolder, paths: readonly string[], folder: string): Promise<void> {
+  const texts = await readTextsSettled(
+    book.fs,
+    paths.map((path) => bookPath(book, path)),
+  );
+  const copies = texts.flatMap((text, at) => {
+    const path = bookPath(book, joinPath(folder, backupName(paths[at] ?? "")));
+    if (text.status === "fulfilled") return [{ path, text: text.value }];
+    if (isMissingFileError(text.reason)) return [];
+    throw text.reason;
+  });
+  await writeNewFiles(book.fs, copies);
 }
 
 /** A folder that can't be deleted now goes with the next pruning. */

@@ -139,7 +139,7 @@ test("a document saved while the chapters move is not written over", async () =>
   const book = await openTestBook(bookFiles(), "继续");
   const files = contentsOf(book.store);
   book.store.beforeCall = async ({ operation }) => {
-    if (operation !== "move") return;
+    if (operation !== "moveFiles") return;
     book.store.beforeCall = undefined;
     await writeProjectFile(book.project, "foreshadowing.md", "## 伏笔：玉佩\n作者刚补的一句\n");
   };

@@ -88,7 +88,7 @@ async function moveAside(fs: FileStore, path: string, next: string): Promise<voi
 /** Before the comparison shows. Until the author has decided, nothing takes the copy's place. */
 export async function writePendingArchiveForDiff(ctx: ProjectContext, request: DiffConfirmRequest): Promise<void> {
   if (request.readonly) return;
-  await writePendingArchive(ctx, request.label, request.modified);
+  await writePendingArchive(ctx, request.label, request.written ?? request.modified);
   keepPendingArchive(ctx, request.label);
 }
 

@@ -59,7 +59,8 @@ test("a change of structure that was cut off is undone before the book is read, 
 });
 
 test("a change of structure that this run could not take back is taken back before the book is used again", async () => {
-  const { context, store } = await createTestContext({ files: bookFiles(), projectRoot: ROOT, answers: ["继续"] });
+  const store = new MemoryFileStore(bookFiles(), { basic: true });
+  const { context } = await createTestContext({ files: store, projectRoot: ROOT, answers: ["继续"] });
   const project = await loadProjectCached(context);
   const before = contentsOf(store);
   let moves = 0;

@@ -3,7 +3,7 @@
  * Each operation is one transaction, so it happens whole or not at all.
  */
 import { compareChinese } from "../../../core/text/collation.ts";
-import type { DirEntry, FileStore, TextFile } from "../file-store.ts";
+import type { DirEntry, FileMove, FileStore, TextFile } from "../file-store.ts";
 import { isMoveLossy } from "../store-paths.ts";
 import { ENTRIES_STORE, idbRequest, withStore } from "./web-database.ts";
 
@@ -89,6 +89,17 @@ async function pathsBelow(
   }
 }
 
+/** All paths from the first of the given ones to the last: one look costs less than one at each. */
+async function pathsAmong(store: IDBObjectStore, paths: readonly string[]): Promise<Set<string>> {
+  const sorted = [...paths].sort();
+  const [first, last] = [sorted[0], sorted.at(-1)];
+  if (first === undefined) return new Set();
+  const keys = await Promise.all(
+    KEY_KINDS.map((kind) => idbRequest(store.getAllKeys(IDBKeyRange.bound(kind + first, kind + last)))),
+  );
+  return new Set((keys.flat() as string[]).map((key) => key.slice(KEY_KINDS[0].length)));
+}
+
 function firstSegments(path: string, count: number): string {
   let end = -1;
   for (let taken = 0; taken < count; taken++) {
@@ -122,6 +133,28 @@ export class WebFileStore implements FileStore {
   async writeTextMany(files: readonly TextFile[]): Promise<void> {
     const targets = files.map(({ path, text }) => ({ path: filePath(path), text }));
     await withStore(ENTRIES_STORE, "readwrite", (store) => putFiles(store, targets));
+  }
+
+  async moveFiles(moves: readonly FileMove[]): Promise<void> {
+    const paths = moves.map(({ from, to }) => ({ source: filePath(from), target: filePath(to) }));
+    await withStore(ENTRIES_STORE, "readwrite", async (store) => {
+      const [texts, taken] = await Promise.all([
+        Promise.all(paths.map(({ source }) => idbRequest<unknown>(store.get(fileEntryKey(source))))),
+        pathsAmong(
+          store,
+          paths.map(({ target }) => target),
+        ),
+      ]);
+      const files = paths.map(({ target }, at): TextFile => {
+        const text = texts[at];
+        if (typeof text !== "string") throw new Error(`路径不存在：${moves[at]?.from}`);
+        if (taken.has(target)) throw new Error(`「${moves[at]?.to}」已存在`);
+        taken.add(target);
+        return { path: target, text };
+      });
+      for (const { source } of paths) store.delete(fileEntryKey(source));
+      putFiles(store, files);
+    });
   }
 
   async readDir(path: string, beginnings: readonly string[] = [""]): Promise<DirEntry[]> {

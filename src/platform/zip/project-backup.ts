@@ -1,25 +1,33 @@
 /** A book as one zip: every file of its folder under its own path, so that any computer can open it. */
 import { compareChinese } from "../../../core/text/collation.ts";
+import { listSnapshotTree, parseSnapshotEntries } from "../book/chapter-history.ts";
 import { whileNothingMoves } from "../book/chapter-turns.ts";
 import { readTextsSettled } from "../book/read-cache.ts";
 import { type FileStore, isMissingFileError } from "../file-store.ts";
-import { META_DIR, PENDING_ARCHIVE_PREFIX } from "../project-layout.ts";
+import { CHAPTER_HISTORY_DIR, META_DIR, PENDING_ARCHIVE_PREFIX } from "../project-layout.ts";
 import { inGroups } from "../side-by-side.ts";
 import { joinPath } from "../store-paths.ts";
 import { type Bytes, createZipWriter } from "./zip-writer.ts";
 
-/** Files or folders handled side by side. */
-const ZIP_IO_BATCH = 8;
+/** Texts in memory at once. A book has thousands of small ones, and each read takes its time. */
+const TEXTS_PER_READ = 256;
+const FOLDERS_AT_ONCE = 8;
 
 /** Every file below the folder, relative to it. */
 async function listTreeFiles(fs: FileStore, folder: string): Promise<string[]> {
   const files: string[] = [];
   const walk = async (inside: string): Promise<void> => {
+    const versions = inside === CHAPTER_HISTORY_DIR ? await listSnapshotTree(fs, folder) : undefined;
     const subfolders: string[] = [];
     for (const { name, isDirectory } of await fs.readDir(joinPath(folder, inside))) {
-      (isDirectory ? subfolders : files).push(joinPath(inside, name));
+      const path = joinPath(inside, name);
+      const names = versions?.get(name);
+      // A folder that holds nothing but versions, as nearly all do, needs no listing of its own.
+      if (names && parseSnapshotEntries(name, names).length === names.length) {
+        files.push(...names.map((version) => joinPath(path, version)));
+      } else (isDirectory ? subfolders : files).push(path);
     }
-    for (const group of inGroups(subfolders, ZIP_IO_BATCH)) await Promise.all(group.map(walk));
+    for (const group of inGroups(subfolders, FOLDERS_AT_ONCE)) await Promise.all(group.map(walk));
   };
   await walk("");
   return files.sort(compareChinese);
@@ -40,7 +48,7 @@ async function writeBackup(
   sink: (chunks: readonly Bytes[]) => void | Promise<void>,
 ): Promise<void> {
   const writer = createZipWriter();
-  for (const names of inGroups(await listTreeFiles(fs, root), ZIP_IO_BATCH)) {
+  for (const names of inGroups(await listTreeFiles(fs, root), TEXTS_PER_READ)) {
     const texts = await readTextsSettled(
       fs,
       names.map((name) => joinPath(root, name)),

@@ -171,17 +171,17 @@ test.each([
   [
     "folders without end",
     [META, { name: `${"a/".repeat(30)}a.md` }],
-    `zip 里有的路径太长或层级太深（${"a/".repeat(30)}…），已中止导入。`,
+    `zip 里有的路径太长或层级太深（${"a/".repeat(30)}…），已中止导入。请缩短名称后重新打包。`,
   ],
   [
     "a name without end",
     [META, { name: `a/${"长".repeat(1000)}.md` }],
-    `zip 里有的路径太长或层级太深（a/${"长".repeat(58)}…），已中止导入。`,
+    `zip 里有的路径太长或层级太深（a/${"长".repeat(58)}…），已中止导入。请缩短名称后重新打包。`,
   ],
   [
     "a record that would hang the shelf",
     [{ ...META, data: " ".repeat(9_000_000), deflate: true }],
-    "zip 解压后过大（条目 novel.json），无法读取。",
+    "zip 解压后过大（条目 novel.json），无法读取。请删去过大的文件后重新打包。",
   ],
   [
     "one damaged file",

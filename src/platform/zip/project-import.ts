@@ -112,7 +112,9 @@ function selectFiles(entries: readonly ZipReadEntry[], notes: Set<string>): Impo
     const segments = inside.length <= MAX_PATH_LENGTH ? inside.split("/", MAX_PATH_LEVELS + 1) : [];
     const isTooDeep = inside.length > MAX_PATH_LENGTH || segments.length > MAX_PATH_LEVELS;
     if (isTooDeep) {
-      throw new Error(`zip 里有的路径太长或层级太深（${cutToLength(entry.name, 60)}…），已中止导入。`);
+      throw new Error(
+        `zip 里有的路径太长或层级太深（${cutToLength(entry.name, 60)}…），已中止导入。请缩短名称后重新打包。`,
+      );
     }
     // In the place of its record the book would have a folder.
     const isBelowRecord = segments.length > 1 && pathKey(segments[0] ?? "") === PROJECT_META_FILE;
@@ -124,7 +126,7 @@ function selectFiles(entries: readonly ZipReadEntry[], notes: Set<string>): Impo
       .map((segment) => sanitizeZipPathPart(segment, notes));
     const path = safe.join("/");
     if (entry.size > MAX_RECORD_BYTES && pathKey(path).endsWith(".json")) {
-      throw new Error(`zip 解压后过大（条目 ${entry.name}），无法读取。`);
+      throw new Error(`zip 解压后过大（条目 ${entry.name}），无法读取。请删去过大的文件后重新打包。`);
     }
     if (safe.length > 0 && !safe.includes("")) files.set(inside, { name: inside, path, entry });
   }

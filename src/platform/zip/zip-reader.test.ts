@@ -58,7 +58,7 @@ test.each<[string, BuiltEntry, string]>([
   [
     "too large for any book",
     { name: "a.md", deflate: true, claims: { size: 2 ** 31 } },
-    "zip 解压后过大（条目 a.md），无法读取。",
+    "zip 解压后过大（条目 a.md），无法读取。请删去过大的文件后重新打包。",
   ],
 ])("an entry is refused: %s", async (_, entry, message) => {
   await expect(readZip(buildZip([{ name: "好.md", data: "文" }, entry]))).rejects.toThrow(message);

@@ -48,7 +48,7 @@ export async function readZip(bytes: Bytes): Promise<ZipReadEntry[]> {
   for (const { name, size } of entries) {
     total += size;
     if (size > MAX_ENTRY_BYTES || total > MAX_TOTAL_BYTES)
-      throw new Error(`zip 解压后过大（条目 ${name}），无法读取。`);
+      throw new Error(`zip 解压后过大（条目 ${name}），无法读取。请删去过大的文件后重新打包。`);
   }
   for (const entry of entries) {
     if (!(await isIntact(entry))) throw new Error(`zip 条目 ${entry.name} 校验失败（文件可能已损坏）。`);
