@@ -60,6 +60,7 @@ test.each([
   ["a description with labels", "陈默，外卖员；欲望：还清家债；需求：学会信人", "陈默、外卖员"],
   ["a labelled name", "姓名：陈默；身份：外卖员", "陈默"],
   ["a list", "- 男主：陈默\n- 女主：白露", "陈默、白露"],
+  ["a field of him to a line", "姓名：陈默\n规则：从不迟到\n旧案：欠债", "陈默"],
 ])("the pack of another story stays out, however the premise names its people: %s", async (_, protagonist, names) => {
   const { sections, notices } = await packFor(protagonist);
   expect(sections).toBeUndefined();

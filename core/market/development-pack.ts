@@ -99,11 +99,15 @@ function packCastNames(bible: string): string[] {
 
 function premiseProtagonistNames({ protagonist }: Premise): string[] {
   if (!isPremiseFieldFilled(protagonist)) return [];
+  const lines = splitLines(protagonist).map((line) => line.replace(LIST_MARK_RE, "").trim());
+  const isNamed = lines.some((line) => PREMISE_PERSON_RE.test(line));
   return plausibleNames(
-    splitLines(protagonist).flatMap((rawLine) => {
-      const line = rawLine.replace(LIST_MARK_RE, "").trim();
-      const person = PREMISE_PERSON_RE.exec(line)?.[1]?.trim() ?? line;
+    lines.flatMap((line) => {
+      const labelled = PREMISE_PERSON_RE.exec(line)?.[1]?.trim();
+      const person = labelled ?? line;
       const colon = person.search(/[：:]/);
+      // "职业：外卖员" below "姓名：陈默": every pack has some of these labels.
+      if (isNamed && labelled === undefined && colon > 0) return [];
       // "陈默，外卖员；欲望：还清家债": the last piece before a colon is its label.
       const described = colon > 0 ? person.slice(0, colon) : person;
       const label = colon > 0 ? Math.max(described.lastIndexOf("；"), described.lastIndexOf(";")) : -1;

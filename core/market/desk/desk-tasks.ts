@@ -101,7 +101,7 @@ async function copyReport({ ctx, panel }: RankscanWork): Promise<void> {
   try {
     await ctx.adapter.interaction.copyText(panel.teardownText);
   } catch (error) {
-    const message = `复制失败：${failureText(error, "请长按文本手动复制。")}`;
+    const message = `复制失败：${failureText(error, "请长按文字手动复制。")}`;
     panel.saveNotice(message);
     ctx.adapter.notify.warn(message);
   }

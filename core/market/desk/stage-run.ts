@@ -16,11 +16,14 @@ export async function runStitchStage(work: RankscanWork, { stage, mode, request 
   const { panel } = work;
   const title = `阶段 ${stage} · ${STITCH_STAGE_TITLES[stage - 1]}`;
   const isQuality = mode === "quality";
+  const callsBefore = panel.research.budget.used;
   panel.setStitchRunStage(stage);
   try {
     const outcome = await runStage(work, stage, isQuality, request);
+    // Where no step ran, this sentence is all that his press has brought: he must not miss it above the stages.
+    const isAll = panel.research.budget.used === callsBefore;
     // A step that failed has said so.
-    if (outcome) panel.setStitchNotice(outcome.replace("{阶段}", title));
+    if (outcome) panel.setStitchNotice(outcome.replace("{阶段}", title), isAll);
   } finally {
     panel.setStitchRunStage(0);
   }

@@ -326,7 +326,8 @@ function changeBy(message: StitchMessage, state: Readonly<StitchState>): Partial
       return { ...STEP_DONE, ...test, trialResult: undefined };
     }
     case "stitch-trial-result":
-      return message.result ? { ...STEP_DONE, trialResult: message.result } : { trialResult: undefined };
+      // What was missing for a trial is there once it has been made.
+      return message.result ? { error: "", rawText: "", trialResult: message.result } : { trialResult: undefined };
     case "stitch-feedback":
       return { premiseFeedback: message.text };
     case "stitch-premise-versions":

@@ -27,14 +27,14 @@ export function addPremiseVersion(work: RankscanWork, engine: StoryEngine, text:
 export function compareAb({ panel, versions }: RankscanWork, kind: AbKind, a: string, b: string): void {
   if (kind === "engine") {
     const [one, other] = [a, b].map((id) => panel.stitch.candidates.find(({ index }) => String(index) === id));
-    if (!one || !other) panel.setStitchNotice("选两个还在候选里的引擎再对比。");
-    else if (one === other) panel.setStitchNotice("A/B 要选两个不同的引擎。");
+    if (!one || !other) panel.setStitchNotice("选两个还在候选里的引擎再对比。", true);
+    else if (one === other) panel.setStitchNotice("A/B 要选两个不同的引擎。", true);
     else panel.setAbResult({ kind, comparison: compareEnginesAb(one, other), b });
     return;
   }
   const [one, other] = [a, b].map((wanted) => versions.find(({ id }) => id === wanted));
-  if (!one || !other) panel.setStitchNotice("创作要求版本已变，重新选两条再对比。");
-  else if (one === other) panel.setStitchNotice("A/B 要选两个不同的版本。");
+  if (!one || !other) panel.setStitchNotice("创作要求版本已变，重新选两条再对比。", true);
+  else if (one === other) panel.setStitchNotice("A/B 要选两个不同的版本。", true);
   else {
     const comparison = comparePremisesAb(one.text, other.text, { a: one.label, b: other.label });
     panel.setAbResult({ kind, comparison, b });
@@ -47,10 +47,10 @@ export async function adoptPremiseVersion(work: RankscanWork, id: string): Promi
   const { ctx, panel } = work;
   const version = work.versions.find((known) => known.id === id);
   const { candidates, premiseText } = panel.stitch;
-  if (!version) panel.setStitchNotice("这一版已经不在列表里了，重新生成后再试。");
+  if (!version) panel.setStitchNotice("这一版已经不在列表里了，重新生成后再试。", true);
   else if (!candidates.some(({ index }) => index === version.engineIndex)) {
-    panel.setStitchNotice("这一版对应的引擎已不在候选里（可能换过一批），无法采用。");
-  } else if (version.text === premiseText) panel.setStitchNotice("这一版就是当前创作要求，不用再采用。");
+    panel.setStitchNotice("这一版对应的引擎已不在候选里（可能换过一批），无法采用。", true);
+  } else if (version.text === premiseText) panel.setStitchNotice("这一版就是当前创作要求，不用再采用。", true);
   else {
     const { label, engineIndex, text } = version;
     const question = `采用「${label}」会切到候选 ${engineIndex}，并清空红队/开发包/开篇验证（人物设定与已写正文不受影响）。继续？`;

@@ -143,7 +143,7 @@ test.each([
     () => tearDown({ ...FILES, "长夜/materials/benchmarks/空/a.txt": "" }, choose("空")),
     "目录下没有章节",
   ],
-  ["an import", () => tearDown(FILES, choose("导入新对标书")), "手机版对标书导入走"],
+  ["an import", () => tearDown(FILES, choose("导入新对标书")), "materials/benchmarks/书名/chapters/"],
 ])("with %s nothing is asked of the model", async (_, run, message) => {
   const { said } = await run();
   expect(said.at(-1)).toContain(message);

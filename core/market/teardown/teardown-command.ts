@@ -31,8 +31,9 @@ import { pickSampleChapters, serializeSamplePicks } from "./sample-plan.ts";
 /** "resume" goes on from the quick preview that is there; "append" stands for chapters that can't be added yet. */
 export type TeardownMode = "full" | "resume" | "append";
 
-const BENCHMARK_IMPORT_NOTICE = "手机版对标书导入走「导入书籍 zip」入口（即将上线）；已导入的对标书可直接拆解。";
-const IMPORT_ENTRY = "导入新对标书…（手机版走 zip 导入，即将上线）";
+const BENCHMARK_IMPORT_NOTICE =
+  "对标书的正文放在项目的 materials/benchmarks/书名/chapters/ 里，一章一个 .md 文件，放好后回来就能拆。浏览器里请先导出项目备份，把正文加进 zip，再从书架「导入」。";
+const IMPORT_ENTRY = "导入新对标书…（看正文该放在哪里）";
 
 export async function commandTeardownBook(ctx: ProjectContext, isBatchRunning: () => boolean): Promise<void> {
   if (refusesBatch(ctx, isBatchRunning, "拆书")) return;

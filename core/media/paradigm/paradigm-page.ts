@@ -39,7 +39,7 @@ setMarkup(
 const isUnsaved = ({ box, stored }: Card) => box.value !== stored;
 const close = confirmButton(
   find(".p-close"),
-  "有没保存的修改，再点一次关闭",
+  "有修改还没保存，再点一次就关闭",
   () => post({ type: "close" }),
   () => [...cards.values()].some(isUnsaved),
 );

@@ -152,6 +152,6 @@ export function drawEmptyState(): Markup {
       html`<ol>${steps.map(([name, text]) => html`<li><b>${name}</b>${text}</li>`)}</ol>`,
     )}
     ${buttonRow(requestButton("从素材箱导入已存拆书报告", { type: "stitch-import" }))}
-    ${note("检索按次计费：扫榜约 6 次、每拆一本约 6 次。之前拆过的书都在素材箱里，点上面带回，不花检索调用。")}
+    ${note("检索按次计费：扫榜约 6 次、每拆一本约 6 次。存进素材箱的拆书报告，点上面的按钮就能带回来，不花检索调用。")}
   </section>`;
 }

@@ -71,8 +71,9 @@ export async function runTrialChapter(work: RankscanWork, batch: BatchController
 
   let chapter: number | undefined;
   let isRefused = false;
+  // Not a step of this panel, which would end it by closing: a chapter has a card of its own to be cancelled by.
   await runLocked(
-    work,
+    {},
     async () => {
       chapter = await generateChapter(ctx, batch, { chapterIndex: FIRST_CHAPTER });
     },

@@ -36,7 +36,8 @@ const round = {
   signal,
   pack,
   title: "未定名",
-  genreHint: "都市异能，不要言情",
+  // His reference book is of another genre than his own will be.
+  genreHint: "都市异能，不要言情\n现代言情，先婚后爱",
   paradigm: "",
   sourceTitles: ["夜行方"],
 };
