@@ -60,7 +60,7 @@ export async function saveFandomResearchBrief(
     });
     if (written === text) return { path, archived: archived !== undefined };
     if (!(await archiveReport(project, RESEARCH_BRIEF_FILE.replace(/\.md$/, ""), previous))) {
-      throw new Error("原来的底稿没能归档，就没有覆盖它");
+      throw new Error("原来的底稿没能归档，所以没有覆盖它");
     }
     archived = previous;
   }

@@ -10,6 +10,7 @@ import { modelWebSearchKind, webSearchKind } from "../ai/provider-options.ts";
 import { getSettings } from "../ai/settings/settings-model.ts";
 import { buildFandomResearchPrompt } from "../craft/prompts/fandom-research.ts";
 import { sameCharacterName } from "../project/bible/person-names.ts";
+import { failureClause } from "../text/failure-text.ts";
 import { briefGroundingCheck } from "./brief-grounding.ts";
 import { askArchivist, unlessCancelled } from "./fandom-request.ts";
 import { isResearchBriefUsable, researchBriefDoubtLines, trimResearchBrief } from "./research-brief.ts";
@@ -232,7 +233,7 @@ async function acceptResearchBrief(
     const { archived } = await saveFandomResearchBrief(project, { source: sourceWork, origin: "search", brief: text });
     saved = `；底稿已存入素材箱「原作检索底稿」，下次生成可直接复用${archived ? "；原来的底稿已归档到 .novel/report-archive/" : ""}`;
   } catch (error) {
-    notify.warn(`检索底稿未能保存到素材箱（${formatLlmError(error)}），本次仍按内存中的底稿生成。`);
+    notify.warn(`检索底稿未能保存到素材箱（${failureClause(error)}），本次仍按内存中的底稿生成。`);
   }
   const { checked, grounded, lowCoverage } = briefGroundingCheck(text, research.material);
   if (lowCoverage) {
