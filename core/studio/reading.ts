@@ -97,7 +97,7 @@ async function readIfThere({ project }: BookDesk, path: string): Promise<{ found
 export async function openTemplate(desk: BookDesk, { name }: Fields): Promise<void> {
   if (!isMaterialFileName(name)) return;
   const { found } = await readIfThere(desk, childPath(joinPath(desk.project.root, TEMPLATES_DIR), name));
-  if (found) desk.notice("info", "手机版模板内容请在大纲灵感注入或素材箱中查看。");
+  if (found) desk.notice("info", "开局模板在「生成大纲」时勾选使用；原文在项目的 materials/templates/ 里。");
   else desk.notice("error", `模板「${name}」不存在（可能已被外部删除）。`);
 }
 

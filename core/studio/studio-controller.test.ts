@@ -163,6 +163,26 @@ test("what was typed and never saved stays with its book", async () => {
   expect((await ask({ type: "ready" }))[0]).toEqual({ type: "drafts", data: null });
 });
 
+test("two windows with the same book leave each other's unsaved texts alone", async () => {
+  const { ask, context } = await open();
+  const draft = (current: string) => ({ current, baseline: "" });
+  const send = (docs: object) => ask({ type: "syncDrafts", drafts: { docs, chapters: [], materials: [] } });
+  const kept = async () => {
+    const [answer] = await ask({ type: "ready" });
+    return answer?.type === "drafts" && answer.data?.docs;
+  };
+  const another = (docs: object) =>
+    context.adapter.kv.set(`novel.studioDrafts:${ROOT}`, { docs, chapters: [], materials: [] });
+  await send({ world: draft("海"), state: draft("甲") });
+  // The other one has gone on with the world, saved the state and begun the story line.
+  await another({ world: draft("海上"), synopsis: draft("灯") });
+  await send({ world: draft("海"), state: draft("甲") });
+  await send({ world: draft("海"), state: draft("甲"), style: draft("文") });
+  expect(await kept()).toEqual({ world: draft("海上"), synopsis: draft("灯"), style: draft("文") });
+  await send({ world: draft("海上有灯") });
+  expect(await kept()).toEqual({ world: draft("海上有灯") });
+});
+
 test("a full store costs the longest draft, not all of them", async () => {
   const { ask, context } = await open();
   const { kv } = context.adapter;

@@ -15,6 +15,8 @@ export interface EditSession {
   mode: "view" | "edit";
   /** The file has changed under unsaved edits: saving will ask. */
   serverChanged: boolean;
+  /** The edits are those of an earlier visit. Until the author touches them here, another window may go on with them. */
+  broughtBack?: true;
 }
 
 export interface ChapterSession extends EditSession {
@@ -114,6 +116,7 @@ export function restoreEdits<S extends EditSession>(
 
 /** Edits that come back to what they began with are none, unless the file says something else by now. */
 export function typeText(session: EditSession, text: string): void {
+  delete session.broughtBack;
   session.current = text;
   session.dirty = session.serverChanged || !sameText(text, session.baseline);
 }

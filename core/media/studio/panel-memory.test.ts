@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { newChapterSession, newSession, restoreEdits } from "./edit-session.ts";
+import { newChapterSession, newSession, restoreEdits, typeText } from "./edit-session.ts";
 import { applyDrafts, panelState, restorePanelState, unsavedDrafts } from "./panel-memory.ts";
 import { newPanelRecord } from "./panel-record.ts";
 
@@ -62,6 +62,30 @@ test("the host's copies fill in what the page has lost, and never replace newer 
       { id: "", index: 5, ...draft("五") },
     ],
     materials: [{ name: "甲.md", ...draft("材料") }],
+  });
+});
+
+test("of several chapters with unsaved text the one that was shown comes back to the screen", () => {
+  const panel = restored({ view: "chapter", chapterIndex: 5 });
+  const chapters = [3, 5, 7].map((index) => ({ id: "", index, current: "字", baseline: "" }));
+  applyDrafts(panel, { docs: {}, chapters, materials: [] });
+  expect(panel.chapter?.index).toBe(5);
+});
+
+test("a text that another window goes on with isn't put back to what this one found", () => {
+  const saved = (text: string) => ({
+    view: "chapter",
+    docs: { world: { current: `世界${text}`, baseline: "", dirty: true } },
+    chapterDraft: { id: "a", index: 3, current: `雨${text}`, baseline: "" },
+  });
+  const panel = restored(saved(""));
+  expect(panelState(panel, saved("夜"))).toMatchObject(saved("夜"));
+  const elsewhere = { ...saved("夜"), docs: {}, chapterDraft: { id: "b", index: 4, current: "风", baseline: "" } };
+  expect(panelState(panel, elsewhere)).toMatchObject({ docs: {}, chapterDraft: null });
+  for (const session of [panel.chapter, panel.docs.get("world")]) if (session) typeText(session, "新");
+  expect(panelState(panel, saved("夜"))).toMatchObject({
+    docs: { world: { current: "新" } },
+    chapterDraft: { current: "新" },
   });
 });
 

@@ -45,23 +45,42 @@ const materialDraft = (session: MaterialSession) => ({
 });
 
 const isUnsaved = (session: EditSession | undefined): boolean => session?.dirty === true;
-const isShortEnough = (session: EditSession) =>
-  Math.max(session.current.length, session.baseline.length) <= STATE_TEXT_MAX;
+const belongsIntoState = ({ current, baseline, dirty }: EditSession) =>
+  dirty && Math.max(current.length, baseline.length) <= STATE_TEXT_MAX;
 
-export function panelState(panel: PanelRecord): StudioPanelState {
+/** `stored` is what is saved so far, by this page or by another window with the same book. */
+export function panelState(panel: PanelRecord, stored?: unknown): StudioPanelState {
   const { chapter, material, shelf } = panel;
-  const docs = [...panel.docs].filter(([, session]) => isUnsaved(session) && isShortEnough(session));
+  const before: Partial<StudioPanelState> = isRecord(stored) ? stored : {};
+  const docs = [...panel.docs].flatMap(([kind, session]) => {
+    // What is stored of a text that was only brought back is as new, or newer.
+    const draft = session.broughtBack ? before.docs?.[kind] : { ...draftOf(session), dirty: true as const };
+    return belongsIntoState(session) && draft ? [[kind, draft] as const] : [];
+  });
   return {
     view: panel.view,
     chapterIndex: panel.chapterIndex,
-    docs: Object.fromEntries(docs.map(([kind, session]) => [kind, { ...draftOf(session), dirty: true }])),
-    chapterDraft: chapter?.dirty && isShortEnough(chapter) ? chapterDraft(chapter) : null,
+    docs: Object.fromEntries(docs),
+    chapterDraft:
+      chapter && belongsIntoState(chapter) ? latest(chapter, chapterDraft(chapter), before.chapterDraft) : null,
     materialName: material?.name ?? "",
     materialScope: material?.scope ?? "",
-    materialDraft: material?.dirty && isShortEnough(material) ? materialDraft(material) : null,
+    materialDraft:
+      material && belongsIntoState(material) ? latest(material, materialDraft(material), before.materialDraft) : null,
     materialQuery: panel.materialQuery,
     shelf: { ...shelf, collapsed: [...shelf.collapsed] },
   };
+}
+
+/** Of one chapter or material. Where another one is stored by now, the host's copy has the text. */
+function latest<Draft extends { id?: string; index?: number; name?: string; scope?: string }>(
+  session: EditSession,
+  own: Draft,
+  stored: Draft | null | undefined,
+): Draft | null {
+  if (!session.broughtBack) return own;
+  const isSame = (["id", "index", "name", "scope"] as const).every((part) => stored?.[part] === own[part]);
+  return (isSame && stored) || null;
 }
 
 /** Every unsaved text, also of chapters and materials that aren't shown. */
@@ -81,6 +100,11 @@ function readDraft(value: unknown): (DraftText & Record<string, unknown>) | unde
   return { ...value, current: value.current, baseline: textOf(value.baseline) };
 }
 
+/** Puts unsaved edits of an earlier visit back. */
+function bringBack<Session extends EditSession>(session: Session, draft: DraftText): Session {
+  return Object.assign(restoreEdits(session, draft), { broughtBack: true });
+}
+
 export function restorePanelState(panel: PanelRecord, saved: unknown): void {
   if (!isRecord(saved)) return;
   panel.view = viewOf(saved.view);
@@ -89,7 +113,7 @@ export function restorePanelState(panel: PanelRecord, saved: unknown): void {
   const docs = isRecord(saved.docs) ? saved.docs : {};
   for (const kind of DOC_KINDS) {
     const draft = readDraft(docs[kind]);
-    if (draft?.dirty) panel.docs.set(kind, restoreEdits(newSession(), draft));
+    if (draft?.dirty) panel.docs.set(kind, bringBack(newSession(), draft));
   }
   restoreShelf(panel, saved.shelf);
   panel.materialQuery = textOf(saved.materialQuery);
@@ -135,7 +159,7 @@ function restoreShelf({ shelf }: PanelRecord, saved: unknown): void {
 
 function addChapter(panel: PanelRecord, draft: DraftText & Record<string, unknown>): ChapterSession | undefined {
   if (typeof draft.index !== "number") return undefined;
-  const session = restoreEdits(newChapterSession(textOf(draft.id), draft.index), draft);
+  const session = bringBack(newChapterSession(textOf(draft.id), draft.index), draft);
   const key = chapterKey(session);
   if (isUnsaved(panel.chapters.get(key))) return undefined;
   session.loaded = true;
@@ -149,7 +173,7 @@ function addChapter(panel: PanelRecord, draft: DraftText & Record<string, unknow
 function addMaterial(panel: PanelRecord, draft: DraftText & Record<string, unknown>): MaterialSession | undefined {
   const name = textOf(draft.name);
   if (!name) return undefined;
-  const session = restoreEdits(newMaterialSession({ name, scope: textOf(draft.scope) }), draft);
+  const session = bringBack(newMaterialSession({ name, scope: textOf(draft.scope) }), draft);
   const key = materialKey(session);
   if (isUnsaved(panel.materials.get(key))) return undefined;
   Object.assign(session, { loaded: true, found: true });
@@ -166,7 +190,7 @@ export function applyDrafts(panel: PanelRecord, drafts: unknown): number {
   for (const kind of DOC_KINDS) {
     const draft = readDraft(docs[kind]);
     if (!draft || isUnsaved(panel.docs.get(kind))) continue;
-    panel.docs.set(kind, restoreEdits(newSession(), draft));
+    panel.docs.set(kind, bringBack(newSession(), draft));
     count++;
   }
   for (const entry of Array.isArray(drafts.chapters) ? drafts.chapters : []) {
@@ -174,7 +198,8 @@ export function applyDrafts(panel: PanelRecord, drafts: unknown): number {
     const session = draft && addChapter(panel, draft);
     if (!session) continue;
     count++;
-    if (!panel.chapter) showChapter(panel, session);
+    // The one that he saw last, else the first.
+    if (!panel.chapter || session.index === panel.restoreChapter) showChapter(panel, session);
   }
   for (const entry of Array.isArray(drafts.materials) ? drafts.materials : []) {
     const draft = readDraft(entry);

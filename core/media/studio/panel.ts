@@ -68,7 +68,7 @@ let draftsHeld = true;
 function persistNow(): void {
   window.clearTimeout(stateTimer);
   stateTimer = undefined;
-  channel.setState(panelState(panel));
+  channel.setState(panelState(panel, channel.getState()));
 }
 
 function syncDraftsNow(): void {

@@ -99,7 +99,7 @@ export function applySaved(message: SavedMessage): void {
   if (request.kind === "premise") leavePremise(session);
   persist();
   if (rescued) {
-    toast("草稿所属章节已不存在（删除或被合并），未保存的文字已存进素材箱。", { level: "error" });
+    toast("草稿所属的章节已被删除或合并，未保存的文字已存进素材箱。", { level: "error" });
   } else toast(request.kind === "premise" ? "创作要求已保存到 premise.md" : "已保存");
   redraw();
 }

@@ -2,12 +2,14 @@
  * The book's chapters in a row. Searching and folding hide and show what is drawn already: the field keeps its caret and the
  * list its place.
  */
-import type { VolumeState } from "../../studio/studio-protocol.ts";
+import type { ChapterState, VolumeState } from "../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../text/markup.ts";
 import { formatThousands } from "../../text/number-format.ts";
 import { firstUnwritten } from "./chapter-list.ts";
+import { chapterKey } from "./edit-session.ts";
 import type { Feature } from "./feature.ts";
 import { actionButton } from "./frame/controls.ts";
+import { UNSAVED_MARK } from "./frame/unsaved.ts";
 import { chapters, panel, persist, redraw } from "./panel.ts";
 
 function drawShelf(): Markup | Markup[] {
@@ -33,11 +35,13 @@ function drawShelf(): Markup | Markup[] {
 
 function drawVolume({ title, chapters: rows }: VolumeState, at: number, writing: number): Markup {
   const written = rows.filter((chapter) => chapter.written).length;
+  // The section's mark in the navigation would lead nowhere among 2,000 chapters.
+  const isUnsaved = (chapter: ChapterState) => panel.chapters.get(chapterKey(chapter))?.dirty === true;
   return html`<section class="volume" data-volume="${at}">
-    <button type="button" class="volume-title" data-action="shelf-collapse" data-volume="${at}"><span class="volume-chevron" aria-hidden="true">▾</span><span>${title}</span><span class="volume-progress">${written}/${rows.length}</span></button>
+    <button type="button" class="volume-title" data-action="shelf-collapse" data-volume="${at}"><span class="volume-chevron" aria-hidden="true">▾</span><span>${title}</span>${rows.some(isUnsaved) && UNSAVED_MARK}<span class="volume-progress">${written}/${rows.length}</span></button>
     ${rows.map((chapter) => {
       const isBeingWritten = chapter.index === writing;
-      return html`<button type="button" class="chapter-row ${chapter.written ? "written" : "pending"}${isBeingWritten && " generating"}" data-action="openChapter" data-id="${chapter.id}" data-index="${chapter.index}"><span class="chapter-mark" role="img" aria-label="${chapter.written ? "已写" : "未写"}"></span><span class="chapter-name">第${chapter.index}章 ${chapter.title}</span><span class="chapter-words">${
+      return html`<button type="button" class="chapter-row ${chapter.written ? "written" : "pending"}${isBeingWritten && " generating"}" data-action="openChapter" data-id="${chapter.id}" data-index="${chapter.index}"><span class="chapter-mark" role="img" aria-label="${chapter.written ? "已写" : "未写"}"></span><span class="chapter-name">第${chapter.index}章 ${chapter.title}</span>${isUnsaved(chapter) && UNSAVED_MARK}<span class="chapter-words">${
         isBeingWritten
           ? html`<span class="spinner"></span>生成中…`
           : chapter.written

@@ -52,7 +52,7 @@ export const COMMAND_TABLE: { readonly [Key in CommandKey]?: CommandEntry } = {
     run: async ({ ctx }) => (await import("../../craft/style/fill-style-sample.ts")).fillStyleSample(ctx),
   },
   importBook: {
-    run: async ({ ctx }) => ctx.adapter.notify.info("手机版请返回书架页使用「导入 zip」入口。"),
+    run: async ({ ctx }) => ctx.adapter.notify.info("请返回书架页，用「导入」把书稿带进来。"),
   },
   enableCanonTrigger: { run: ({ ctx }) => enableCanonTrigger(ctx) },
 

@@ -1,50 +1,95 @@
 /** Rescues what the author typed and never saved: the page hands it over as it goes, and gets it back when it starts. */
-import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import type { KeyValueStore, ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { validateDraftPayload } from "../message-checks.ts";
 import type { DraftText, StudioDrafts } from "../studio-protocol.ts";
 
+/** By what they are drafts of. */
+type DraftMap = Map<string, DraftText>;
+
+/**
+ * The book may be open in another window, too, which has its own drafts in the same place. By store and key: the drafts as
+ * this window's page knows them.
+ */
+const known = new WeakMap<KeyValueStore, Map<string, DraftMap>>();
+
+function knownIn(kv: KeyValueStore): Map<string, DraftMap> {
+  const maps = known.get(kv) ?? new Map<string, DraftMap>();
+  known.set(kv, maps);
+  return maps;
+}
+
+function readMap(kv: KeyValueStore, key: string): DraftMap {
+  const stored = validateDraftPayload(kv.get(key));
+  return stored ? toMap(stored) : new Map();
+}
+
 /** Undefined when there are none. What is stored is looked at like any message. */
-export function readDrafts(ctx: ProjectContext, key: string): StudioDrafts | undefined {
-  const drafts = validateDraftPayload(ctx.adapter.kv.get(key));
-  return drafts && !isEmpty(drafts) ? drafts : undefined;
+export function readDrafts({ adapter: { kv } }: ProjectContext, key: string): StudioDrafts | undefined {
+  const drafts = readMap(kv, key);
+  knownIn(kv).set(key, drafts);
+  return drafts.size > 0 ? fromMap(drafts) : undefined;
 }
 
 /** What can't be read as drafts changes nothing; empty drafts clear the entry. */
 export async function storeDrafts(ctx: ProjectContext, key: string, payload: unknown): Promise<void> {
   const { kv } = ctx.adapter;
-  let drafts = validateDraftPayload(payload);
-  if (!drafts) return;
+  const sent = validateDraftPayload(payload);
+  if (!sent) return;
+  const own = toMap(sent);
+  const drafts = withOthers(own, knownIn(kv).get(key) ?? new Map(), readMap(kv, key));
+  const wanted = [...drafts.keys()];
   // Older drafts would pass for unsaved text that the author has long since saved.
   await kv.delete(key);
-  while (!isEmpty(drafts)) {
-    await kv.set(key, drafts);
-    if (kv.get(key) !== undefined) return;
+  while (drafts.size > 0) {
+    await kv.set(key, fromMap(drafts));
+    if (kv.get(key) !== undefined) break;
     // All books share a few megabytes: better to lose the copy of one long document than those of all.
-    drafts = shortenLongest(drafts);
+    shortenLongest(drafts);
   }
+  // What found no room is new the next time.
+  for (const name of wanted) if (!drafts.has(name)) own.delete(name);
+  knownIn(kv).set(key, own);
 }
 
-function isEmpty({ docs, chapters, materials }: StudioDrafts): boolean {
-  return Object.keys(docs).length === 0 && chapters.length === 0 && materials.length === 0;
+/** A draft that this page hasn't touched since it last spoke stays as it is stored: another window may have gone on. */
+function withOthers(own: DraftMap, before: DraftMap, stored: DraftMap): DraftMap {
+  const names = new Set([...own.keys(), ...stored.keys()]);
+  return new Map(
+    [...names].flatMap((name) => {
+      const isUntouched = own.get(name)?.current === before.get(name)?.current;
+      const draft = (isUntouched ? stored : own).get(name);
+      return draft ? [[name, draft]] : [];
+    }),
+  );
 }
 
 /**
  * What the author typed comes before what he began with: without that, saving only asks him once more. A draft that has
  * given it up already goes.
  */
-function shortenLongest({ docs, chapters, materials }: StudioDrafts): StudioDrafts {
-  const all: DraftText[] = [...Object.values(docs), ...chapters, ...materials];
-  const length = (draft: DraftText) => draft.current.length + draft.baseline.length;
-  const longest = all.reduce((a, b) => (length(b) > length(a) ? b : a));
-  const shorten = <Draft extends DraftText>(draft: Draft): Draft[] => {
-    if (draft !== longest) return [draft];
-    return draft.baseline ? [{ ...draft, baseline: "" }] : [];
-  };
+function shortenLongest(drafts: DraftMap): void {
+  const length = ({ current, baseline }: DraftText) => current.length + baseline.length;
+  const [name = "", longest] = [...drafts].reduce((a, b) => (length(b[1]) > length(a[1]) ? b : a));
+  if (longest?.baseline) drafts.set(name, { ...longest, baseline: "" });
+  else drafts.delete(name);
+}
+
+const [DOC, CHAPTER, MATERIAL] = ["doc ", "chapter ", "material "];
+
+function toMap({ docs, chapters, materials }: StudioDrafts): DraftMap {
+  return new Map([
+    ...Object.entries(docs).map(([kind, draft]): [string, DraftText] => [DOC + kind, draft]),
+    ...chapters.map((draft): [string, DraftText] => [CHAPTER + (draft.id || draft.index), draft]),
+    ...materials.map((draft): [string, DraftText] => [`${MATERIAL}${draft.scope ?? ""}/${draft.name}`, draft]),
+  ]);
+}
+
+function fromMap(drafts: DraftMap): StudioDrafts {
+  const of = (group: string) => [...drafts].filter(([name]) => name.startsWith(group));
   return {
-    docs: Object.fromEntries(
-      Object.entries(docs).flatMap(([kind, draft]) => shorten(draft).map((shorter) => [kind, shorter])),
-    ),
-    chapters: chapters.flatMap(shorten),
-    materials: materials.flatMap(shorten),
+    docs: Object.fromEntries(of(DOC).map(([name, draft]) => [name.slice(DOC.length), draft])),
+    // They went in with their addresses.
+    chapters: of(CHAPTER).map(([, draft]) => draft as StudioDrafts["chapters"][number]),
+    materials: of(MATERIAL).map(([, draft]) => draft as StudioDrafts["materials"][number]),
   };
 }

@@ -8,6 +8,7 @@ import {
 } from "../../../src/platform/book/materials.ts";
 import { invalidateTextCache, isFileMissing, writeTextFile } from "../../../src/platform/book/text-files.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import { isNativeBuild } from "../../../src/platform/native-build.ts";
 import { GLOBAL_MATERIALS_TRASH_DIR, MATERIALS_DIR, TRASH_DIR } from "../../../src/platform/project-layout.ts";
 import { childPath, joinPath } from "../../../src/platform/store-paths.ts";
 import { isMaterialFileName } from "../message-checks.ts";
@@ -63,9 +64,15 @@ export async function removeMaterial(desk: BookDesk, message: Fields): Promise<v
   if (!(await moveMaterial(desk, materialPath(project, name, scope), async () => freeInTrash(desk, trash, name)))) {
     return desk.notice("error", failure);
   }
-  const folder = scope === "global" ? "global-materials/trash/" : "materials/trash/";
-  desk.notice("info", `已移入 ${folder}，需要时可在文件管理器里找回。`);
+  desk.notice("info", removedText(scope === "global"));
   notifyProjectChanged();
+}
+
+/** A browser's store opens in no file manager. The book's own trash is in its backup; that of all books is in none. */
+function removedText(isGlobal: boolean): string {
+  const moved = `已移入 ${isGlobal ? "global-materials" : "materials"}/trash/`;
+  if (isNativeBuild()) return `${moved}，需要时可在文件管理器里找回。`;
+  return isGlobal ? `${moved}。` : `${moved}，需要时可从项目备份里找回。`;
 }
 
 /** Two removed materials of one name both stay: the later one gets the time into its name. */

@@ -66,7 +66,7 @@ test("a new material is there for the message behind it", async () => {
 test("removed materials of one name both stay in the trash", async () => {
   const { read, store, told } = await open({ "materials/甲.md": "新的", "materials/trash/甲.md": "旧的" });
   expect(await told({ type: "materialRemove", name: "甲.md" })).toEqual([
-    "已移入 materials/trash/，需要时可在文件管理器里找回。",
+    "已移入 materials/trash/，需要时可从项目备份里找回。",
   ]);
   expect(read("materials/trash/甲.md")).toBe("旧的");
   const other = Object.keys(store.snapshot()).find((path) => /trash\/甲-\d{8}-\d{6}\.md$/.test(path));

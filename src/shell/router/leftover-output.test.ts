@@ -4,6 +4,7 @@ import { createTestContext } from "../../../testing/test-context.ts";
 import { reviewPendingDiffs } from "./leftover-output.ts";
 
 const COPY = "复制全文并删除存档";
+const DELETE = "删除存档";
 const FILES = {
   "雨夜/novel.json": "{}",
   "雨夜/pending-第 1 章.raw.md": "一",
@@ -21,6 +22,22 @@ test("texts taken along gather on the clipboard, and what the author leaves unan
   expect(author.copied.at(-1)).toBe("一\n\n二");
   expect(notices.map((notice) => notice.text)).toContain("「第 2 章」的生成内容已复制到剪贴板。");
   expect(Object.keys(store.snapshot())).toEqual(["雨夜/novel.json", "雨夜/pending-第 3 章.raw.md"]);
+});
+
+test("a text that was left twice is offered once, under a name that the author knows", async () => {
+  const files = {
+    "雨夜/novel.json": "{}",
+    "雨夜/pending-chapter-2.raw.md": "他翻过了墙。\n",
+    "雨夜/pending-第2章 墙外.raw.md": "他翻过了墙。",
+    "雨夜/pending-chapter-3.raw.md": "墙外",
+  };
+  const { context, store, author } = await createTestContext({ files, projectRoot: "雨夜", answers: [DELETE, DELETE] });
+  await reviewPendingDiffs(context);
+  expect(author.questions.map(({ text }) => text.split("有一份")[0])).toEqual([
+    "「第2章 墙外」",
+    "「第3章（未写完）」",
+  ]);
+  expect(Object.keys(store.snapshot())).toEqual(["雨夜/novel.json"]);
 });
 
 test("while a task is at work, the text that streams in is not offered for deletion", async () => {

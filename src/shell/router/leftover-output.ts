@@ -3,12 +3,15 @@
  * these texts along or let it go.
  */
 import { isTaskLockHeld } from "../../../core/ai/task-lock.ts";
-import { listPendingArchives } from "../../platform/book/ai-output-files.ts";
+import { listPendingArchives, type PendingArchive } from "../../platform/book/ai-output-files.ts";
+import type { FileStore } from "../../platform/file-store.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";
 import { joinPath } from "../../platform/store-paths.ts";
 
 const COPY = "复制全文并删除存档";
 const DELETE = "删除存档";
+/** Marks what streamed in, as against what the author was shown. */
+const UNFINISHED = "（未写完）";
 
 export async function reviewPendingDiffs(ctx: ProjectContext): Promise<void> {
   const { fs, interaction, notify } = ctx.adapter;
@@ -17,8 +20,9 @@ export async function reviewPendingDiffs(ctx: ProjectContext): Promise<void> {
   if (!root || isTaskLockHeld()) return;
   /** The clipboard holds one thing: every text taken along in this round joins those before it. */
   let copied = "";
-  for (const { name, label } of await listPendingArchives(ctx)) {
+  for (const { name, label: slot } of await withoutDoubles(fs, root, await listPendingArchives(ctx))) {
     const path = joinPath(root, name);
+    const label = titleOf(slot);
     const answer = await interaction.confirm(
       `「${label}」有一份未落盘的 AI 生成（上次确认中途退出，或主动放弃后留档），原稿未受影响。`,
       [COPY, DELETE],
@@ -36,7 +40,37 @@ export async function reviewPendingDiffs(ctx: ProjectContext): Promise<void> {
       }
       notify.info(`「${label}」的生成内容已复制到剪贴板。`);
     }
-    // One that can't be deleted now is offered again the next time.
-    await fs.delete(path).catch((error: unknown) => console.warn("[shell] leftover output not deleted", error));
+    await discard(fs, path);
   }
+}
+
+/** One that can't be deleted now is offered again the next time. */
+async function discard(fs: FileStore, path: string): Promise<void> {
+  await fs.delete(path).catch((error: unknown) => console.warn("[shell] leftover output not deleted", error));
+}
+
+/**
+ * A page that dies while its author compares leaves the text twice: as it streamed in, and as it was shown. He is asked
+ * about it once.
+ */
+async function withoutDoubles(
+  fs: FileStore,
+  root: string,
+  archives: readonly PendingArchive[],
+): Promise<PendingArchive[]> {
+  const read = ({ name }: PendingArchive) => fs.readFile(joinPath(root, name)).catch(() => "");
+  const isUnfinished = ({ label }: PendingArchive) => titleOf(label).includes(UNFINISHED);
+  const shown = await Promise.all(archives.filter((archive) => !isUnfinished(archive)).map(read));
+  const doubles: PendingArchive[] = [];
+  for (const archive of shown.length > 0 ? archives.filter(isUnfinished) : []) {
+    const text = (await read(archive)).trim();
+    if (text && shown.some((other) => other.includes(text))) doubles.push(archive);
+  }
+  for (const { name } of doubles) await discard(fs, joinPath(root, name));
+  return archives.filter((archive) => !doubles.includes(archive));
+}
+
+/** What streams in is kept under a name of the program's own. */
+function titleOf(slot: string): string {
+  return slot.replace(/^chapter-(\d+)/, `第$1章${UNFINISHED}`).replace(/^continue-(\d+)/, `第$1章续写${UNFINISHED}`);
 }

@@ -52,7 +52,7 @@ function drawEmpty({ id, index }: ChapterSession): Markup {
     ${
       summary !== "" &&
       !summary.startsWith(PLACEHOLDER_START) &&
-      html`<div class="empty-outline"><p class="empty-outline-label">本章大纲</p><p>${summary}</p></div>`
+      html`<div class="empty-outline"><p class="empty-outline-label">本章大纲</p><p class="empty-outline-text">${summary}</p></div>`
     }
     <div class="btn-row">
       ${inspireButton("生成本章正文", "novel.writeChapter", {

@@ -45,8 +45,9 @@ export function consistencySection({ consistency }: StudioState): Markup {
         : hint(
             `共 ${entityCount} 个实体。扫描完全在本地进行、不消耗 token；结果仅为提示，不会改正文。写法相近的词可一键加入别名，加入后该条不再出现。`,
           ),
-      fixRows(issues),
       ...severityGroups("consistency", WARNING_GROUPS, consistency, drawIssue),
+      // Each of them costs a request: first the findings, some of which a press mends in the whole book.
+      fixRows(issues),
     ],
   });
 }
@@ -57,6 +58,7 @@ function drawIssue({ id, kind, severity, entity, title, message, occurrences }: 
     badge: severityWord(severity),
     kind: kind === "drift" ? "写法漂移" : "已死复活",
     actions: [
+      kind === "drift" && miniButton(`一键替换为「${entity}」`, "cs-rule-fix", { from: title, to: entity }),
       kind === "drift" &&
         actionButton(`把「${title}」加入别名`, "cs-alias", {
           className: "mini",

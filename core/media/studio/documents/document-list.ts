@@ -3,7 +3,8 @@ import { countFilledSections } from "../../../project/bible/new-book-documents.t
 import { html, type Markup } from "../../../text/markup.ts";
 import { DOC_HUB, DOC_HUB_NOTES, DOC_LABELS } from "../doc-table.ts";
 import type { Feature } from "../feature.ts";
-import { panel } from "../panel.ts";
+import { UNSAVED_MARK } from "../frame/unsaved.ts";
+import { isDirty, panel } from "../panel.ts";
 
 function renderDocsIndex(): Markup[] {
   return [
@@ -13,6 +14,7 @@ function renderDocsIndex(): Markup[] {
       const note = DOC_HUB_NOTES[kind];
       return html`<button type="button" class="doc-row" data-action="nav" data-view="${kind}">
         <span class="doc-row__main"><span class="doc-row__title">${DOC_LABELS[kind]}</span>${note && html`<span class="doc-row__note">${note}</span>`}</span>
+        ${isDirty(kind) && UNSAVED_MARK}
         <span class="doc-row__status${filled > 0 && " is-filled"}">${filled > 0 ? `已填 ${filled} 节` : "未填"}</span>
         <span class="doc-row__chev" aria-hidden="true">›</span>
       </button>`;

@@ -4,7 +4,7 @@ import { isHubDoc } from "../doc-table.ts";
 import { panel } from "../panel.ts";
 import { NAV, type NavSection, type ViewId } from "../views.ts";
 import { navIcon } from "./nav-icons.ts";
-import { viewDirty } from "./unsaved.ts";
+import { UNSAVED_MARK, viewDirty } from "./unsaved.ts";
 
 export const MORE_TITLE = "更多功能";
 
@@ -27,7 +27,7 @@ function readiness(view: ViewId): boolean | undefined {
 export function sectionContent({ view, label }: NavSection): Markup {
   const ready = readiness(view);
   return html`${navIcon(view)}<span class="nav-label">${label}</span>${
-    viewDirty(view) && html`<span class="nav-dirty" role="img" aria-label="有未保存修改" title="有未保存修改">●</span>`
+    viewDirty(view) && UNSAVED_MARK
   }${ready !== undefined && html`<span class="nav-dot ${ready ? "on" : "off"}" aria-hidden="true">●</span>`}`;
 }
 

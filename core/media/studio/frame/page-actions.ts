@@ -27,6 +27,7 @@ export function commandFields({ dataset }: HTMLElement): CommandFields {
     reviewMode: dataset.reviewMode as ReviewMode | undefined,
     ledgerTargets: dataset.ledger && [dataset.ledger],
     reportKind: dataset.reportKind,
+    inspiration: dataset.inspiration,
     snapshotAt: dataset.snapshotAt,
     rangeCount: numberOf(dataset.rangeCount),
   };

@@ -237,6 +237,8 @@ function premiseBar(): Bar {
       command("AI 帮写", "novel.generatePremise", {
         disabled: genRunning(),
         title: "输入一句话灵感，AI 起草创作要求后先预览再采用",
+        // What he has written of his idea, saved or not, he needn't write again.
+        data: { inspiration: session && premiseValues(session.current, session.baseline).summary.trim() },
       }),
       action("取消", "premise-cancel", { pinned: true }),
       action("保存", "premise-save", {

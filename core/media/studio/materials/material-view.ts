@@ -22,8 +22,13 @@ function drawMaterial(): Markup | Markup[] {
     readOnly
       ? html`<p class="cs-hint">拆书报告是拆书对标的产物（只读）：重跑拆书会整份重写；想把某段借鉴进创作，请复制到灵感弹窗或素材。</p>`
       : html``,
-    paper(materialKey(material), current),
+    paper(materialKey(material), withoutComments(current)),
   ];
+}
+
+/** The program's own notes, and examples of what to fill in, are for whoever edits the text. */
+function withoutComments(text: string): string {
+  return text.includes("<!--") ? text.replace(/^<!--(?:(?!-->).)*-->$/gm, "") : text;
 }
 
 const about = ({ dataset: { name = "", scope } }: HTMLElement) =>

@@ -4,6 +4,7 @@ import { html, type Markup } from "../../../text/markup.ts";
 import { formatThousands } from "../../../text/number-format.ts";
 import { firstUnwritten } from "../chapter-list.ts";
 import type { Feature } from "../feature.ts";
+import { apiKeyButtonLabel, apiKeyChip } from "../frame/api-key.ts";
 import { anyBusy } from "../frame/busy.ts";
 import { actionButton, commandButton } from "../frame/controls.ts";
 import { parts } from "../growing-list.ts";
@@ -18,7 +19,7 @@ import { writingCards } from "./writing-cards.ts";
 
 function drawOverview(): Markup {
   const { state } = panel;
-  if (!state?.hasProject) return noBook(state?.apiKey);
+  if (!state?.hasProject) return noBook();
   const premise = premiseValues(panel.docs.get("premise")?.current ?? "");
   const page = Math.min(4, currentStep(bookSteps(state)) + 1);
   return html`<div class="ov ov-fm"${parts("overview", [
@@ -29,39 +30,25 @@ function drawOverview(): Markup {
     usageFold(state),
     html`<footer class="fm-foot">
       ${commandButton("导入存量书稿", "novel.importBook", { className: "fm-import" })}
-      ${commandButton(
-        html`${keyChip(state.apiKey)}<span class="fm-chev" aria-hidden="true">›</span>`,
-        "novel.setApiKey",
-        {
-          className: "fm-key",
-          title: keyButtonLabel(state.apiKey),
-        },
-      )}
+      ${commandButton(html`${apiKeyChip()}<span class="fm-chev" aria-hidden="true">›</span>`, "novel.setApiKey", {
+        className: "fm-key",
+        title: apiKeyButtonLabel(),
+      })}
       <span class="fm-page" aria-hidden="true">0${page}</span>
     </footer>`,
   ])}></div>`;
 }
 
-type ApiKey = StudioState["apiKey"] | undefined;
-
-const keyButtonLabel = (apiKey: ApiKey) => (apiKey?.configured ? "更换 API Key" : "设置 API Key");
-
-function keyChip(apiKey: ApiKey): Markup {
-  return apiKey?.configured
-    ? html`<span class="apikey-chip ok" title="密钥保存在系统凭据库，此处仅显示脱敏形态">API Key 已配置（${apiKey.masked}）</span>`
-    : html`<span class="apikey-chip">API Key 未配置</span>`;
-}
-
-function noBook(apiKey: ApiKey): Markup {
+function noBook(): Markup {
   return html`<section class="empty-card">
     <h2>当前文件夹不是小说项目</h2>
     <p>新建一个小说项目，或导入存量书稿后，流程门户会带你走完「设定 → 大纲 → 成章 → 审校」。</p>
     <div class="btn-row">
       ${commandButton("新建小说项目", "novel.initProject", { primary: true })}
       ${commandButton("导入存量书稿", "novel.importBook")}
-      ${commandButton(keyButtonLabel(apiKey), "novel.setApiKey")}
+      ${commandButton(apiKeyButtonLabel(), "novel.setApiKey")}
     </div>
-    ${keyChip(apiKey)}
+    ${apiKeyChip()}
   </section>`;
 }
 

@@ -76,7 +76,9 @@ function learned(): void {
 
 /** A line for whoever reads a chapter here for the first time. It belongs below the reader's line of counts. */
 export function swipeHint(): Markup | undefined {
-  return known ? undefined : html`<p class="reader-swipe-hint">左右滑动可切换上一章 / 下一章</p>`;
+  return known || navigator.maxTouchPoints === 0
+    ? undefined
+    : html`<p class="reader-swipe-hint">左右滑动可切换上一章 / 下一章</p>`;
 }
 
 export const chapterSwipe: Feature = {
