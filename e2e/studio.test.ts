@@ -87,6 +87,9 @@ test("drafts that were never saved come back, and are let go once they are saved
   expect(await studio.locator(".view-title").textContent()).toBe("甲.md");
   const unsaved = () => studio.locator(".nav-item:has(.nav-dirty) .nav-label").allTextContents();
   expect(await unsaved()).toEqual(["书架", "素材箱"]);
+  await opened.view("shelf");
+  const rows = studio.locator(".chapter-row:has(.nav-dirty) .chapter-name");
+  await expect.poll(() => rows.allTextContents()).toEqual(["第3章 雨3", "第5章 雨5"]);
 
   for (const index of [3, 5]) {
     await openChapter(opened, index);
@@ -115,7 +118,7 @@ test("a chapter that is gone from the outline leaves its unsaved text among the 
   if (rescue?.kind !== "material") throw new Error("no material");
   expect(rescue.name).toMatch(/^未保存草稿 第12章 \d{8}-\d{6}-\d{3}\.md$/);
   await say({ type: "saved", kind: "material", name: rescue.name, ok: true });
-  await studio.getByText("草稿所属章节已不存在（删除或被合并），未保存的文字已存进素材箱。").waitFor();
+  await studio.getByText("草稿所属的章节已被删除或合并，未保存的文字已存进素材箱。").waitFor();
 });
 
 test("the bar of a document shows its name, the way back and one menu", async () => {
@@ -292,4 +295,10 @@ test("an AI draft waits for the dialog in use, and only 丢弃 throws it away", 
   await draft.waitFor();
   await studio.getByRole("button", { name: "采用草稿" }).click();
   await studio.getByText("AI 草稿已填入表单，点「保存」才写入 premise.md。").waitFor();
+  // What the form has taken is kept before the host lets go of its copy.
+  const kept = (await page.evaluate(() => window.host.heard)).slice(-2);
+  expect(kept).toMatchObject([
+    { type: "syncDrafts", drafts: { docs: { premise: { current: expect.stringContaining("一盏灯") } } } },
+    { type: "docDraftSettled", kind: "premise" },
+  ]);
 });

@@ -143,6 +143,22 @@ export function testFileStoreContract(createEmpty: () => Promise<FileStore>): vo
         "史/a/1.md",
       ]);
     }
+    if (store.moveFiles) {
+      await store.moveFiles([
+        { from: "史/b/1.md", to: "史/新/1.md" },
+        { from: "史/b/2.md", to: "史/b/3.md" },
+      ]);
+      const move = { from: "史/新/1.md", to: "史/b/1.md" };
+      for (const [other, failure] of [
+        [{ from: "史/b/3.md", to: "史/x.md" }, "「史/x.md」已存在"],
+        [{ from: "史/b/3.md", to: "史/空" }, "「史/空」已存在"],
+        [{ from: "史/缺.md", to: "史/y.md" }, "路径不存在：史/缺.md"],
+      ] as const)
+        await expect(store.moveFiles([move, other])).rejects.toThrow(failure);
+      await store.moveFiles([move, { from: "史/b/3.md", to: "史/b/2.md" }]);
+      expect(await store.readFile("史/b/2.md")).toBe("史/b/2.md");
+      await store.delete("史/新");
+    }
     if (store.listNames)
       expect(await store.listNames("史")).toEqual((await store.readDir("史")).map(({ name }) => name));
     if (store.listTree) {

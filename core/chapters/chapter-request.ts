@@ -45,7 +45,7 @@ export interface ChapterRequestOptions extends Omit<ContextOptions, "reservedTok
 type ProseRequest = Pick<GenerationRequest, "label" | "system" | "user" | "temperature" | "tier" | "category">;
 
 export interface ChapterRequest {
-  request: ProseRequest & Pick<GenerationRequest, "transformOutput">;
+  request: ProseRequest & Pick<GenerationRequest, "transformOutput" | "mirrorText">;
   context: ChapterContext;
   /** What follows the assembled context. */
   extraTokens: number;
@@ -87,6 +87,7 @@ export async function prepareChapterRequest(
       tier: "creative",
       category: USAGE_CATEGORY_CHAPTERS,
       ...(pipeline?.transformOutput && { transformOutput: pipeline.transformOutput }),
+      ...(pipeline && { mirrorText: pipeline.mirrorText }),
     },
     context,
     extraTokens,

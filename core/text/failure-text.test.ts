@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { failureText } from "./failure-text.ts";
+import { failureClause, failureText } from "./failure-text.ts";
 
 test.each([
   ["the program's own sentence stands", new Error("磁盘已满：请先导出备份。"), "磁盘已满：请先导出备份。"],
@@ -7,3 +7,9 @@ test.each([
   ["a browser's English gives way", new TypeError("Failed to fetch"), "未知错误"],
   ["and so does silence", new Error(""), "未知错误"],
 ])("for the author: %s", (_, error, text) => expect(failureText(error, "未知错误")).toBe(text));
+
+test("a failure in the middle of a sentence doesn't end it", () => {
+  expect(`没有保存（${failureClause(new Error("磁盘已满：请先导出备份。"))}），稍后再试。`).toBe(
+    "没有保存（磁盘已满：请先导出备份），稍后再试。",
+  );
+});

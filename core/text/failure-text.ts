@@ -12,3 +12,8 @@ export function failureText(error: unknown, otherwise: string): string {
   const message = errorMessage(error);
   return /[\u4e00-\u9fff]/.test(message) ? message : otherwise;
 }
+
+/** The same where the sentence goes on behind it, so without its full stop. */
+export function failureClause(error: unknown, otherwise = "未知错误"): string {
+  return failureText(error, otherwise).replace(/。$/, "");
+}

@@ -11,6 +11,13 @@ export function generatedDocument(reply: string): string {
   return lines.slice(Math.max(0, first)).join("\n").trim();
 }
 
+/** The same for a reply that holds the sections alone: the document keeps the title that it has. */
+export function generatedSections(reply: string, current: string): string {
+  const text = generatedDocument(reply);
+  const title = /^#\s[^\r\n]*/.exec(current.trimStart())?.[0].trimEnd();
+  return title && !/^#\s/.test(text) ? `${title}\n\n${text}` : text;
+}
+
 /** The same for a document made of field lines. Stars within a value are somebody's, and stay. */
 export function generatedLedger(reply: string): string {
   return plainLines(generatedDocument(reply)).join("\n");

@@ -12,10 +12,10 @@ export interface MarkdownBlock {
 }
 
 /** Rules and headings stand alone; lines of any other kind join those of their kind above them. */
-export function markdownBlocks(text: string, bullets = "-*"): MarkdownBlock[] {
+export function markdownBlocks(text: string, bullets = "-*", lines = splitLines(text)): MarkdownBlock[] {
   const blocks: MarkdownBlock[] = [];
   let open: MarkdownBlock | undefined;
-  for (const [at, line] of splitLines(text).entries()) {
+  for (const [at, line] of lines.entries()) {
     const kind = kindOf(line, bullets);
     if (kind && kind === open?.kind && kind !== "rule" && kind !== "heading") open.lastLine = at;
     else {

@@ -103,7 +103,7 @@ export const PLATFORM_PROFILES: readonly PlatformProfile[] = [
   {
     id: "general",
     name: "通用向",
-    description: "恢复默认：把推荐档覆盖的设置项全部重置为插件默认值（平台口味调参全部撤掉）",
+    description: "恢复默认：把推荐档覆盖的设置项全部重置为默认值（平台口味调参全部撤掉）",
     reset: true,
     entries: [...tunedKeys].map((key) => ({ key, value: DEFAULT_SETTINGS[key], note: "" })),
   },

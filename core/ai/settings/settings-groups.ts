@@ -111,7 +111,7 @@ export const SETTINGS_GROUPS: readonly SettingsGroup[] = [
   {
     id: "wordlists",
     title: "全局词表",
-    hint: "Markdown 词表的绝对路径，与项目内词表合并；留空不启用",
+    hint: "Markdown 词表的路径，与项目内词表合并；留空不启用",
     items: [
       { key: "profanityGlobalFile", label: "平台敏感词表路径" },
       { key: "clicheGlobalFile", label: "套话/AI 腔词表路径" },

@@ -76,7 +76,7 @@ export async function confirmFirstGenerationCost(
     estimate.priced
       ? `按「${estimate.model}」单价估算（未计缓存命中折扣，实际通常更低）。`
       : `「${estimate.model}」的单价未收录，这里只给 token 量，费用以上游账单为准。`,
-    "生成过程中可以随时取消；之后每次生成的进度条上都会显示预计费用，实际花费在「写作数据 → 用量与花费」里对账。",
+    "生成过程中可以随时取消；之后每次生成的进度条上都会显示预计费用，实际花费在「概览 → 用量与花费」里对账。",
   ];
   const message = lines.filter(Boolean).join("\n");
   const answer = await interaction.confirm(message, ["开始生成"], { level: "info", modal: true });

@@ -117,6 +117,6 @@ test("the first generation names its price until the author agrees", async () =>
     "预计输入 20k token · 输出约 3k 字，约 ¥0.01。",
     BEATS_COST_NOTE,
     "按「deepseek-flash」单价估算（未计缓存命中折扣，实际通常更低）。",
-    "生成过程中可以随时取消；之后每次生成的进度条上都会显示预计费用，实际花费在「写作数据 → 用量与花费」里对账。",
+    "生成过程中可以随时取消；之后每次生成的进度条上都会显示预计费用，实际花费在「概览 → 用量与花费」里对账。",
   ]);
 });

@@ -22,7 +22,7 @@ import type { ExtraTips } from "../../craft/tips/tip-injection.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
-import { failureText } from "../../text/failure-text.ts";
+import { failureClause } from "../../text/failure-text.ts";
 import { countWords } from "../../text/word-count.ts";
 import { ensureChapterBeats } from "../beats/chapter-beats.ts";
 import { keepPartialText } from "../broken-stream.ts";
@@ -123,7 +123,7 @@ export async function writeBatchChapter(
       } catch (error) {
         failure = error;
         const path = await keepPartialText(ctx, project, index, finished, []);
-        notify.warn(`第${index}章落盘失败（${failureText(error, "未知错误")}），已生成内容存档到 ${path}。`);
+        notify.warn(`第${index}章落盘失败（${failureClause(error)}），已生成内容存档到 ${path}。`);
         return true;
       }
     },

@@ -40,7 +40,7 @@ export function batchReportLines(findings: BatchFindings): string[] {
     idConflicts:
       "章落盘时发现旧章文件的身份标记与新大纲不一致（重排大纲后的孤儿文件），已按批量默认处置移入回收站（chapters/trash/，可找回）后写入新正文。若旧稿才是要保留的版本，请从回收站恢复。",
     lintAutoFixed:
-      "章在落盘前经 lint 自动修复（novel.batchLintAutoFix）：复读笔误已按确定性规则替换，对白占比越界做了定向改写。可用「检查」面板复查残留问题。",
+      "章在落盘前经 lint 自动修复（novel.batchLintAutoFix）：复读笔误已按确定性规则替换，对白占比越界做了定向改写。可到检查中心复查残留问题。",
   };
   return REPORT_LISTS.flatMap((list) => {
     const text = texts[list];

@@ -14,7 +14,7 @@ import {
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { foreshadowMarkerLines, splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { prepareSaveOutline } from "../../project/restructure/outline-commit.ts";
-import { failureText } from "../../text/failure-text.ts";
+import { failureClause } from "../../text/failure-text.ts";
 
 async function readOutlineBlocks(project: Project): Promise<OutlineBlocks> {
   return parseOutlineBlocks(await readTextForUpdate(project.fs, docPath(project, "outline")));
@@ -59,6 +59,7 @@ export async function writeBeatsToOutline(
       label,
       baseline: plan.baselineRaw,
       modified: plan.finalRaw,
+      written: lines.join("\n"),
       holdArchiveOnAccept: true,
       ...(canRegenerate === false && { canRegenerate }),
     });
@@ -67,6 +68,6 @@ export async function writeBeatsToOutline(
     const isWritten = await savePendingText(ctx, label, async () => (await plan.commit()) !== undefined);
     return isWritten ? "accepted" : "rejected";
   } catch (error) {
-    return { problem: failureText(error, "未知错误") };
+    return { problem: failureClause(error) };
   }
 }

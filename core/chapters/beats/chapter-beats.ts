@@ -13,7 +13,7 @@ import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
 import { parseOutlineBlocks } from "../../project/outline/outline-blocks.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { formatBeatLine, splitChapterSummary } from "../../project/outline/scene-beats.ts";
-import { failureText } from "../../text/failure-text.ts";
+import { failureClause } from "../../text/failure-text.ts";
 import { type ChapterArgs, chapterLabel, pickOutlineChapter } from "../pick-chapter.ts";
 import { type BeatsWritten, readPlannedChapter, withBeats, writeBeatsToOutline } from "./beats-in-outline.ts";
 import { type BeatsPromptInput, buildBeatsPromptInput, buildChapterBeatsPrompt } from "./beats-prompt.ts";
@@ -40,7 +40,7 @@ async function requestChapterBeats(
     const lines = splitChapterSummary(reply.text).beats.map(formatBeatLine);
     return lines.length > 0 ? { lines } : { reason: "no-beats", detail: "" };
   } catch (error) {
-    return { reason: "request-failed", detail: failureText(error, "未知错误") };
+    return { reason: "request-failed", detail: failureClause(error) };
   }
 }
 

@@ -30,6 +30,8 @@ export interface InlineOutputPipeline {
   contractUser: string;
   extraTokens: number;
   transformOutput?: NonNullable<GenerationRequest["transformOutput"]>;
+  /** The prose alone, for the copy that outlives a closed page: there nobody books the rest. */
+  mirrorText(streamed: string): string;
   /** False when the reply brought none. */
   commitBeats(chapter: OutlineChapter, mode: BeatsMode): Promise<boolean>;
   commitLedger(chapter: OutlineChapter, prose: string): Promise<void>;
@@ -93,6 +95,12 @@ export function createInlineOutputPipeline(
     contractUser: contract.map((part) => `\n\n${part}`).join(""),
     extraTokens: contract.reduce((sum, part) => sum + estimateTokens(part), 0),
     ...(contract.length > 0 && { transformOutput }),
+    mirrorText: (streamed) => {
+      // Before its separator has arrived, beats can't be told from prose.
+      const text = (beatsInline && splitInlineBeatsOutput(streamed).prose) || streamed;
+      const withoutPatch = canonInline ? splitCanonPatch(text).prose : text;
+      return ledgerInline ? splitInlineLedger(withoutPatch).prose : withoutPatch;
+    },
     commitBeats: async (now, mode) => {
       if (!beatsInline || beats.length === 0) return false;
       await commitInlineBeats(ctx, project, now, beats, mode);

@@ -16,7 +16,7 @@ import {
   removeReviewChapter,
   upsertReviewChapter,
 } from "../../project/review/review-issues.ts";
-import { errorMessage } from "../../text/failure-text.ts";
+import { failureClause } from "../../text/failure-text.ts";
 import { type NameNearMiss, type NearMissFinder, nearMissFinder } from "../name-near-misses.ts";
 import { canonNameForms } from "./known-names.ts";
 
@@ -56,13 +56,13 @@ export async function checkChapterNameDrift(
   try {
     drift = findNameDrift(nearMissFinder(canonical ?? canonNameForms(project)), chapter, text);
   } catch (error) {
-    if (warn !== false) notify.warn(`人名漂移检测异常（${errorMessage(error)}），本章跳过核对，不影响正文。`);
+    if (warn !== false) notify.warn(`人名漂移检测异常（${failureClause(error)}），本章跳过核对，不影响正文。`);
     return undefined;
   }
   try {
     await recordNameDrifts(project, [{ chapter, drift }]);
   } catch (error) {
-    notify.warn(`人名漂移核对结果未能写入体检报告（${errorMessage(error)}），不影响本章正文。`);
+    notify.warn(`人名漂移核对结果未能写入体检报告（${failureClause(error)}），不影响本章正文。`);
   }
   if (warn !== false && drift) {
     const hits = drift.hits.map(({ found, expected, count }) => `「${found}」（档案写作「${expected}」，${count} 处）`);

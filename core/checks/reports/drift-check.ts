@@ -28,7 +28,7 @@ import {
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { NO_DRIFT_MARKER } from "../../project/review/report-terms.ts";
 import { stripCodeFence } from "../../text/code-fence.ts";
-import { errorMessage } from "../../text/failure-text.ts";
+import { failureClause } from "../../text/failure-text.ts";
 import { withoutBold } from "../../text/generated-document.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { parseDriftLines, renderDriftReport } from "./drift-report.ts";
@@ -95,7 +95,7 @@ export async function maybeCheckOutlineDrift(
   const isGone = await isFileMissing(project.fs, joinPath(project.root, PROJECT_META_FILE));
   if (isGone || chapterId(project, writtenIndex) !== id) return;
   if (!reply) {
-    notify.warn(`漂移检测失败：${errorMessage(failure).replace(/。$/, "")}（不影响写作，下一轮再检）。`);
+    notify.warn(`漂移检测失败：${failureClause(failure)}（不影响写作，下一轮再检）。`);
     await advance();
     return;
   }

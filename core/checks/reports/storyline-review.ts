@@ -75,7 +75,7 @@ async function confirmRevision(ctx: ProjectContext, verdict: string): Promise<bo
   const isLost = verdict === "推倒重来";
   const start = isLost ? "仍要修订" : "开始修订";
   const message = isLost
-    ? "主线评审判定「推倒重来」：主线问题严重，逐条修订可能不如按创作要求重新生成故事主线（小说：生成故事主线）。仍要按评审意见修订吗？"
+    ? "主线评审判定「推倒重来」：主线问题严重，逐条修订可能不如按创作要求重新生成故事主线（「故事主线」页的「重新生成」）。仍要按评审意见修订吗？"
     : "将按主线评审报告修订 synopsis.md，修订稿经 diff 确认后才写入；六个小节结构保持不变。";
   const options = { level: isLost ? "warn" : "info", modal: true } as const;
   return (await ctx.adapter.interaction.confirm(message, [start], options)) === start;

@@ -17,7 +17,7 @@ import { autoOutlineRecheck } from "../../planning/outline/outline-recheck.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import { isPlaceholderOutline, outlineChapters } from "../../project/outline/outline-model.ts";
 import { type PreparedOutline, prepareApplyOutline } from "../../project/restructure/outline-commit.ts";
-import { errorMessage } from "../../text/failure-text.ts";
+import { failureText } from "../../text/failure-text.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { dropPatchCopy, generatePatch } from "./generate-patch.ts";
 import { mergeOutlinePatch, outlineNamedIn, parseOutlinePatch } from "./outline-patch.ts";
@@ -90,7 +90,7 @@ function commitHooks(
       // Chapters may have other numbers now.
       await clearReviewFingerprints(project);
       await onCommitted?.().catch((error: unknown) => {
-        notify.warn(`回写记录未写入（大纲修改本身已生效）：${errorMessage(error)}`);
+        notify.warn(`回写记录未写入（大纲修改本身已生效）：${failureText(error, "未知错误")}`);
       });
     },
     syncForeshadow: (change) => syncOutlineForeshadowFromBeats(ctx, project, outlineChapters(outline), change),
@@ -156,7 +156,7 @@ async function preparePatch(
   try {
     return await prepareApplyOutline(ctx, project, outline, settleIds);
   } catch (error) {
-    notify.error(`无法规划大纲联动：${errorMessage(error)}`);
+    notify.error(`无法规划大纲联动：${failureText(error, "未知错误")}`);
     await rejectToRawFile(ctx, project, RAW_NAME, reply, (path) => `AI 返回的大纲原样保存到 ${path}。`);
     return undefined;
   }

@@ -6,7 +6,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { PRESETS_FILE } from "../../../src/platform/project-layout.ts";
 import { appendCustomPreset } from "../../craft/rewrite/custom-presets.ts";
 import type { RewriteFlavor, RewriteMode } from "../../craft/rewrite/rewrite-flavors.ts";
-import { errorMessage } from "../../text/failure-text.ts";
+import { failureClause } from "../../text/failure-text.ts";
 
 export interface RewriteAction {
   mode: RewriteMode;
@@ -92,6 +92,6 @@ async function offerPreset(
     notifyProjectChanged();
     notify.info(`已保存预设「${name}」。`);
   } catch (error) {
-    notify.warn(`预设保存失败：${errorMessage(error)}，本次改写不受影响。`);
+    notify.warn(`预设保存失败：${failureClause(error)}，本次改写不受影响。`);
   }
 }

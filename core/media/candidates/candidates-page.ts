@@ -49,7 +49,7 @@ function drawPage(label: string, count: number): Markup {
   return html`
     <header class="c-head">
       <strong class="c-title">${label}</strong>
-      <span class="c-sub">多候选对比，点击「采用」后替换选中段落</span>
+      <span class="c-sub">多候选对比，点击「采用」后替换原文</span>
     </header>
     <nav class="c-tabs">
       <button type="button" class="c-tab" data-tab="${SOURCE}">原文</button>
@@ -125,7 +125,7 @@ function showMeta(): void {
   find(".c-meta").hidden = slot?.status === "pending" || slot?.status === "streaming";
   setMarkup(
     find(".c-metatxt"),
-    html`${!slot && html`<span>选中段落原文</span>`}${
+    html`${!slot && html`<span>将被替换的原文</span>`}${
       done?.notes && html`<span class="${isWarning(done) ? "warning" : ""}">${done.notes.join(" · ")}</span>`
     }${
       stats &&

@@ -25,7 +25,7 @@ export interface DrawableText {
 
 export function readMarkdown(text: string, inline: DrawInline = plain, bullets?: string): DrawableText {
   const lines = splitLines(text);
-  const blocks = markdownBlocks(text, bullets);
+  const blocks = markdownBlocks(text, bullets, lines);
   const draw = (at: number) => {
     const block = blocks[at];
     return block ? drawBlock(block.kind, lines.slice(block.firstLine, block.lastLine + 1), inline) : html``;

@@ -162,7 +162,8 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
     return false;
   }
   const current = await readTextForUpdate(project.fs, docPath(project, kind));
-  const { chaptersText, note } = nextChapters(written, ledger.lastChapter(current), ledger.noteEnd);
+  const { chaptersText, range } = nextChapters(written, ledger.lastChapter(current));
+  const note = range && `（正文较多，已截取${range}，共 ${written.length} 章；${ledger.noteEnd}）`;
   return runExtractionFlow(ctx, project, {
     kind,
     label: ledger.label,
@@ -182,7 +183,8 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
       message: ledger.refusal,
       ...(ledger.rawOriginal && { rawOriginal: true }),
     },
-    successMessage: ledger.successMessage,
+    successMessage:
+      ledger.successMessage + (range && `本次只读了${range}（共 ${written.length} 章），再提取一次会接着往后读。`),
     maxTokens: CANON_MAX_TOKENS,
   });
 }
@@ -191,13 +193,16 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
 function nextChapters(
   written: readonly ChapterFile[],
   lastKnown: number,
-  noteEnd: string,
-): { chaptersText: string; note?: string } {
+): {
+  chaptersText: string;
+  /** In words; "" for all. */
+  range: string;
+} {
   const whole = fitChaptersToBudget(written, CANON_CHAPTERS_MAX_TOKENS);
-  if (whole.omitted === 0) return whole;
+  if (whole.omitted === 0) return { ...whole, range: "" };
   const later = written.filter(({ index }) => index > lastKnown);
   const isLater = later.length > 0 && later.length < written.length;
   const { kept, chaptersText } = isLater ? fitChaptersToBudget(later, CANON_CHAPTERS_MAX_TOKENS) : whole;
   const range = isLater ? `第 ${kept[0]?.index}~${kept.at(-1)?.index} 章` : `前 ${kept.length} 章`;
-  return { chaptersText, note: `（正文较多，已截取${range}，共 ${written.length} 章；${noteEnd}）` };
+  return { chaptersText, range };
 }

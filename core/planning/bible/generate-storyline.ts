@@ -14,7 +14,7 @@ import type { Prompt } from "../../craft/prompt.ts";
 import { buildSynopsisPrompt } from "../../craft/prompts/story-bible.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
 import { hasSynopsisMainline, parseSynopsis } from "../../project/bible/storyline.ts";
-import { generatedDocument } from "../../text/generated-document.ts";
+import { generatedSections } from "../../text/generated-document.ts";
 import { loadPlotReference } from "../plot-engine/plot-reference.ts";
 import type { BibleArgs } from "./generate-characters.ts";
 import { buildSynopsisDirectionVariants, SYNOPSIS_CANDIDATES_MAX_TOKENS } from "./storyline-directions.ts";
@@ -53,7 +53,7 @@ export async function generateSynopsis(
       rawName: "synopsis",
       current,
       buildPrompt: () => prompt,
-      normalize: generatedDocument,
+      normalize: generatedSections,
       successMessage: "故事主线已更新。",
     });
   });
@@ -70,13 +70,14 @@ async function chooseDirection(
   const adopted = await runCandidates(ctx, openCandidates, {
     ...prompt,
     label: "生成故事主线 · 3 个方向",
-    original: current,
+    // Against the hints of an untouched form every line of a story line would be a change.
+    original: Object.values(parseSynopsis(current)).some((section) => section.trim()) ? current : "",
     variants: buildSynopsisDirectionVariants(prompt, project.premise.genre),
     tier: "planning",
     baseTemperature: getSettings(ctx).temperaturePlanning,
     maxTokens: SYNOPSIS_CANDIDATES_MAX_TOKENS,
     save: async ({ text, truncated }) => {
-      const storyline = generatedDocument(text);
+      const storyline = generatedSections(text, current);
       const keepAside = async (messageFor: (path: string) => string) => {
         await rejectToRawFile(ctx, project, "synopsis", text, messageFor);
         return true;
@@ -87,7 +88,7 @@ async function chooseDirection(
       const review = { kind: "synopsis", label: "故事主线", compared: current, canRegenerate: false } as const;
       const answer = await reviewDocument(ctx, project, review, () => storyline);
       if (answer !== "accept")
-        return keepAside((path) => `已放弃写入；采用的候选稿已原样保存到 ${path}；故事主线保持不变。`);
+        return keepAside((path) => `已放弃写入，故事主线保持不变；采用的候选稿已原样保存到 ${path}。`);
       notifyProjectChanged();
       notify.info("故事主线已更新（已采用三个候选方向之一）。");
       if (truncated) notify.warn("采用的候选稿达到过单次输出上限，末尾可能不完整，请检查后手动补全。");

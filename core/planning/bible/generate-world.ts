@@ -7,7 +7,7 @@ import { runExtractionFlow } from "../../ai/generation/document-generation.ts";
 import { buildWorldPrompt } from "../../craft/prompts/story-bible.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
 import { hasRealContent } from "../../project/bible/new-book-documents.ts";
-import { generatedDocument } from "../../text/generated-document.ts";
+import { generatedSections } from "../../text/generated-document.ts";
 import { sectionTitles } from "../../text/markdown-sections.ts";
 import type { BibleArgs } from "./generate-characters.ts";
 
@@ -31,7 +31,7 @@ export async function generateWorld(ctx: ProjectContext, { inspiration }: BibleA
           inspiration: normalizeInspiration(inspiration),
           sections: sectionTitles(current),
         }),
-      normalize: generatedDocument,
+      normalize: generatedSections,
       gate: {
         validate: () => [],
         isEmpty: (text) => !hasRealContent(text),

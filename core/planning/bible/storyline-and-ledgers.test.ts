@@ -15,7 +15,7 @@ test("the world is written in the sections that the author gave it", async () =>
   await generateWorld(book.context, { inspiration: "多写水" });
   expect(book.requests[0]?.body.messages[0].content).toContain("按 `## 灯`、`## 河` 组织");
   expect(request(book)).toContain("多写水");
-  expect(book.read("world.md")).toBe("## 灯\n长明\n## 河\n向西");
+  expect(book.read("world.md")).toBe("# 世界观设定\n\n## 灯\n长明\n## 河\n向西");
   expect(book.told()).toEqual(["世界观设定已更新。"]);
 });
 
@@ -41,7 +41,7 @@ describe("the story line", () => {
   test("is compared with the one that is there", async () => {
     const book = await openBook({ replies: ["## 主线梗概\n\n新"], answers: ["accept"] });
     await generateSynopsis(book.context, {}, book.openCandidates);
-    expect(book.read("synopsis.md")).toBe("## 主线梗概\n\n新");
+    expect(book.read("synopsis.md")).toBe("# 故事主线\n\n## 主线梗概\n\n新");
   });
 });
 

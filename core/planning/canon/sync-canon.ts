@@ -70,15 +70,25 @@ export async function syncCanon(ctx: ProjectContext): Promise<void> {
       notify.info(`没有新章节需要回流（人物/世界观已吸收到第 ${synced} 章）。`);
       return;
     }
-    const due = `回流第 ${synced + 1}~${latest} 章（推荐）`;
-    const answer = await interaction.pick([due, `重新扫描全书（1~${latest}）`], "选择设定回流的章节范围");
+    // Step by step from the oldest on, or the chapters that don't fit would count as read.
+    const next = fitChaptersToBudget(
+      written.filter(({ index }) => index > synced),
+      CANON_CHAPTERS_MAX_TOKENS,
+    );
+    const last = fitChaptersToBudget(written, CANON_CHAPTERS_MAX_TOKENS, "newestFirst");
+    const due =
+      next.omitted > 0
+        ? `回流第 ${synced + 1}~${next.kept.at(-1)?.index} 章（推荐，其余 ${next.omitted} 章下次接着读）`
+        : `回流第 ${synced + 1}~${latest} 章（推荐）`;
+    const whole =
+      last.omitted > 0
+        ? `只读最近 ${last.kept.length} 章（${last.kept[0]?.index}~${latest}）${next.omitted > 0 ? "，更早的不再补读" : ""}`
+        : `重新扫描全书（1~${latest}）`;
+    const answer = await interaction.pick([due, whole], "选择设定回流的章节范围");
     if (!answer) return;
 
-    // Step by step from the oldest on, or the chapters that don't fit would count as read.
     const isDue = answer === due;
-    const chapters = isDue ? written.filter(({ index }) => index > synced) : written;
-    const mode = isDue ? "oldestFirst" : "newestFirst";
-    const { kept, chaptersText, omitted } = fitChaptersToBudget(chapters, CANON_CHAPTERS_MAX_TOKENS, mode);
+    const { kept, chaptersText, omitted } = isDue ? next : last;
     const through = kept.at(-1)?.index ?? latest;
     const chaptersNote = omitted > 0 ? `（正文较多，已截取${isDue ? "前" : "最近"} ${kept.length} 章）` : undefined;
 

@@ -15,7 +15,7 @@ import { writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.
 import { titleKey } from "../../project/ledgers/name-keys.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import { type Outline, outlineChapters } from "../../project/outline/outline-model.ts";
-import { failureText } from "../../text/failure-text.ts";
+import { failureClause } from "../../text/failure-text.ts";
 
 /** "outline.md" before and after a commit. */
 export interface OutlineChange {
@@ -66,7 +66,7 @@ export async function syncOutlineForeshadowFromBeats(
       notify.warn(`大纲里的这些回收标记未能落账：${unbooked.join("、")}（台账无此条目，或回收章早于埋设章）。`);
     }
   } catch (error) {
-    notify.warn(`伏笔台账回写失败：${failureText(error, "未知错误")}（大纲已正常保存）`);
+    notify.warn(`伏笔台账回写失败：${failureClause(error)}（大纲已正常保存）`);
   }
 }
 

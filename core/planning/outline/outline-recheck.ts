@@ -31,7 +31,7 @@ export async function autoOutlineRecheck(ctx: ProjectContext, project: Project, 
     );
   } catch (error) {
     if (error instanceof LlmError && error.kind === "aborted") return;
-    ctx.adapter.notify.warn(`全纲复检失败：${formatLlmError(error)}（${SAVED}，可用「编辑评审大纲」手动复检）。`);
+    ctx.adapter.notify.warn(`全纲复检失败：${formatLlmError(error)}（${SAVED}，可用检查中心的「评审大纲」手动复检）。`);
   }
 }
 

@@ -22,7 +22,7 @@ import { buildOutlineExcerpt, renderVolumeNoteText } from "../../project/outline
 import { type OutlineChapter, volumeOfChapter } from "../../project/outline/outline-model.ts";
 import { foreshadowMarkerLines, splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { type PreparedOutline, prepareSaveOutline } from "../../project/restructure/outline-commit.ts";
-import { errorMessage } from "../../text/failure-text.ts";
+import { failureText } from "../../text/failure-text.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { recordSynopsisRewrite } from "../plot-engine/experiment-log-file.ts";
 import { readParagraph } from "./volume-brief.ts";
@@ -91,7 +91,7 @@ async function rewriteSummary(ctx: ProjectContext, project: Project, args: Chapt
       },
     );
   } catch (error) {
-    notify.warn(`梗概写入大纲失败：${errorMessage(error)}`);
+    notify.warn(`梗概写入大纲失败：${failureText(error, "未知错误")}`);
   }
 }
 
@@ -118,7 +118,7 @@ async function generateSummary(
     return prose || undefined;
   } catch (error) {
     if (error instanceof LlmError && error.kind === "aborted") notify.info("已取消生成。");
-    else notify.warn(`第${index}章梗概重写失败：${errorMessage(error)}`);
+    else notify.warn(`第${index}章梗概重写失败：${failureText(error, "未知错误")}`);
     return undefined;
   }
 }

@@ -2,7 +2,7 @@
 import type { Project } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { paradigmReferenceSection } from "../../market/paradigm/paradigm-files.ts";
-import { failureText } from "../../text/failure-text.ts";
+import { failureClause } from "../../text/failure-text.ts";
 import { readTeardownNotes } from "./market-notes-file.ts";
 import { buildMarketReference } from "./market-reference.ts";
 
@@ -29,7 +29,7 @@ export async function loadPlotReference(ctx: ProjectContext, project: Project, t
     }
     return text;
   } catch (error) {
-    notify.warn(`市场情节参考读取失败，本次不注入：${failureText(error, "未知错误")}（${task}生成照常）`);
+    notify.warn(`市场情节参考读取失败，本次不注入：${failureClause(error)}（${task}生成照常）`);
     return "";
   }
 }

@@ -40,11 +40,11 @@ export async function generatePremise(
     const { interaction, notify } = ctx.adapter;
     const typed = await interaction.input(
       "AI 帮写 · 创作要求：一句话灵感（可留空，留空则由 AI 结合书名自由发挥）",
-      "",
+      inspiration ?? "",
       "比如：外卖员捡到能看到他人寿命的手机",
     );
     if (typed === undefined) return;
-    const idea = normalizeInspiration(typed) ?? normalizeInspiration(inspiration);
+    const idea = normalizeInspiration(typed);
     const genre = await chooseGenre(ctx, project);
     const reportInsights = await chooseInsights(ctx, project);
     const kind = await interaction.confirm(
@@ -79,7 +79,7 @@ export async function generatePremise(
       notify.warn("生成结果未完全匹配创作要求模板，已填入编辑器，请检查修订后再保存。");
     }
     sendDocDraft("premise", draft);
-    notify.info("AI 草稿已填入创作要求编辑器，检查修订后点「保存」写入 premise.md。");
+    notify.info("AI 草稿已送到创作要求编辑器：逐字段核对、采用，再点「保存」写入 premise.md。");
   });
 }
 

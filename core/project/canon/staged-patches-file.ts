@@ -5,7 +5,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { CANON_PATCH_FILE } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
 import { localMinute } from "../../text/dates.ts";
-import { failureText } from "../../text/failure-text.ts";
+import { failureClause } from "../../text/failure-text.ts";
 import { type CanonPatch, readStagedBlocks, type StagedPatchBlock, stageBlock } from "./staged-patches.ts";
 
 export function canonPatchStagePath({ root }: BookFolder): string {
@@ -27,7 +27,7 @@ export async function stageCanonPatch(
     await updateTextFile(project.fs, canonPatchStagePath(project), (stage) => stageBlock(stage, block));
     return true;
   } catch (error) {
-    const reason = failureText(error, "未知错误");
+    const reason = failureClause(error);
     ctx.adapter.notify.warn(`第${index}章的设定补丁没能写进暂存文件（${reason}），本章补丁已丢弃。`);
     return false;
   }

@@ -56,9 +56,9 @@ export function readHeadingChapterId(line: string): { text: string; id: string }
   return id ? { text: line.slice(0, start).trimEnd(), id } : { text: line, id: "" };
 }
 
-/** An outline as people read it. */
-export function withoutHeadingIds(outline: string): string {
-  return outline.replace(/ <!-- cid:[a-z0-9]{8} -->$/gm, "");
+/** An outline or a report as people read it, line by line: ids stand behind headings or on a line of their own. */
+export function withoutHeadingIds(text: string): string {
+  return text.replace(/(?:^| )<!-- cid:[a-z0-9]{8} -->$/gm, "");
 }
 
 export function withHeadingChapterId(line: string, id: string): string {

@@ -2,7 +2,7 @@
  * The conversation about one book, alive for as long as the program runs: what was said, what is being answered, what the
  * author is typing. The page draws it and may come and go.
  */
-import { errorMessage } from "../../../core/text/failure-text.ts";
+import { failureText } from "../../../core/text/failure-text.ts";
 import { bookMemory } from "../../platform/book/book-memory.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";
 import type { AssistantAttachment } from "../../shell/router/found-places.ts";
@@ -225,7 +225,7 @@ export class BookConversation {
       return true;
     } catch (error) {
       if (!isCurrent()) return true;
-      this.#fail(message, errorMessage(error) || "问答失败，请重试。");
+      this.#fail(message, failureText(error, "问答失败，请重试。"));
       return false;
     } finally {
       if (this.#running === controller) this.#running = undefined;

@@ -73,6 +73,14 @@ export function totalWords(chapters: readonly ExportChapter[]): number {
   return chapters.reduce((sum, { words }) => sum + words, 0);
 }
 
+/** Numbers without a text between the first and the last of these chapters. */
+export function missingChapters(chapters: readonly ExportChapter[]): number[] {
+  return chapters.flatMap(({ index }, at) => {
+    const before = chapters[at - 1]?.index ?? index - 1;
+    return Array.from({ length: Math.max(0, index - before - 1) }, (_, step) => before + 1 + step);
+  });
+}
+
 /** The chapter that crosses the limit of words belongs to the range. */
 export function selectExportRange(chapters: readonly ExportChapter[], range: ExportRange): ExportChapter[] {
   if (range === "all") return [...chapters];

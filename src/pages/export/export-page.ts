@@ -14,6 +14,7 @@ import {
   type ExportBook,
   type ExportRange,
   loadExportBook,
+  missingChapters,
   selectExportRange,
   totalWords,
 } from "./export-book.ts";
@@ -126,6 +127,13 @@ class ExportPage {
     return `${formatThousands(selectExportRange(this.#book.chapters, range).length)} 章`;
   }
 
+  /** An editor must not be the first to see that a chapter is missing in the middle. */
+  #gaps(range: ExportRange): string {
+    const missing = missingChapters(selectExportRange(this.#book.chapters, range));
+    if (missing.length === 0) return "";
+    return missing.length === 1 ? ` · 缺第 ${missing[0]} 章` : ` · 中间缺 ${formatThousands(missing.length)} 章`;
+  }
+
   #fileName(): HTMLElement {
     const { input } = this.#host.interaction;
     const change = button("", "export-name", async () => {
@@ -183,7 +191,10 @@ class ExportPage {
       this.#updates.push(() => chip.setAttribute("aria-pressed", String(this.#choices[choice] === range)));
       chips.append(chip);
     }
-    const count = this.#live(element("span", "page-note"), () => this.#chapterCount(this.#choices[choice]));
+    const count = this.#live(element("span", "page-note"), () => {
+      const range = this.#choices[choice];
+      return this.#chapterCount(range) + this.#gaps(range);
+    });
     return labelled(label, chips, count);
   }
 

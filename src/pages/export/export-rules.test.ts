@@ -3,7 +3,7 @@ import { storylineTemplate } from "../../../core/project/bible/storyline.ts";
 import { PLACEHOLDER_CHAPTER_SUMMARY } from "../../../core/project/outline/outline-model.ts";
 import { utf8Length } from "../../../core/text/word-count.ts";
 import { bodyParagraphs, chapterHeading, type ExportChapter } from "./chapter-text.ts";
-import { type ExportRange, selectExportRange } from "./export-book.ts";
+import { type ExportRange, missingChapters, selectExportRange } from "./export-book.ts";
 import { chapterExportFileName, sanitizeFileStem } from "./export-names.ts";
 import { renderMarkdownBook, renderTxtBook } from "./plain-text.ts";
 import { exportableDocText } from "./setting-documents.ts";
@@ -45,6 +45,11 @@ test.each<[ExportRange, number[], number]>([
 ])("range %s of chapters with %j words", (range, words, count) => {
   const chapters = words.map((length, at) => ({ ...chapter(at + 1, "", ""), words: length }));
   expect(selectExportRange(chapters, range)).toEqual(chapters.slice(0, count));
+});
+
+test("chapters without a text are missed between the written ones, not behind them", () => {
+  const written = [1, 3, 6].map((index) => chapter(index, "", ""));
+  expect(missingChapters(written)).toEqual([2, 4, 5]);
 });
 
 test("names of files that every system can write", () => {

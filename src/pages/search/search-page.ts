@@ -133,7 +133,7 @@ export const renderSearchPage: RenderPage<"search"> = async (slot, root, { ctx, 
       return [element("span", "", failure), button("重试", "search-status__retry", () => void search(state.query))];
     }
     if (loading) return [busyLine("正在检索全书…")];
-    if (!response) return [element("span", "", "一次搜完正文、设定、素材与报告；全部在手机本地完成，不花 token。")];
+    if (!response) return [element("span", "", "一次搜完正文、设定、素材与报告；全部在本机完成，不花 token。")];
     const { result, elapsedMs, stats } = response;
     const found = `找到 ${formatThousands(result.totalHits)} 处 · ${formatThousands(result.sourceCount)} 个来源`;
     const others = formatThousands(stats.materials + stats.reports);

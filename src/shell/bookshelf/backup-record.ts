@@ -95,7 +95,7 @@ function evaluateBackupReminder({ record, now, snoozedUntil, days: limit = BACKU
 
 export function backupReminderText({ days, never }: Pick<BackupReminder, "days" | "never">, title: string): string {
   const fact = never ? `《${title}》还没有导出过备份` : `《${title}》已经 ${days} 天没有导出备份`;
-  return `${fact}——点右上角「导出」可以放一份到本机或网盘，换机、清缓存都不怕丢。`;
+  return `${fact}——点右上角「⋯ → 导出中心」可以放一份到本机或网盘，换机、清缓存都不怕丢。`;
 }
 
 function backupSnoozedUntil(kv: KeyValueStore, root: string): number {

@@ -21,12 +21,7 @@ export async function renderOnboarding(
     () => false,
   );
 
-  const first = renderOnboardingStep(
-    1,
-    false,
-    "建立第一个项目",
-    "题材模板预填世界观；有备份就点上方「导入 zip」恢复。",
-  );
+  const first = renderOnboardingStep(1, false, "建立第一个项目", "题材模板预填世界观；有备份就点上方「导入」恢复。");
   const sample = button(
     "先看看示例项目",
     "home-button home-button--quiet",

@@ -62,11 +62,13 @@ test("a comparison that was only looked at makes way without a word", async () =
   expect(notify.warn).not.toHaveBeenCalled();
 });
 
-test("an id behind a chapter's heading is no change to look at", () => {
+test("a chapter's id is nothing to look at, behind its heading or below it", () => {
   const { confirm, posted } = openConfirmer();
-  const [old, now] = ["### 第1章 夜\n甲", "### 第1章 夜 <!-- cid:aaaaaaaa -->\n甲\n乙"];
+  const [old, now] = ["### 第1章 夜\n甲", "### 第1章 夜 <!-- cid:aaaaaaaa -->\n甲\n<!-- cid:aaaaaaaa -->\n乙"];
   void confirm({ ...REQUEST, baseline: old, modified: now });
-  expect(posted[0]?.data).toMatchObject({ rows: [{ kind: "context", text: "### 第1章 夜" }, {}, { kind: "add" }] });
+  expect(posted[0]?.data).toMatchObject({
+    rows: [{ kind: "context", text: "### 第1章 夜" }, {}, { text: "" }, { text: "乙" }],
+  });
 });
 
 test("risk marks travel only when there are any", () => {

@@ -8,6 +8,8 @@ import { button, element } from "../elements.ts";
 const TOAST_DURATION_MS = 3600;
 const TOAST_ERROR_MS = 8000;
 const TOAST_MAX_VISIBLE = 3;
+/** A panel's page that gets its answer together with a notice has its dialog open by then. */
+const PANEL_DIALOG_MS = 300;
 /** More than anybody reads in that time. Names out of a stranger's zip may be of any length. */
 const TOAST_MAX_LENGTH = 600;
 const TOAST_LEVEL_PREFIX: Record<NoticeLevel, string> = { info: "", warn: "⚠ ", error: "✕ " };
@@ -48,11 +50,20 @@ export class ToastStack {
     toast.setAttribute("aria-atomic", "true");
     toast.append(button(text, "ui-toast__text", () => toast.remove()));
     this.#stack.append(toast);
+    setTimeout(() => this.#place(), PANEL_DIALOG_MS);
     setTimeout(() => toast.remove(), level === "error" ? TOAST_ERROR_MS : this.#durationMs);
   }
 
   /** A question has its buttons along the lower edge, so notices stand at the top meanwhile. */
   #place(): void {
-    this.#stack.classList.toggle("ui-toast-stack--above-modal", document.querySelector(MODAL_SELECTOR) !== null);
+    const asks = document.querySelector(MODAL_SELECTOR) !== null || panelAsks();
+    this.#stack.classList.toggle("ui-toast-stack--above-modal", asks);
   }
+}
+
+/** A panel's page draws its dialogs itself, inside its frame. */
+function panelAsks(): boolean {
+  return [...document.querySelectorAll("iframe")].some(
+    (frame) => frame.getClientRects().length > 0 && frame.contentDocument?.querySelector(".modal-overlay") != null,
+  );
 }

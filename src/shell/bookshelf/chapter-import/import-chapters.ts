@@ -11,7 +11,9 @@ import { importChaptersAsProject } from "./write-book.ts";
 export async function importWrittenChapters(deps: HomeDeps, files: readonly File[]): Promise<string | undefined> {
   const { ctx, interaction, toasts } = deps;
   try {
-    const plan = buildChapterImportPlan(await readPickedTexts(files));
+    const plan = await interaction.withProgress({ title: "正在识别章节…" }, async () =>
+      buildChapterImportPlan(await readPickedTexts(files)),
+    );
     const { chapters, totalWords } = plan;
     if (chapters.length === 0) {
       toasts.warn("没有认出任何有正文的章节。设定文档请改用「txt 设定文档」导入。");
@@ -24,10 +26,12 @@ export async function importWrittenChapters(deps: HomeDeps, files: readonly File
     const title = await askNewTitle(deps, "导入已有正文：书名", proposed);
     if (!title) return undefined;
     const { fs } = ctx.adapter;
-    const made = await makeBook(ctx.adapter, title, (root) => importChaptersAsProject(fs, root, title, plan));
+    const made = await interaction.withProgress({ title: `正在导入 ${chapters.length} 章…` }, () =>
+      makeBook(ctx.adapter, title, (root) => importChaptersAsProject(fs, root, title, plan)),
+    );
     if (!made) return undefined;
     toasts.info(
-      `已导入 ${chapters.length} 章 / ${totalWords} 字到「${title}」。设定还是空的：人物/世界观走「设定回流」，实体词表/时间线/伏笔台账走设定页的「提取」，都会逐份 diff 让你确认。`,
+      `已导入 ${chapters.length} 章 / ${totalWords} 字到「${title}」。设定还是空的：人物/世界观走概览的「同步设定增量」，实体词表/时间线/伏笔台账走设定页的「提取」，都会逐份 diff 让你确认。`,
     );
     return made.root;
   } catch (error) {
