@@ -1,7 +1,7 @@
 /** The long book on a device, and an eye on what is asked of its store. */
 import type { Project } from "../src/platform/book/project.ts";
 import { loadProjectCached } from "../src/platform/book/project-loader.ts";
-import type { FileStore, TextFile } from "../src/platform/file-store.ts";
+import type { FileMove, FileStore, TextFile } from "../src/platform/file-store.ts";
 import { ProjectContext } from "../src/platform/platform-adapter.ts";
 import { PromptInteraction } from "../src/platform/prompt-interaction.ts";
 import { joinPath } from "../src/platform/store-paths.ts";
@@ -24,7 +24,7 @@ class WillingAuthor extends PromptInteraction {
 
 export interface StoreCall {
   name: string;
-  path: string;
+  paths: readonly string[];
 }
 
 export interface Device {
@@ -34,6 +34,13 @@ export interface Device {
   calls: StoreCall[];
   /** Has every call to the store wait for this first. */
   watch(look: (() => Promise<void>) | undefined): void;
+}
+
+/** Calls name a path, a file to be written, or a move. */
+function pathOf(subject: unknown): string {
+  if (typeof subject === "string") return subject;
+  const { path, from } = subject as Partial<TextFile & FileMove>;
+  return path ?? from ?? "";
 }
 
 /** The browser's own stores. */
@@ -46,8 +53,8 @@ export function openDevice(): Device {
       const member: unknown = Reflect.get(store, name);
       if (typeof member !== "function") return member;
       return (...args: unknown[]) => {
-        const paths = Array.isArray(args[0]) ? args[0].map((file) => file.path ?? file) : [args[0]];
-        for (const path of paths) calls.push({ name: String(name), path });
+        const files: unknown[] = Array.isArray(args[0]) ? args[0] : [args[0]];
+        calls.push({ name: String(name), paths: files.map(pathOf) });
         return look ? look().then(() => member.apply(store, args)) : member.apply(store, args);
       };
     },
@@ -60,7 +67,8 @@ export function openDevice(): Device {
 
 /** Of the files whose paths match, called `what`. */
 export function noTextRead(calls: readonly StoreCall[], path: RegExp, what: string): Finding {
-  const { length } = calls.filter((call) => /^read(File|TextMany)$/.test(call.name) && path.test(call.path));
+  const reads = calls.filter(({ name }) => /^read(File|TextMany)$/.test(name));
+  const { length } = reads.flatMap(({ paths }) => paths.filter((read) => path.test(read)));
   return { text: `${length || "no"} ${what} read`, holds: length === 0 };
 }
 

@@ -11,7 +11,7 @@ const MOST_PROGRAM_KB = 150;
 export const FIRST_PAINT: RowFacts = {
   id: "first-paint",
   title: `first paint of the shelf, nothing cached, processor slowed ${SLOWDOWN} times`,
-  bound: 1500,
+  bound: 1200,
 };
 
 declare global {
@@ -23,18 +23,32 @@ export async function measureFirstPaint(
   address: string,
   visit: <Result>(task: (page: Page) => Promise<Result>) => Promise<Result>,
 ): Promise<Measure> {
-  const visits: { ms: number; bytes: number }[] = [];
+  const visits: Visit[] = [];
   for (let count = 0; count < VISITS; count++) visits.push(await visit((page) => seeShelf(page, address)));
   visits.sort((a, b) => a.ms - b.ms);
-  const { ms, bytes } = visits[Math.floor(VISITS / 2)] as (typeof visits)[number];
+  const { ms, bytes } = visits[Math.floor(VISITS / 2)] as Visit;
   const kilobytes = bytes / 1024;
+  const early = [...new Set(visits.flatMap(({ screens }) => screens))];
   return {
     ms,
-    findings: [{ text: `${kilobytes.toFixed(0)} KB of program text, compressed`, holds: kilobytes < MOST_PROGRAM_KB }],
+    rivals: [],
+    findings: [
+      { text: `${kilobytes.toFixed(0)} KB of program text, compressed`, holds: kilobytes < MOST_PROGRAM_KB },
+      { text: `other screens loaded before it: ${early.join(", ") || "none"}`, holds: early.length === 0 },
+    ],
   };
 }
 
-async function seeShelf(page: Page, address: string): Promise<{ ms: number; bytes: number }> {
+interface Visit {
+  ms: number;
+  bytes: number;
+  /** Scripts of the studio, the panels and the pages that had arrived by then. */
+  screens: string[];
+}
+
+const SCREEN_SCRIPT_RE = /\/([\w-]*(?:panel|page|studio)[\w-]*)-[^/]*\.js$/;
+
+async function seeShelf(page: Page, address: string): Promise<Visit> {
   const session = await page.context().newCDPSession(page);
   await session.send("Emulation.setCPUThrottlingRate", { rate: SLOWDOWN });
   await page.addInitScript(() => {
@@ -54,5 +68,6 @@ async function seeShelf(page: Page, address: string): Promise<{ ms: number; byte
     ["document", "script", "stylesheet"].includes(response.request().resourceType()),
   );
   const sizes = await Promise.all(texts.map(async (response) => gzipSync(await response.body()).length));
-  return { ms: (await shown.jsonValue()) ?? 0, bytes: sizes.reduce((sum, size) => sum + size, 0) };
+  const screens = texts.flatMap((response) => SCREEN_SCRIPT_RE.exec(response.url())?.[1] ?? []);
+  return { ms: (await shown.jsonValue()) ?? 0, bytes: sizes.reduce((sum, size) => sum + size, 0), screens };
 }

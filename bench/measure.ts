@@ -9,19 +9,21 @@ const ENOUGH_RUNS = 200;
 const MAX_MS = 4000;
 
 export async function measure(work: Work): Promise<Measure> {
-  const { rival } = work;
   const [ms = 0] = await usualTimes(async () => {
     await work.reset?.();
     const whole = await timed(work.run);
     return work.counted?.() ?? whole;
   });
   const findings = (await work.findings?.()) ?? [];
-  if (!rival) return { ms, findings };
-  const [ours = 0, theirs = 0] = await usualTimes(
-    () => timed(rival.ours),
-    () => timed(rival.theirs),
-  );
-  return { ms, findings, rival: { name: rival.name, what: rival.what, ours, theirs } };
+  const rivals: Measure["rivals"] = [];
+  for (const rival of work.rivals ?? []) {
+    const [ours = 0, theirs = 0] = await usualTimes(
+      () => timed(rival.ours),
+      () => timed(rival.theirs),
+    );
+    rivals.push({ name: rival.name, what: rival.what, ours, theirs });
+  }
+  return { ms, findings, rivals };
 }
 
 /** The tasks run in turns, so that whatever else the machine does hits them alike. */

@@ -3,7 +3,7 @@ import type { Device } from "./book.ts";
 import type { Finding } from "./row.ts";
 
 /** Each look waits for a full garbage collection. */
-const CALLS_PER_LOOK = 100;
+const CALLS_PER_LOOK = 10;
 const MOST_COPIES = 2;
 
 declare global {

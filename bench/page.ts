@@ -5,6 +5,7 @@ import { BIBLE_ROWS } from "./rows/bible.ts";
 import { CHAPTER_ROWS } from "./rows/chapters.ts";
 import { CHECK_ROWS } from "./rows/checks.ts";
 import { DESK_ROWS } from "./rows/desk.ts";
+import { EXPORT_ROWS } from "./rows/export.ts";
 import { FANDOM_ROWS } from "./rows/fandom.ts";
 import { LIBRARY_ROWS } from "./rows/library.ts";
 import { MARKET_ROWS } from "./rows/market.ts";
@@ -34,6 +35,7 @@ const rows: readonly Row[] = [
   ...TEXT_ROWS,
   ...SCREEN_ROWS,
   ...SEARCH_ROWS,
+  ...EXPORT_ROWS,
   ...PROOFREAD_ROWS,
   ...STUDIO_ROWS,
   ...WORKBENCH_ROWS,
@@ -44,8 +46,8 @@ export type RowFacts = Omit<Row, "prepare">;
 export interface MeasureRequest {
   id: string;
   chapters: number;
-  /** Some findings take longer than the work itself. */
-  withFindings: boolean;
+  /** Findings and comparisons, some of which take longer than the work itself. */
+  withNotes: boolean;
 }
 
 export interface BenchPage {
@@ -55,11 +57,11 @@ export interface BenchPage {
 
 const page: BenchPage = {
   rows: rows.map(({ prepare: _, ...facts }) => facts),
-  async measure({ id, chapters, withFindings }) {
+  async measure({ id, chapters, withNotes }) {
     const row = rows.find((candidate) => candidate.id === id);
     if (!row) throw new Error(`There is no row ${id}.`);
-    const { findings, ...work } = await row.prepare(chapters);
-    return measure({ ...work, ...(withFindings && findings && { findings }) });
+    const { findings, rivals, ...work } = await row.prepare(chapters);
+    return measure(withNotes ? { ...work, findings, rivals } : work);
   },
 };
 

@@ -18,7 +18,7 @@ export interface Work {
   reset?(): unknown;
   /** Milliseconds of the last run that count, where not all of them do. */
   counted?(): number;
-  rival?: Rival;
+  rivals?: readonly Rival[];
   /** What has to hold besides the time. Asked once, after the last run. */
   findings?(): Finding[] | Promise<Finding[]>;
 }
@@ -40,6 +40,6 @@ export interface Finding {
 export interface Measure {
   /** Milliseconds of a run that little else disturbed. */
   ms: number;
-  rival?: { name: string; what: string; ours: number; theirs: number };
+  rivals: { name: string; what: string; ours: number; theirs: number }[];
   findings: Finding[];
 }

@@ -79,8 +79,8 @@ export async function runBench({ root, executablePath, wanted }: BenchOptions): 
         program ??= serve({ root }, "program");
         return tableRow(row, await measureFirstPaint(await program, visit));
       }
-      const full = await measure({ id, chapters: CHAPTERS, withFindings: true });
-      return tableRow(row, full, await measure({ id, chapters: CHAPTERS / 2, withFindings: false }));
+      const full = await measure({ id, chapters: CHAPTERS, withNotes: true });
+      return tableRow(row, full, await measure({ id, chapters: CHAPTERS / 2, withNotes: false }));
     };
 
     let allHold = true;

@@ -32,7 +32,7 @@ export function tableRow(row: RowFacts, full: Measure, half?: Measure): { text: 
     growth ? `${growth.toFixed(1)}×` : "",
     row.bound === undefined ? "" : duration(row.bound),
   ];
-  const notes = [...compareWithRival(full), ...full.findings];
+  const notes = [...full.rivals.map(compareWithRival), ...full.findings];
   return {
     text: [
       columns(`${row.id}: ${row.title}`, ...cells) + faults.map((fault) => `  ✗ ${fault}`).join(""),
@@ -42,11 +42,9 @@ export function tableRow(row: RowFacts, full: Measure, half?: Measure): { text: 
   };
 }
 
-function compareWithRival({ rival }: Measure): Finding[] {
-  if (!rival) return [];
-  const { name, what, ours, theirs } = rival;
+function compareWithRival({ name, what, ours, theirs }: Measure["rivals"][number]): Finding {
   const text = `${what}: ${duration(ours)}, with the package ${name} ${duration(theirs)}`;
-  return [{ text, holds: ours <= theirs * RIVAL_TOLERANCE }];
+  return { text, holds: ours <= theirs * RIVAL_TOLERANCE };
 }
 
 function duration(ms: number): string {

@@ -10,6 +10,9 @@ import { longBookChapterTitle, longBookFiles } from "../../testing/long-book.ts"
 import { bookFiles, noTextRead, openDevice, openLongBook, ROOT, storeFiles, VERSIONS } from "../book.ts";
 import type { Row } from "../row.ts";
 
+/** Enough for histories to outnumber the chapters. Ten whole ones would take longer to store than all other rows together. */
+const SHELF_VERSIONS = 3;
+
 const shelf: Row = {
   id: "shelf",
   title: "shelf with ten such books, histories included",
@@ -17,7 +20,7 @@ const shelf: Row = {
   growth: "none",
   async prepare(chapters) {
     const { fs, context, calls } = openDevice();
-    const files = [...longBookFiles({ chapters, versions: VERSIONS, versionLength: 50 })];
+    const files = [...longBookFiles({ chapters, versions: SHELF_VERSIONS, versionLength: 50 })];
     for (let book = 0; book < 10; book++) {
       await storeFiles(
         fs,

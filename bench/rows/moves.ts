@@ -12,14 +12,12 @@ import { prepareSaveOutline } from "../../core/project/restructure/outline-commi
 import { planRestructure } from "../../core/project/restructure/restructure-plan.ts";
 import { applyStructureOp } from "../../core/project/restructure/structure-commands.ts";
 import { readStructureSnapshot } from "../../core/project/restructure/structure-snapshot.ts";
-import { writeChapterFile } from "../../src/platform/book/chapter-store.ts";
-import { loadProject } from "../../src/platform/book/project-loader.ts";
 import { streamProjectBackup } from "../../src/platform/zip/project-backup.ts";
 import { importProjectZip } from "../../src/platform/zip/project-import.ts";
 import { crc32 } from "../../src/platform/zip/zip-format.ts";
 import { readZip } from "../../src/platform/zip/zip-reader.ts";
 import { type Bytes, createZipWriter } from "../../src/platform/zip/zip-writer.ts";
-import { longBookChapterId, longBookChapterTitle, longBookFiles } from "../../testing/long-book.ts";
+import { longBookChapterId, longBookFiles } from "../../testing/long-book.ts";
 import { bookFiles, openDevice, openLongBook, ROOT, storeFiles, VERSIONS } from "../book.ts";
 import { peakMemory } from "../memory.ts";
 import type { Row } from "../row.ts";
@@ -31,31 +29,6 @@ const insertFirst: StructureOp = {
   title: "楔子",
 };
 
-const importChapters: Row = {
-  id: "import-chapters",
-  title: "import 2,000 chapters",
-  bound: 60_000,
-  growth: "linear",
-  async prepare(chapters) {
-    const { fs } = openDevice();
-    const files = [...bookFiles(ROOT, { chapters })];
-    const isChapter = ({ path }: { path: string }) => path.startsWith(`${ROOT}/chapters/`);
-    await storeFiles(
-      fs,
-      files.filter((file) => !isChapter(file)),
-    );
-    const project = await loadProject(fs, ROOT);
-    const texts = files.filter(isChapter).map(({ text }) => text);
-    return {
-      async run() {
-        for (const [at, text] of texts.entries()) {
-          await writeChapterFile(project, at + 1, longBookChapterTitle(at + 1), text, { existing: undefined });
-        }
-      },
-    };
-  },
-};
-
 async function zipOf(run: (sink: (chunks: readonly Bytes[]) => void) => Promise<void>): Promise<Blob> {
   const parts: Bytes[] = [];
   await run((chunks) => void parts.push(...chunks));
@@ -65,7 +38,7 @@ async function zipOf(run: (sink: (chunks: readonly Bytes[]) => void) => Promise<
 const backUp: Row = {
   id: "back-up",
   title: "back up to a zip",
-  bound: 30_000,
+  bound: 2000,
   growth: "linear",
   async prepare(chapters) {
     const device = openDevice();
@@ -82,7 +55,7 @@ const backUp: Row = {
 const importZip: Row = {
   id: "import-zip",
   title: "import that zip",
-  bound: 30_000,
+  bound: 2000,
   growth: "linear",
   async prepare(chapters) {
     const device = openDevice();
@@ -96,10 +69,13 @@ const importZip: Row = {
   },
 };
 
+/** However long the book is. */
+const MOST_CALLS = 100;
+
 const insert: Row = {
   id: "insert-chapter",
   title: "insert a chapter at the front",
-  bound: 30_000,
+  bound: 2000,
   growth: "linear",
   async prepare(chapters) {
     const { context, project, calls } = await openLongBook({ chapters });
@@ -109,8 +85,8 @@ const insert: Row = {
         calls.length = 0;
       },
       findings: () => {
-        const each = calls.filter(({ path }) => path.includes("chapters")).length / chapters;
-        return [{ text: `${each.toFixed(1)} store calls a chapter`, holds: each < 10 }];
+        const { length } = calls;
+        return [{ text: `${length} store calls`, holds: length < MOST_CALLS }];
       },
     };
   },
@@ -154,7 +130,7 @@ const beats: Row = {
     return {
       run: accept,
       findings: () => {
-        const { length } = calls.filter(({ path }) => /\/chapters\/\d/.test(path));
+        const { length } = calls.flatMap(({ paths }) => paths.filter((path) => /\/chapters\/\d/.test(path)));
         return [{ text: `${length || "no"} chapter files touched`, holds: length === 0 }];
       },
     };
@@ -181,7 +157,7 @@ const writeZip: Row = {
       return new Blob([...files.flatMap((file) => writer.add(file)), ...writer.finish()]);
     };
     const theirs = () => new Blob([zipSync(byName, { level: 0 })]);
-    return { run: write, rival: { name: "fflate", what: "the same", ours: write, theirs } };
+    return { run: write, rivals: [{ name: "fflate", what: "the same", ours: write, theirs }] };
   },
 };
 
@@ -195,8 +171,8 @@ const readZipRow: Row = {
     const read = async () => Promise.all((await readZip(zip)).map((entry) => entry.read()));
     // The package doesn't look whether an entry is intact, so that is added: a backup must not come back damaged.
     const theirs = () => Object.values(unzipSync(zip)).map((data) => crc32(data));
-    return { run: read, rival: { name: "fflate", what: "the same", ours: read, theirs } };
+    return { run: read, rivals: [{ name: "fflate", what: "the same", ours: read, theirs }] };
   },
 };
 
-export const MOVE_ROWS = [importChapters, backUp, importZip, writeZip, readZipRow, insert, plan, beats];
+export const MOVE_ROWS = [backUp, importZip, writeZip, readZipRow, insert, plan, beats];

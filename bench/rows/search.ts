@@ -1,13 +1,76 @@
 /** Looking for a word in a long book, and taking in one that was written elsewhere. */
 
+import MiniSearch from "minisearch";
 import { searchBook } from "../../src/pages/search/book-index.ts";
+import { foldText, matchBook, type SearchIndexEntry } from "../../src/pages/search/match-sources.ts";
 import { writeChapterFile } from "../../src/platform/book/chapter-store.ts";
 import { makeBook } from "../../src/platform/book/new-book-folder.ts";
 import { notifyProjectChanged } from "../../src/platform/change-notification.ts";
 import { buildChapterImportPlan } from "../../src/shell/bookshelf/chapter-import/import-plan.ts";
 import { importChaptersAsProject } from "../../src/shell/bookshelf/chapter-import/write-book.ts";
 import { longBookTexts, openDevice, openLongBook, ROOT } from "../book.ts";
-import type { Row } from "../row.ts";
+import type { Rival, Row } from "../row.ts";
+
+const TERMS = ["玉佩", "渡口"];
+
+function entryOf(text: string, at: number): SearchIndexEntry {
+  const [key, title] = [`${at}`, `第${at}章`];
+  return {
+    ...foldText(text),
+    foldedTitle: title,
+    source: { key, title, text, label: title, group: "chapter", meta: { kind: "chapter", index: at, id: "" } },
+  };
+}
+
+/** The package knows words by the blanks between them; Chinese is usually given to it two characters at a time. */
+function pairsOf(text: string): string[] {
+  const runs = text.match(/[\p{L}\p{N}]+/gu) ?? [];
+  return runs.flatMap((run) => Array.from({ length: Math.max(1, run.length - 1) }, (_, at) => run.slice(at, at + 2)));
+}
+
+/** The package tells which chapters have the words; the lines that an author wants to see are found the same way for both. */
+function indexRivals(texts: readonly string[]): Rival[] {
+  const name = "minisearch";
+  const documents = texts.map((text, id) => ({ id, text }));
+  let entries: SearchIndexEntry[] = [];
+  let index = new MiniSearch<{ id: number; text: string }>({ fields: ["text"], tokenize: pairsOf });
+  let edits = 0;
+  const changed = () => `第${++edits}稿：玉佩在渡口。\n${texts[0]}`;
+  const ask = () => matchBook(entries, TERMS);
+  const askPackage = () => {
+    const found = index.search(TERMS.join(" "), { combineWith: "AND" });
+    return matchBook(
+      found.flatMap(({ id }) => entries[id] ?? []),
+      TERMS,
+    );
+  };
+  return [
+    {
+      name,
+      what: "making the index",
+      ours() {
+        entries = texts.map(entryOf);
+      },
+      theirs() {
+        index = new MiniSearch({ fields: ["text"], tokenize: pairsOf });
+        index.addAll(documents);
+      },
+    },
+    { name, what: "one query", ours: ask, theirs: askPackage },
+    {
+      name,
+      what: "the same after one chapter changed",
+      ours() {
+        entries[0] = entryOf(changed(), 0);
+        return ask();
+      },
+      theirs() {
+        index.replace({ id: 0, text: changed() });
+        return askPackage();
+      },
+    },
+  ];
+}
 
 const search: Row = {
   id: "search",
@@ -19,14 +82,15 @@ const search: Row = {
     let saved = 0;
     await searchBook(context, ROOT, "玉佩");
     return {
-      run: () => searchBook(context, ROOT, "玉佩 渡口"),
+      run: () => searchBook(context, ROOT, TERMS.join(" ")),
+      rivals: indexRivals(longBookTexts(chapters).chapters),
       async reset() {
         saved += 1;
         await writeChapterFile(project, 1, "开端", `第${saved}稿：玉佩在渡口。`);
         notifyProjectChanged();
       },
       async findings() {
-        const { result } = await searchBook(context, ROOT, "玉佩 渡口");
+        const { result } = await searchBook(context, ROOT, TERMS.join(" "));
         const found = result.sources.some(({ hits }) =>
           hits.some(({ lineText }) => lineText.startsWith(`第${saved}稿`)),
         );
@@ -36,7 +100,7 @@ const search: Row = {
   },
 };
 
-const importChapters: Row = {
+const importText: Row = {
   id: "import-text",
   title: "a new book of chapters written elsewhere",
   bound: 2000,
@@ -60,4 +124,4 @@ const importChapters: Row = {
   },
 };
 
-export const SEARCH_ROWS = [search, importChapters];
+export const SEARCH_ROWS = [search, importText];

@@ -29,7 +29,7 @@ const changedChapter: Row = {
     const changed = lines.toSpliced(middle, 5, "主角改走水路。", "船家认得他。").join("\n");
     return {
       run: () => diffText(outline, changed),
-      rival: lineDiffRival(outline, changed),
+      rivals: [lineDiffRival(outline, changed)],
     };
   },
 };
@@ -43,7 +43,7 @@ const rewritten: Row = {
     const [old, next] = [1, 2].map((seed) => longBookTexts(chapters, seed).document("outline.md")) as [string, string];
     return {
       run: () => diffText(old, next),
-      rival: lineDiffRival(old, next),
+      rivals: [lineDiffRival(old, next)],
     };
   },
 };
@@ -74,18 +74,20 @@ const stream: Row = {
     };
     return {
       run: read,
-      rival: {
-        what: "the same",
-        ours: read,
-        name: "eventsource-parser",
-        async theirs() {
-          const pieces: string[] = [];
-          const events = arrive().pipeThrough(new TextDecoderStream()).pipeThrough(new EventSourceParserStream());
-          for await (const { data } of events) {
-            if (data !== "[DONE]") pieces.push(JSON.parse(data).choices[0].delta.content);
-          }
+      rivals: [
+        {
+          what: "the same",
+          ours: read,
+          name: "eventsource-parser",
+          async theirs() {
+            const pieces: string[] = [];
+            const events = arrive().pipeThrough(new TextDecoderStream()).pipeThrough(new EventSourceParserStream());
+            for await (const { data } of events) {
+              if (data !== "[DONE]") pieces.push(JSON.parse(data).choices[0].delta.content);
+            }
+          },
         },
-      },
+      ],
       findings: () => [{ text: `${received} characters received`, holds: received === count * 5 }],
     };
   },

@@ -4,6 +4,7 @@ import {
   deletePendingArchive,
   listPendingArchives,
   pendingArchiveName,
+  settlePendingArchiveForDiff,
   writePendingArchive,
   writePendingArchiveForDiff,
   writeRawOutputFile,
@@ -34,6 +35,19 @@ test("a text that an earlier run left is not written over before the author has 
     "书/pending-第3章.raw.md": "新稿，又长了",
     "书/pending-第3章 2.raw.md": "更早的稿",
     "书/pending-第3章 3.raw.md": "昨天的稿",
+  });
+});
+
+test("a text whose comparison came to no answer stays beside the next one; one turned down makes room for it", async () => {
+  const { context, store } = await createTestContext({ projectRoot: "书" });
+  const show = (modified: string) => writePendingArchiveForDiff(context, { ...DIFF, modified });
+  await show("没有打开的一版");
+  await show("放弃的一版");
+  await settlePendingArchiveForDiff(context, DIFF, "reject");
+  await show("新的一版");
+  expect(store.snapshot()).toEqual({
+    "书/pending-第3章 ab.raw.md": "新的一版",
+    "书/pending-第3章 ab 2.raw.md": "没有打开的一版",
   });
 });
 

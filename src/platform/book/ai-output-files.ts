@@ -75,6 +75,13 @@ export async function savePendingText(
   return saved;
 }
 
+/** Whether the copy by that label holds this text: a device without room has none, or an older one. */
+export async function isTextKept(ctx: ProjectContext, label: string, text: string): Promise<boolean> {
+  const path = pendingPath(ctx, label);
+  const kept = path ? await ctx.adapter.fs.readFile(path).catch(() => "") : "";
+  return kept.trim() === text.trim();
+}
+
 /** Makes room for a text, unless that one holds all that the copy does: then it has only gone on. */
 async function moveAside(fs: FileStore, path: string, next: string): Promise<void> {
   if (!(await fs.exists(path)) || next.startsWith((await fs.readFile(path)).trimEnd())) return;

@@ -32,30 +32,43 @@ test("a document that is there but can't be read fails the load, or the next sav
   await expect(loadProject(fs, "书")).rejects.toThrow("这本书的设定读不出来，请重试。");
 });
 
+const CURSORS = { canonSyncedThrough: 0, driftCheckedThrough: 0 };
+const UNFINISHED = JSON.stringify({
+  clearing: [{ from: "chapters/001-开端.md", to: "chapters/002-开端.md" }],
+  placing: [],
+  isPlacing: false,
+  chapters: [],
+  documents: [{ path: "world.md", hash: fnv1a32("新"), saved: ".novel/backup/world.md" }],
+  cursors: { old: CURSORS, now: CURSORS },
+});
+const CUT_OFF = {
+  "书/novel.json": "{}",
+  "书/world.md": "新",
+  "书/chapters/002-开端.md": "正文",
+  "书/.novel/backup/world.md": "旧",
+  "书/.novel/structure-unfinished.json": UNFINISHED,
+};
+
 test("a change of structure that was cut off is undone before the book is read, one under way is left alone", async () => {
-  const cursors = { canonSyncedThrough: 0, driftCheckedThrough: 0 };
-  const unfinished = JSON.stringify({
-    clearing: [{ from: "chapters/001-开端.md", to: "chapters/002-开端.md" }],
-    placing: [],
-    isPlacing: false,
-    chapters: [],
-    documents: [{ path: "world.md", hash: fnv1a32("新"), saved: ".novel/backup/world.md" }],
-    cursors: { old: cursors, now: cursors },
-  });
-  const fs = new MemoryFileStore({
-    "书/novel.json": "{}",
-    "书/world.md": "新",
-    "书/chapters/002-开端.md": "正文",
-    "书/.novel/backup/world.md": "旧",
-    "书/.novel/structure-unfinished.json": unfinished,
-  });
+  const fs = new MemoryFileStore(CUT_OFF);
   const [project, other] = await Promise.all([loadProject(fs, "书"), loadProject(fs, "书")]);
   expect([project.world, other.world]).toEqual(["旧", "旧"]);
   expect((await listChapters(project)).map(({ path }) => path)).toEqual(["书/chapters/001-开端.md"]);
 
   await fs.writeFile("书/world.md", "新");
-  await fs.writeFile("书/.novel/structure-unfinished.json", unfinished);
+  await fs.writeFile("书/.novel/structure-unfinished.json", UNFINISHED);
   expect((await loadProject(fs, "书")).world).toBe("新");
+});
+
+test("the author is told once that his change of structure was undone", async () => {
+  const { context, notices } = await createTestContext({ files: CUT_OFF, projectRoot: "书" });
+  for (const _ of [1, 2]) {
+    invalidateProjectCache();
+    await loadProjectCached(context);
+  }
+  expect(notices.map(({ text }) => text)).toEqual([
+    "上次调整章节时中途退出，已恢复成调整前的样子；需要的话请再调整一次。",
+  ]);
 });
 
 test("a change of structure that this run could not take back is taken back before the book is used again", async () => {

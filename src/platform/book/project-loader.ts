@@ -57,10 +57,10 @@ export async function loadProject(fs: FileStore, root: string): Promise<Project>
  * From each store and book to the undoing of a change of structure that the device cut off. Only what an earlier run left
  * is undone, or what this one had to leave half-way: another change may be under way while somebody loads the book.
  */
-const settlements = new WeakMap<FileStore, Map<string, Promise<unknown>>>();
+const settlements = new WeakMap<FileStore, Map<string, Promise<boolean>>>();
 
-function settleOnce(fs: FileStore, root: string): Promise<unknown> {
-  const ofStore = settlements.get(fs) ?? new Map<string, Promise<unknown>>();
+function settleOnce(fs: FileStore, root: string): Promise<boolean> {
+  const ofStore = settlements.get(fs) ?? new Map<string, Promise<boolean>>();
   settlements.set(fs, ofStore);
   const earlier = isHalfWay({ fs, root }) ? undefined : ofStore.get(root);
   const settlement = earlier ?? settle({ fs, root });
@@ -68,12 +68,22 @@ function settleOnce(fs: FileStore, root: string): Promise<unknown> {
   return settlement;
 }
 
-async function settle(book: BookFolder): Promise<void> {
+async function settle(book: BookFolder): Promise<boolean> {
   // Asked before the turn: a backup has it until the whole book is packed.
-  if (!(await isRestructureInterrupted(book))) return;
-  await inStructureTurn(book, async () => {
-    if (await settleInterruptedRestructure(book)) clearChapterCache(book);
+  if (!(await isRestructureInterrupted(book))) return false;
+  return inStructureTurn(book, async () => {
+    const isUndone = await settleInterruptedRestructure(book);
+    if (isUndone) clearChapterCache(book);
+    return isUndone;
   });
+}
+
+/** The author saw the change begin, and finds the book without it. */
+async function tellOfUndoing({ fs, notify }: PlatformAdapter, root: string): Promise<void> {
+  const ofStore = settlements.get(fs);
+  if (!(await ofStore?.get(root))) return;
+  ofStore?.set(root, Promise.resolve(false));
+  notify.info("上次调整章节时中途退出，已恢复成调整前的样子；需要的话请再调整一次。");
 }
 
 function readMeta(text: string, title: string): Pick<Project, "meta" | "metaCorrupt"> {
@@ -115,6 +125,7 @@ export async function loadProjectCached(ctx: ProjectContext): Promise<Project | 
   let project: Project | undefined;
   try {
     project = await opening.load;
+    await tellOfUndoing(ctx.adapter, root);
     return project;
   } finally {
     if (!project && slot === opening) slot = undefined;

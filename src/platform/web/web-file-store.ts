@@ -10,8 +10,9 @@ import { ENTRIES_STORE, idbRequest, withStore } from "./web-database.ts";
 const KEY_KINDS = ["f:", "d:"] as const;
 type KeyKind = (typeof KEY_KINDS)[number];
 
-/** Keys are fetched in portions, so that a listing can jump over what lies deeper. */
+/** Keys are fetched in portions, so that a listing can jump over what lies deeper; larger ones where there was little to jump. */
 const KEYS_PER_PORTION = 256;
+const MOST_KEYS_PER_PORTION = 4096;
 
 function fileEntryKey(path: string): string {
   return `f:${path}`;
@@ -72,14 +73,17 @@ async function pathsBelow(
     : subtreeRange(kind, folder);
   const paths: string[] = [];
   let range = whole;
+  let portion = KEYS_PER_PORTION;
   for (;;) {
-    const keys = (await idbRequest(store.getAllKeys(range, KEYS_PER_PORTION))) as string[];
+    const keys = (await idbRequest(store.getAllKeys(range, portion))) as string[];
+    const found = paths.length;
     for (const key of keys) {
       const path = firstSegments(key.slice(prefix.length), depth);
       if (path !== paths.at(-1)) paths.push(path);
     }
     const last = keys.at(-1);
-    if (last === undefined || keys.length < KEYS_PER_PORTION) return paths;
+    if (last === undefined || keys.length < portion) return paths;
+    portion = paths.length > found + 1 ? Math.min(portion * 2, MOST_KEYS_PER_PORTION) : KEYS_PER_PORTION;
     const reached = prefix + firstSegments(last.slice(prefix.length), depth);
     // Ended inside a folder that lies too deep: go on behind that folder.
     range =
