@@ -1,5 +1,4 @@
 /** One chapter: read, written, or still to be written. */
-import { PLACEHOLDER_CHAPTER_SUMMARY } from "../../../project/outline/outline-model.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { formatThousands } from "../../../text/number-format.ts";
 import { countWords } from "../../../text/word-count.ts";
@@ -10,6 +9,7 @@ import type { Feature } from "../feature.ts";
 import { anyBusy } from "../frame/busy.ts";
 import { actionButton, inspireButton } from "../frame/controls.ts";
 import { overlayOpen } from "../frame/overlays.ts";
+import { chapterPlan } from "../outline/chapter-plan.ts";
 import { chapters, genRunning, panel } from "../panel.ts";
 import { swipeHint } from "../reading/chapter-swipe.ts";
 import { readingSettingsButton } from "../reading/reading-settings.ts";
@@ -17,9 +17,6 @@ import { paper } from "../text-paper.ts";
 import { chapterContext } from "./context-section.ts";
 import { craftTips } from "./craft-tips.ts";
 import { linkifyEntities } from "./entity-names.ts";
-
-/** Outlines begin with a line that asks for a summary. */
-const PLACEHOLDER_START = PLACEHOLDER_CHAPTER_SUMMARY.slice(0, 5);
 
 function drawChapter(): Markup | Markup[] {
   const { chapter } = panel;
@@ -45,15 +42,11 @@ function drawEditor(): Markup {
 }
 
 function drawEmpty({ id, index }: ChapterSession): Markup {
-  const summary = chapters().atIndex(index)?.summary.trim() ?? "";
+  const plan = chapterPlan(chapters().atIndex(index)?.summary ?? "");
   return html`<section class="empty-card">
     <h2>本章还没有正文</h2>
     <p>让 AI 根据大纲与前情生成本章，或自己手写。</p>
-    ${
-      summary !== "" &&
-      !summary.startsWith(PLACEHOLDER_START) &&
-      html`<div class="empty-outline"><p class="empty-outline-label">本章大纲</p><p class="empty-outline-text">${summary}</p></div>`
-    }
+    ${plan && html`<div class="empty-outline"><p class="empty-outline-label">本章大纲</p>${plan}</div>`}
     <div class="btn-row">
       ${inspireButton("生成本章正文", "novel.writeChapter", {
         primary: true,

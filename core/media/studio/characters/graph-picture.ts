@@ -25,7 +25,7 @@ const placed = new WeakMap<RelationsGraph, PlacedRelations>();
 export function placeRelations(relations: RelationsGraph): PlacedRelations {
   let result = placed.get(relations);
   if (!result) {
-    const pills = layoutRelations(relations);
+    const pills = layoutRelations(relations, window.innerWidth < window.innerHeight);
     result = { pills, curves: drawRelations(pills, relations.edges) };
     placed.set(relations, result);
   }

@@ -29,7 +29,8 @@ export function estimateTextWidth(text: string, fontSize = 13): number {
 /** Between groups of people who have nothing to do with each other. */
 const GROUP_GAP = 56;
 
-export function layoutRelations({ nodes, edges }: RelationsGraph): Pill[] {
+/** `upright` for a page that is higher than wide: names across it would be too small to read. */
+export function layoutRelations({ nodes, edges }: RelationsGraph, upright = false): Pill[] {
   const degrees = new Map<string, number>();
   for (const name of edges.flatMap(({ from, to }) => [from, to])) degrees.set(name, (degrees.get(name) ?? 0) + 1);
   const pills = nodes.map(({ name, hasCard }): Pill => {
@@ -39,7 +40,11 @@ export function layoutRelations({ nodes, edges }: RelationsGraph): Pill[] {
     return { name, hasCard, degree, width, height, fontSize, isBold, x: 0, y: 0 };
   });
   const groups = connectedGroups(pills, edges);
-  for (const group of groups) placeGroup(group, edges);
+  for (const group of groups) {
+    placeGroup(group, edges);
+    if (upright) setUpright(group);
+    separate(group);
+  }
   setSideBySide(groups);
   return pills;
 }
@@ -87,7 +92,12 @@ function placeGroup(pills: readonly Pill[], edges: readonly RelationEdge[]): voi
     moveOnce(pills, links, ideal, temperature);
     temperature *= 0.975;
   }
-  separate(pills);
+}
+
+function setUpright(pills: readonly Pill[]): void {
+  const { width, height } = boundsOf(pills);
+  if (width <= height) return;
+  for (const pill of pills) [pill.x, pill.y] = [pill.y, pill.x];
 }
 
 function moveOnce(

@@ -22,7 +22,7 @@ export function continuitySection(card: Card): Markup {
         html`${hint("开写前速览（0 token，只给你看，卡全文不进正文提示词）：固定 5 栏，栏位不随章节漂移。超上限时先裁「活跃伏笔」里最近才提及的，逾期未回收的优先留下。")}
         <dl class="cs-slots">${slots.map(
           ({ label, lines, dropped }) =>
-            html`<div class="cs-slot"><dt>${label}</dt><dd>${lines.map((line) => html`<p>${line}</p>`)}${dropped > 0 && html`<p class="cs-rest">另 ${dropped} 条按本栏上限未列入</p>`}</dd></div>`,
+            html`<div class="cs-slot"><dt>${label}</dt><dd>${lines.map((line) => html`<p>${line.replace(/^- /, "")}</p>`)}${dropped > 0 && html`<p class="cs-rest">另 ${dropped} 条按本栏上限未列入</p>`}</dd></div>`,
         )}</dl>
         <p class="cs-rest">正文 ${(bytes / 1024).toFixed(1)} KB / 上限 ${Math.round(maxBytes / 1024)} KB${trimmed && " · 已按沉睡优先裁剪"}</p>`
       }`,

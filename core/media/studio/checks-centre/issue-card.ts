@@ -4,6 +4,7 @@ import { html, type Markup } from "../../../text/markup.ts";
 import { formatThousands } from "../../../text/number-format.ts";
 import { postCommand } from "../commands.ts";
 import type { Feature } from "../feature.ts";
+import { isFoldOpen } from "../folds.ts";
 import { actionButton } from "../frame/controls.ts";
 import { growing } from "../growing-list.ts";
 import { post } from "../panel.ts";
@@ -64,16 +65,20 @@ export function chapterJump(chapter: number, label = `第${chapter}章`, classNa
   return actionButton(label, "cs-jump", { className, title: `打开第 ${chapter} 章`, data });
 }
 
-/** As many as a finding usually has; a word of the author's list may stand in a thousand places. */
-const PLACES_AT_ONCE = 50;
+/** As many as a finding usually has. A word of the author's list may stand in a thousand places: the others stay folded. */
+const PLACES_SHOWN = 8;
 
 export function placeButtons(id: string, places: readonly IssueOccurrence[]): Markup {
   const draw = (at: number) => {
     const place = places[at];
     return place ? jumpButton(`第${place.chapter}章 · 第${place.line + 1}行`, place) : html``;
   };
-  if (places.length <= PLACES_AT_ONCE) return html`${places.map((_, at) => draw(at))}`;
-  return html`<span class="cs-all-places"${growing(`places ${id}`, { count: places.length, draw, portion: PLACES_AT_ONCE })}></span>`;
+  // One more takes no more room than the button that would hide it.
+  if (places.length <= PLACES_SHOWN + 1) return html`${places.map((_, at) => draw(at))}`;
+  const key = `places ${id}`;
+  const isOpen = isFoldOpen(key);
+  const count = isOpen ? places.length : PLACES_SHOWN;
+  return html`<span class="cs-all-places"${growing(key, { count, draw })}></span>${miniButton(isOpen ? "收起" : `再看 ${places.length - PLACES_SHOWN} 处`, "ignored-toggle", { key })}`;
 }
 
 /** Nothing to mend where the finding names no passage, or no way to mend it. */

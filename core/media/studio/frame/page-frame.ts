@@ -9,6 +9,7 @@ import { page } from "../../shared/page-elements.ts";
 import { redraw as putIn } from "../../shared/redraw.ts";
 import { conflictBar } from "../conflict-bar.ts";
 import { dialogLayer } from "../dialogs/dialog-layer.ts";
+import { CHECKS_DOCS } from "../doc-table.ts";
 import { fillEditors, typeInEditor } from "../document-editor.ts";
 import { chapterKey, materialKey } from "../edit-session.ts";
 import type { Feature, Field, Screen } from "../feature.ts";
@@ -113,6 +114,8 @@ let shownPlace = "";
 
 function placeKey(): string {
   const { view, chapter, material } = panel;
+  // An editor takes the whole page of findings: who has saved a word list is back where he opened it, at what it found.
+  if (view === "checks") return `${view} ${CHECKS_DOCS.some((kind) => panel.docs.get(kind)?.mode === "edit")}`;
   if (view === "chapter" && chapter) return `${view} ${chapterKey(chapter)} ${chapter.mode}`;
   return view === "material" && material ? `${view} ${materialKey(material)} ${material.mode}` : view;
 }

@@ -7,16 +7,21 @@ import type { ListedChapter } from "../chapter-list.ts";
 import type { Feature } from "../feature.ts";
 import { menuEntry, moreMenu } from "../menus.ts";
 import { chapters } from "../panel.ts";
+import { readPlan, scenesInShort } from "./chapter-plan.ts";
 import { moveByOne } from "./structure-actions.ts";
 import { changeStructure } from "./structure-requests.ts";
 
 export function chapterCard(chapter: ChapterState, volume: number): Markup {
   const { index, id, title, summary, fidelity, purpose, hook, written, words } = chapter;
+  const plan = readPlan(summary);
+  const scenes = scenesInShort(plan);
+  const about = plan.prose || (purpose && `目的：${purpose}`);
   return html`<article class="cc-card${written && " written"}" data-id="${id}" data-index="${index}" data-volume="${volume}">
     <span class="cc-handle" title="拖动排序（可跨卷）" aria-hidden="true">⠿</span>
     <div class="cc-main" role="button" tabindex="0" data-action="openChapter" data-id="${id}" data-index="${index}" aria-label="打开第${index}章 ${title}">
       <div class="cc-title-line"><span class="cc-no">第${index}章</span><span>${title}</span>${fidelity && html`<span class="cc-pill ${fidelity}">${FIDELITY_LABELS[fidelity]}</span>`}</div>
-      <p class="cc-summary">${summary || (purpose ? `目的：${purpose}` : "（无梗概）")}</p>
+      <p class="cc-summary">${about || scenes || "（无梗概）"}</p>
+      ${about && scenes && html`<p class="cc-hook">场景：${scenes}</p>`}
       ${hook && html`<p class="cc-hook">钩子：${hook}</p>`}
       <p class="cc-status">${written ? `已写 ${formatThousands(words)} 字` : "未写"}</p>
     </div>

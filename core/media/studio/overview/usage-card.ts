@@ -14,7 +14,9 @@ export function formatCost(cost: number): string {
   return String(Number(cost.toFixed(cost < 0.01 ? 4 : 2)));
 }
 
+/** Nothing for a book that no model has worked on. */
 export function usageFold({ stats: { usage }, canon }: StudioState): Markup {
+  if (usage.calls === 0 && usage.budget <= 0) return html``;
   return html`<details class="fm-usage">
     <summary class="fm-usage-sum"><span class="fm-usage-t">用量与花费 · 累计 ¥${formatCost(usage.cost)} · ${formatThousands(usage.calls)} 次调用</span><span class="fm-chev" aria-hidden="true">▾</span></summary>
     <section class="usage-card">

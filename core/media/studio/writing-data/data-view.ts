@@ -142,8 +142,18 @@ function turnMonth(by: number): void {
   redraw();
 }
 
+const shownTables = new WeakSet<Element>();
+
+/** On a phone a few chapters have room: first the latest ones. */
+function showLatest(content: HTMLElement): void {
+  const table = content.querySelector(".heat-scroll");
+  if (!table || shownTables.has(table)) return;
+  shownTables.add(table);
+  table.scrollLeft = table.scrollWidth;
+}
+
 export const dataView: Feature = {
-  screens: { data: { draw: drawData } },
+  screens: { data: { draw: drawData, shown: showLatest } },
   actions: {
     "cal-prev": () => turnMonth(-1),
     "cal-next": () => turnMonth(1),
