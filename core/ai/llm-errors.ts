@@ -20,6 +20,8 @@ export class LlmError extends Error {
   }
 }
 
+const NO_CREDIT = 402;
+
 /** Longest server message that is shown, in characters. */
 export const SERVER_MESSAGE_MAX = 300;
 
@@ -49,11 +51,13 @@ export function toLlmError(error: unknown): LlmError {
 export function formatLlmError(error: unknown): string {
   if (!(error instanceof LlmError) || error.kind === "aborted") return failureText(error, "未知错误");
   // The hint goes on with a comma, so the sentence must not have ended.
-  return error.message.replace(/。$/, "") + LLM_ERROR_HINTS[error.kind];
+  const message = error.message.replace(/。$/, "");
+  // Without credit the key is still in order, and the message says what to do.
+  return error.status === NO_CREDIT ? message : message + LLM_ERROR_HINTS[error.kind];
 }
 
 export function errorKindForStatus(status: number): LlmErrorKind {
-  if (status === 401 || status === 402 || status === 403) return "auth";
+  if (status === 401 || status === NO_CREDIT || status === 403) return "auth";
   if (status === 429) return "rate_limit";
   if (status === 408) return "network";
   return status >= 500 ? "server" : "bad_request";
@@ -99,7 +103,7 @@ export function describeHttpError(status: number, body: string): string {
 function httpErrorText(status: number): string {
   switch (errorKindForStatus(status)) {
     case "auth":
-      return status === 402
+      return status === NO_CREDIT
         ? "账户余额不足（402），请充值后重试。"
         : `API Key 无效或无权限（${status}），请检查密钥设置。`;
     case "rate_limit":

@@ -105,6 +105,18 @@ test("an accepted text that a full disk refused is not written over by the next 
   expect(pendingCopies(device)).toEqual({ "书/pending-第1章 雨夜 2.raw.md": "第一稿" });
 });
 
+test("an accepted text that a full device can't even keep beside the book goes to the clipboard", async () => {
+  const { context, author, store } = await desk({ answers: ["accept", "复制全文"] });
+  store.beforeCall = ({ operation }) => {
+    if (operation === "writeFile") throw new Error("存储空间已满");
+  };
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  provider.answer(["雨夜。"]);
+  const save = () => Promise.reject(new Error("存储空间已满"));
+  await expect(runGeneration(context, { ...chapter, save })).rejects.toThrow("存储空间已满");
+  expect(author.copied).toEqual(["雨夜。"]);
+});
+
 test.each<[string, Partial<GenerationRequest>, ScriptedReply[]]>([
   ["a continuation that broke off", {}, [cut("前半"), broken("后半")]],
   ["condensing that broke off", inBand, [words(3950), broken(words(400))]],
@@ -240,7 +252,7 @@ test("a chapter that is too long is condensed into its band", async () => {
 test.each<[string, ScriptedReply, string]>([
   ["a summary", words(400), "精简稿只有 400 字"],
   ["half a text", cut(words(3000)), "精简稿不完整"],
-  ["a refusal", { status: 402 }, "账户余额不足（402），请充值后重试，请到设置页检查 API Key"],
+  ["a refusal", { status: 402 }, "账户余额不足（402），请充值后重试"],
 ])("%s does not take the place of a chapter that was too long", async (_, condensed, reason) => {
   const { context, author } = await desk({ answers: ["保留原样", "accept"] });
   provider.answer([words(3950), condensed]);

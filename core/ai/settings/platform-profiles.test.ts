@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { PACING_WRITING_RULES } from "../../craft/rules/platform-rules.ts";
 import { PLATFORM_PROFILES, platformProfileHint, settingValueText } from "./platform-profiles.ts";
 import { SETTINGS_GROUPS } from "./settings-groups.ts";
 import { DEFAULT_SETTINGS, SETTINGS_KEYS, type SettingKey } from "./settings-model.ts";
@@ -45,4 +46,10 @@ test("the general profile leads back to the defaults of all that the others set"
   expect(keys(general)).toEqual(keys(tomato));
   expect(keys(general)).toEqual(keys(qidian));
   for (const { key, value } of general?.entries ?? []) expect(value).toBe(DEFAULT_SETTINGS[key]);
+});
+
+test("a 番茄 chapter with as much dialogue as its prompt asks for is not flagged for it", () => {
+  const asked = /对白[^。]*?([0-9]+)%~/.exec(PACING_WRITING_RULES.fanqie.join("\n"))?.[1];
+  const limit = PLATFORM_PROFILES[0]?.entries.find(({ key }) => key === "lintDialogueMinPercent")?.value;
+  expect(limit).toBeLessThanOrEqual(Number(asked));
 });

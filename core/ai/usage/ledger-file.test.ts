@@ -69,7 +69,7 @@ test("a ledger that can't be read for once costs the author no earlier call", as
   store.beforeCall = ({ operation }) => {
     if (operation === "readFile") throw new Error("存储故障");
   };
-  await recordUsage(context, "deepseek-flash", call(10));
+  await recordUsage(context, "deepseek-flash", call(7));
   expect(store.snapshot()).toEqual(before);
   log.mockRestore();
 });

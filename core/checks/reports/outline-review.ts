@@ -49,7 +49,10 @@ function outlinePrompt(ctx: ProjectContext, project: Project): Prompt {
   const prompt = buildOutlineReviewPrompt({
     persona: collectPersonaDocs(project, { includeStyle: false }),
     scopeLabel: `全书大纲（${outline.volumes.length} 卷，共 ${total} 章）`,
-    plannedTotal: plannedTotalWithWarn(premise, (message) => ctx.adapter.notify.warn(message)),
+    plannedTotal: Math.max(
+      plannedTotalWithWarn(premise, (message) => ctx.adapter.notify.warn(message)),
+      total,
+    ),
     outlineText: serializeOutline(outline),
     foreshadowText: describeLedgerEntries(foreshadow, total),
   });

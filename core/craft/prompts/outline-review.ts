@@ -2,6 +2,7 @@
 
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { OVERDUE_AFTER_CHAPTERS } from "../../project/ledgers/foreshadow-ledger.ts";
+import { withoutHeadingIds } from "../../project/outline/chapter-id.ts";
 import {
   OUTLINE_REVIEW_DIMENSIONS,
   OUTLINE_REVIEW_SECTIONS,
@@ -70,7 +71,8 @@ export function buildOutlineReviewPrompt(input: OutlineReviewInput): Prompt {
     `请评审以下作品的${scopeLabel}（全书计划约 ${plannedTotal} 章），按约定格式输出大纲评审报告。`,
     "",
     "## 被评大纲",
-    outlineText.trim() || "（暂无大纲）",
+    // In a long book the ids alone would cost thousands of tokens.
+    withoutHeadingIds(outlineText).trim() || "（暂无大纲）",
     ...bookReadingNorms(persona.premise.genre, "outline"),
   ];
   if (foreshadowText.trim()) {

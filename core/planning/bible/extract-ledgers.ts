@@ -184,7 +184,7 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
       ...(ledger.rawOriginal && { rawOriginal: true }),
     },
     successMessage:
-      ledger.successMessage + (range && `本次只读了${range}（共 ${written.length} 章），再提取一次会接着往后读。`),
+      ledger.successMessage + (range && `正文较多，本次读了${range}（共 ${written.length} 章），再次提取会接着读。`),
     maxTokens: CANON_MAX_TOKENS,
   });
 }

@@ -60,7 +60,10 @@ describe("ledgers out of the chapters", () => {
     expect(noteOf(request(book))).toBe("（正文较多，已截取第 9~16 章，共 20 章；后续章节可再次提取并合并）");
     expect(request(book).match(/^## 第\d+章/gm)).toHaveLength(8);
     expect(noteOf(request(book, 1))).toMatch(/^（正文较多，已截取前 11 章，共 20 章；/);
-    expect(book.told()).toEqual(["故事内时间线已生成。", "实体词表已生成。"]);
+    expect(book.told()).toEqual([
+      "故事内时间线已生成。正文较多，本次读了第 9~16 章（共 20 章），再次提取会接着读。",
+      "实体词表已生成。正文较多，本次读了前 11 章（共 20 章），再次提取会接着读。",
+    ]);
     expect(book.read("timeline.md")).toContain("## 事9\n- 章：9\n- 时间：\n");
   });
 

@@ -55,7 +55,7 @@ test("chapters that don't fit stay due, and those an older outline left behind a
   const { context, meta, texts, author } = await desk(
     50,
     { synced: 40, length: 3000, files: left },
-    "回流第 41~50 章（推荐）",
+    "回流第 41~47 章（推荐，其余 3 章下次接着读）",
   );
   provider.answer([NO_CHANGE]);
   await syncCanon(context);
@@ -68,7 +68,7 @@ test("chapters that don't fit stay due, and those an older outline left behind a
 
   author.expect(undefined);
   await syncCanon(context);
-  expect(author.questions.at(-1)?.choices).toEqual(["回流第 48~50 章（推荐）", "重新扫描全书（1~50）"]);
+  expect(author.questions.at(-1)?.choices).toEqual(["回流第 48~50 章（推荐）", "只读最近 7 章（44~50）"]);
 });
 
 test("a chapter that can't be read just now isn't passed over", async () => {

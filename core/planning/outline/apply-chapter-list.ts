@@ -97,7 +97,8 @@ export async function applyVolumeChapterList(
     return keepRaw((path) => `本次排出的章节原样保存到 ${path}。`);
   }
   const { plan, replaced, total, isLastVolume } = prepared;
-  if (replaced !== planned.length) {
+  // Chapters behind the book's last one move nothing and leave no file behind.
+  if (replaced !== planned.length && !(isLastVolume && replaced === 0)) {
     const scope = range ? `第 ${range.first}~${range.last} 章` : "本卷";
     const change = `${scope}的章数由 ${replaced} 变为 ${planned.length}（本卷合计 ${total} 章）`;
     notify.warn(

@@ -42,7 +42,7 @@ async function recheck(ctx: ProjectContext, project: Project, outline: Outline, 
     persona: collectPersonaDocs(project, { includeStyle: false }),
     scopeLabel: `全书大纲（${outline.volumes.length} 卷，共 ${chapterCount} 章）`,
     outlineText: serializeOutline(outline),
-    plannedTotal: project.premise.chapterCount || DEFAULT_PLANNED_TOTAL,
+    plannedTotal: Math.max(project.premise.chapterCount || DEFAULT_PLANNED_TOTAL, chapterCount),
     foreshadowText: describeLedgerEntries(project.foreshadow, chapterCount),
   });
   warnIfPromptOverBudget(ctx, "全纲复检", prompt.system, prompt.user);

@@ -6,7 +6,7 @@ import type { VolumeFrame } from "../../craft/prompts/outline-prompts.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
 import { fandomInjectionBudget } from "../../project/bible/fandom-budget.ts";
 import { formatFidelityLines } from "../../project/outline/chapter-header.ts";
-import type { OutlineChapter } from "../../project/outline/outline-model.ts";
+import { type OutlineChapter, outlineChapters } from "../../project/outline/outline-model.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { leastDropped } from "../../text/token-budget.ts";
 import { truncateWithEllipsis } from "../../text/word-count.ts";
@@ -41,7 +41,8 @@ export function volumeFrame(material: PlanMaterial, located: LocatedVolume): Vol
     canonProgress: note.canonProgress,
     volumeInspiration: note.inspiration,
     start,
-    plannedTotal,
+    // An imported book is often longer than anybody ever planned it.
+    plannedTotal: Math.max(plannedTotal, outlineChapters(project.outline).length),
     previousVolumes: volumes.slice(0, volumeIndex),
     followingVolumes: volumes.slice(volumeIndex + 1),
     foreshadowing: project.foreshadow,

@@ -29,10 +29,7 @@ test("more chapters are planned while the author goes on working in the outline"
   expect(outline).toContain("### 第5章 对岸");
   // Nobody has written the payoff yet.
   expect(book.read("foreshadowing.md")).toMatch(/## 伏笔：玉佩\n- 状态：埋设\n- 埋设章：3\n- 回收章：4/);
-  expect(book.told()).toEqual([
-    "第 4~5 章的章数由 0 变为 2（本卷合计 5 章）。这是最后一卷，后续卷不受影响；不再出现的章节文件保留在 chapters/ 原位（孤儿），已写正文不会丢。",
-    "「第一卷 起」已续排第 4~5 章：本次 2 章，本卷现有 5 章。",
-  ]);
+  expect(book.told()).toEqual(["「第一卷 起」已续排第 4~5 章：本次 2 章，本卷现有 5 章。"]);
   expect(book.sent(0)).toContain("本次只排第 4~5 章（共 2 章）");
   expect(book.sent(0)).toContain("- 第3章 翻墙：翻墙而出。");
   expect(book.read("materials/情节引擎实验.md")).toContain("区间续排｜卷名：第一卷 起｜章：2");

@@ -124,7 +124,7 @@ export async function extendOutlineRange(ctx: ProjectContext, args: ExtendRangeA
       range: { first, last },
       cancelNotice: "已放弃本次续排，大纲保持不变。",
       doneNotice: (planned, total) =>
-        `「${volumeTitle}」已续排第 ${first}~${last} 章：本次 ${planned} 章，本卷现有 ${total} 章。`,
+        `「${volumeTitle}」已续排第 ${first}~${first + planned - 1} 章：本次 ${planned} 章，本卷现有 ${total} 章。`,
     });
     if (outcome.kind === "committed") await recordRangeExpand(ctx, project, volumeTitle, outcome.chapters);
   });

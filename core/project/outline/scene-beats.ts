@@ -33,7 +33,8 @@ export interface SummaryParts {
   foreshadow: { plant: string[]; resolve: string[] };
 }
 
-const TEXT_FIELDS = {
+/** The parts of a beat that bear a label, in the order in which they are written. */
+export const BEAT_FIELDS = {
   目标: "goal",
   冲突: "conflict",
   结果: "outcome",
@@ -89,7 +90,7 @@ export function parseBeat(content: string): Beat {
   let foreshadowSeen = false;
   for (const part of content.split(/[｜|]/).map((raw) => raw.trim())) {
     const [, label, value = ""] = TEXT_FIELD_RE.exec(part) ?? [];
-    const field = TEXT_FIELDS[label as keyof typeof TEXT_FIELDS];
+    const field = BEAT_FIELDS[label as keyof typeof BEAT_FIELDS];
     const words = WORDS_RE.exec(part);
     const foreshadow = foreshadowSeen ? null : FORESHADOW_RE.exec(part);
     if (!part) {
@@ -144,7 +145,7 @@ export function splitChapterSummary(summary: string): SummaryParts {
 /** Without the foreshadow names: a chapter's foreshadowing stands on its own marker lines. */
 export function formatBeatLine(beat: Beat): string {
   const parts = [beat.text];
-  for (const [label, field] of Object.entries(TEXT_FIELDS)) parts.push(beat[field] && `${label}：${beat[field]}`);
+  for (const [label, field] of Object.entries(BEAT_FIELDS)) parts.push(beat[field] && `${label}：${beat[field]}`);
   if (beat.words !== undefined) parts.push(`约${beat.words}字`);
   if (beat.isClimax) parts.push("爽点");
   if (beat.isLow) parts.push("低谷");

@@ -7,6 +7,7 @@ import type { BookDesk, Fields, StudioDesk, StudioHost } from "../studio-desk.ts
 import { COMMAND_ALLOW_LIST, type CommandId, type RevisableDocKind } from "../studio-protocol.ts";
 import { chapterOf, commandArgs, instructionOf } from "./command-args.ts";
 import type { CommandKey } from "./command-table.ts";
+import { COMMAND_TITLES } from "./command-titles.ts";
 
 const REVISABLE_DOC_KINDS: readonly RevisableDocKind[] = ["world", "characters", "synopsis", "outline", "fandom"];
 
@@ -24,7 +25,7 @@ export async function receiveCommand(desk: StudioDesk, message: Fields, host: St
   try {
     await desk.commands(command.slice("novel.".length) as CommandKey, args);
   } catch (error) {
-    return desk.reportOperationError(`「${command}」执行失败`, error);
+    return desk.reportOperationError(`「${COMMAND_TITLES[command]}」执行失败`, error);
   }
   // Before the page learns that the command is done: with the old state on the screen the author would start it again.
   await desk.pushState();
