@@ -58,7 +58,7 @@ test("going back asks before it drops what was typed", async () => {
   const { page, panel, edit } = await openLibrary(PHONE);
   await edit("人设", "我改过的人设");
   await panel.press("body", "Escape");
-  await panel.getByRole("button", { name: "有没保存的修改，再点一次关闭" }).waitFor();
+  await panel.getByRole("button", { name: "有修改还没保存，再点一次就关闭" }).waitFor();
   await panel.press("body", "Escape");
   await page.locator(".panel-frame--paradigm").waitFor({ state: "detached" });
 

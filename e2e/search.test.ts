@@ -33,7 +33,7 @@ test("a word is found while it is typed, and a hit leads to its place", async ()
   expect(await field.inputValue()).toBe("沈清");
 
   await press(page, "清空关键词");
-  await page.getByText("一次搜完正文、设定、素材与报告；全部在手机本地完成，不花 token。").waitFor();
+  await page.getByText("一次搜完正文、设定、素材与报告；全部在本机完成，不花 token。").waitFor();
   expect(await page.locator(".search-hit").count()).toBe(0);
 });
 

@@ -4,6 +4,7 @@
  */
 import { createPanels } from "../../src/panels/panels.ts";
 import { createBrainstormPanelFactory } from "../../src/shell/brainstorm/brainstorm-panel.ts";
+import { createCandidatesPanelFactory } from "../../src/shell/candidates/candidates-panel.ts";
 import { createInteractionService } from "../../src/shell/dialogs/interaction-service.ts";
 import { showTextAreaDialog } from "../../src/shell/dialogs/sheets.ts";
 import { ToastStack } from "../../src/shell/feedback/toast-stack.ts";
@@ -33,6 +34,7 @@ const kit = {
     onOverflow: () => toasts.warn("操作太频繁，请稍候。"),
   }),
   openBrainstorm: createBrainstormPanelFactory(bus),
+  openCandidates: createCandidatesPanelFactory(bus),
   askForText: (prompt: string) => showTextAreaDialog(mount, { prompt }),
 };
 

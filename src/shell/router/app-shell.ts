@@ -74,7 +74,6 @@ export class AppShell {
     // The shelf has one address, so that a way back to it is found again.
     if (!location.hash) history.replaceState(history.state, "", hashOf("home"));
     window.addEventListener("hashchange", () => this.#onHashChange());
-    this.#pages.prefetch();
     const root = await this.book.reopenLast();
     if (!root) {
       await this.render();
@@ -82,6 +81,11 @@ export class AppShell {
     }
     setOwnHash("#/studio");
     await this.#showOpened(root);
+  }
+
+  /** For when the first screen stands: the pages would take the processor from it. */
+  prefetchPages(): void {
+    this.#pages.prefetch();
   }
 
   // Routing

@@ -67,7 +67,8 @@ export async function startApp(): Promise<void> {
   ctx.assetRoot = ASSET_ROOT;
   // Asked once, and a refusal changes nothing: the books are kept either way, only less surely.
   if (!isNativeBuild()) void navigator.storage?.persist?.().catch(() => false);
-  await seedBuiltInPacks(adapter, toasts);
+  // The phone may ask for its permission once more here, and no book can be read without it.
+  if (isNativeBuild()) await seedBuiltInPacks(adapter, toasts);
 
   const settingsController = onFirstUse(async () => {
     const { SettingsController } = await import("../../../core/ai/settings/settings-controller.ts");
@@ -115,16 +116,20 @@ export async function startApp(): Promise<void> {
   // Going back works from the first question on.
   if (isNativeBuild()) await installNativeExtras(shell);
   else installBackGuard();
-  const started = shell.start().then(() => fadeBootScreen());
+  const drawn = shell.start();
+  const started = drawn.then(() => fadeBootScreen());
   if (!isNativeBuild()) keepOfflineCopy(toasts, started);
   // No screen shows such a folder, so nobody waits for this.
   import("../../platform/book/new-book-folder.ts").then(
     ({ clearUnfinishedBooks }) => clearUnfinishedBooks(adapter.fs),
     () => {},
   );
-  // Commands ask for it, and the first screen doesn't wait for it.
-  loadCandidates().then(registerCandidatePanelFactory, (error) => console.error("[bootstrap] 候选面板没有加载", error));
+  // The first screen needs none of what follows, and would have to share the processor with it.
+  await drawn;
+  if (!isNativeBuild()) await seedBuiltInPacks(adapter, toasts);
   await started;
+  shell.prefetchPages();
+  loadCandidates().then(registerCandidatePanelFactory, (error) => console.error("[bootstrap] 候选面板没有加载", error));
 }
 
 /** Nothing may read the store before the phone lets the program use its folder. */
