@@ -120,16 +120,22 @@ export async function loadProjectCached(ctx: ProjectContext): Promise<Project | 
     if (isHalfWay(open)) await settleOnce(fs, root);
     return open.load;
   }
-  const opening = { fs, root, load: loadIfBook(fs, root) };
+  // Everybody waits for the same: who asked first must not be served after the second.
+  const opening = { fs, root, load: openBook(ctx.adapter, root) };
   slot = opening;
   let project: Project | undefined;
   try {
     project = await opening.load;
-    await tellOfUndoing(ctx.adapter, root);
     return project;
   } finally {
     if (!project && slot === opening) slot = undefined;
   }
+}
+
+async function openBook(adapter: PlatformAdapter, root: string): Promise<Project | undefined> {
+  const project = await loadIfBook(adapter.fs, root);
+  await tellOfUndoing(adapter, root);
+  return project;
 }
 
 async function loadIfBook(fs: FileStore, root: string): Promise<Project | undefined> {
