@@ -14,7 +14,10 @@ import { chapters, panel, persist, redraw } from "./panel.ts";
 
 function drawShelf(): Markup | Markup[] {
   const { volumes = [], progress } = panel.state ?? {};
-  if (volumes.length === 0) return html`<section class="empty-card"><p>大纲里还没有章节。</p></section>`;
+  if (volumes.length === 0) {
+    const outline = actionButton("打开大纲", "nav", { data: { view: "outline" } });
+    return html`<section class="empty-card"><p>大纲里还没有章节。</p><div class="btn-row">${outline}</div></section>`;
+  }
   const next = firstUnwritten(chapters());
   const writing = progress?.running ? progress.currentIndex : 0;
   return [

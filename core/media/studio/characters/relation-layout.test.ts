@@ -21,6 +21,15 @@ test("nobody lies on anybody, and the same relations give the same picture", () 
   expect(pills[0]).toMatchObject({ degree: 2, fontSize: 16 });
 });
 
+test("on a phone the picture stands upright, and its names stay apart", () => {
+  const people = Array.from({ length: 5 }, (_, at) => `人物${at}`);
+  const relations = { nodes: nodes(...people), edges: people.slice(1).map((name, at) => edge(people[at] ?? "", name)) };
+  const [wide, upright] = [layoutRelations(relations), layoutRelations(relations, true)].map(boundsOf);
+  expect(wide?.width).toBeGreaterThan(wide?.height ?? 0);
+  expect(upright?.width).toBeLessThan(upright?.height ?? 0);
+  expect(overlaps(layoutRelations(relations, true))).toBe(false);
+});
+
 test("people without a link to the others stay near them", () => {
   const pairs = Array.from({ length: 25 }, (_, at) => [`甲${at}`, `乙${at}`] as const);
   const relations = { nodes: nodes(...pairs.flat()), edges: pairs.map(([a, b]) => edge(a, b)) };

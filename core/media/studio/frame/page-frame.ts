@@ -139,9 +139,14 @@ function drawFrame(screen: Screen | undefined): void {
   putIn(conflict, panel.conflict ? [conflictBar()] : []);
   conflict.hidden = !panel.conflict;
 
+  const isElsewhere = shownPlace !== "" && place !== shownPlace;
   if (place !== shownPlace) content.scrollTop = places.get(place) ?? 0;
   shownPlace = place;
   if (panel.state) screen?.shown?.(content);
+  // What he pressed has gone with the old view: the keys go on in the new one.
+  if (isElsewhere && document.hasFocus() && document.activeElement === document.body) {
+    content.focus({ preventScroll: true });
+  }
   keepMenuWithPage(page);
   placeIndicator(sidebar);
   placeToast();
