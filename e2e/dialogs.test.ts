@@ -185,8 +185,9 @@ test("text streams into a preview that can be put aside and brought back", async
 
   await preview.getByRole("button", { name: "收起预览" }).click();
   await append("\n夜深了。");
-  const pill = page.getByRole("button", { name: "预览 · 第 3 章，展开生成预览" });
-  await expect.poll(() => pill.textContent()).toBe("12,349 字 · 预览 · 第 3 章");
+  // Whoever speaks to his device says what he reads on the button.
+  const pill = page.getByRole("button", { name: "12,349 字 · 预览 · 第 3 章，展开生成预览" });
+  expect(await pill.textContent()).toBe("12,349 字 · 预览 · 第 3 章");
   await pill.click();
   const body = preview.getByRole("region", { name: "生成的正文" });
   expect(await body.textContent()).toMatch(/雨\n夜深了。$/);
@@ -212,7 +213,7 @@ test("three notices at most, at the top while a sheet is open, gone when touched
   const answer = ask(page, () => window.kit.askForText("写点什么"));
   await page.getByRole("dialog").waitFor();
   await expect.poll(top).toBeLessThan(60);
-  await toasts.first().click();
+  await toasts.first().getByRole("button").click();
   expect(await toasts.allTextContents()).toEqual(["✕ 三", "✕ 四"]);
   await page.getByRole("textbox", { name: "写点什么" }).fill("两行\n字");
   await page.getByRole("button", { name: "确定" }).click();

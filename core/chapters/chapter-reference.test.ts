@@ -9,8 +9,8 @@ test("a chapter is found by its id, and by its number only where the id leads no
       "书/novel.json": "{}",
       "书/outline.md":
         "# 书\n\n## 卷一\n\n### 第1章 雨夜 <!-- cid:aaaa1111 -->\n\n### 第2章 灯塔 <!-- cid:bbbb2222 -->\n",
-      // The second chapter was written when it was the fifth.
-      "书/chapters/005-灯塔.md": "<!-- cid:bbbb2222 -->\n灯灭了。",
+      // The second chapter was written when it was the first, and the one that is first now has no text yet.
+      "书/chapters/001-灯塔.md": "<!-- cid:bbbb2222 -->\n灯灭了。",
     },
   });
   const project = await loadProjectAt(context, "书");

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { runWithFaults } from "../../../testing/fault-loop.ts";
 import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
@@ -7,6 +7,8 @@ import { clearUnfinishedBooks, makeBook } from "./new-book-folder.ts";
 
 const OTHERS = { "旧书/novel.json": "{}", "旧书/.novel/unfinished-book": "", "作者的文件夹/笔记.md": "不是书" };
 const chapters = Array.from({ length: 70 }, (_, at) => ({ path: `chapters/${at}.md`, text: "正文" }));
+
+afterEach(() => void vi.unstubAllGlobals());
 
 async function makeWith(store: MemoryFileStore, name: string) {
   const { context } = await createTestContext({ files: store });
@@ -29,14 +31,17 @@ test("wherever the making of a book fails or the program dies, there is a whole 
   );
 });
 
-test("two books made at once never share a folder, and neither is taken for a leftover", async () => {
+test.each([
+  ["pages can lock each other out", {}],
+  ["there is only one page", { navigator: {} }],
+])("two books made at once never share a folder, and neither is taken for a leftover: %s", async (_, globals) => {
+  for (const [name, value] of Object.entries(globals)) vi.stubGlobal(name, value);
   const store = new MemoryFileStore();
-  let clearing: Promise<void> | undefined;
-  store.beforeCall = ({ operation }) => {
-    if (operation === "mkdir") clearing ??= clearUnfinishedBooks(store);
+  // Another start looks for leftovers when all but the record is written.
+  store.beforeCall = async ({ operation, path }) => {
+    if (operation === "writeFile" && path.endsWith("/novel.json")) await clearUnfinishedBooks(store);
   };
   const made = await Promise.all([makeWith(store, "雨夜"), makeWith(store, "雨夜")]);
-  await clearing;
   expect(made.map((book) => book?.root)).toEqual(["雨夜", "雨夜-2"]);
   for (const root of ["雨夜", "雨夜-2"]) expect(store.text(`${root}/chapters/69.md`)).toBe("正文");
 });

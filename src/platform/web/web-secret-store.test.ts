@@ -42,7 +42,9 @@ test("a key entered after the data was cleared under the open page is there at t
   await open.set(NAME, "sk-1");
   await withStore(SECRETS_STORE, "readwrite", (store) => void store.clear());
   await open.set(NAME, "sk-2");
-  expect(await new WebSecretStore().get(NAME)).toBe("sk-2");
+  vi.resetModules();
+  const next = await import("./web-secret-store.ts");
+  expect(await new next.WebSecretStore().get(NAME)).toBe("sk-2");
 });
 
 test("a damaged secret counts as absent and goes", async () => {
