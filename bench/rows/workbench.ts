@@ -1,6 +1,7 @@
 /** What the author waits for on the studio's page while his book is long. The bounds are a quarter of what a phone may take. */
 import { BatchController } from "../../core/ai/batch/batch-controller.ts";
 import { linkifyEntities } from "../../core/media/studio/chapter/entity-names.ts";
+import { NAV } from "../../core/media/studio/views.ts";
 import { buildEntityNameIndex, parseEntities } from "../../core/project/bible/entities.ts";
 import type { LintIssue } from "../../core/project/review/check-issue.ts";
 import { buildStudioState } from "../../core/studio/state/build-state.ts";
@@ -56,6 +57,34 @@ async function openWorkbench(
     },
   };
 }
+
+const taps: Row = {
+  id: "studio-tap",
+  title: "a tap in the studio's navigation, the slowest of all sections",
+  bound: 100,
+  async prepare(chapters) {
+    const { page, press } = await openWorkbench(chapters, () => ({}));
+    let slowest = { ms: 0, label: "" };
+    let opened = 0;
+    return {
+      run() {
+        slowest = { ms: 0, label: "" };
+        opened = 0;
+        for (const { view, label } of NAV) {
+          const start = performance.now();
+          press(`.nav-item[data-view="${view}"]`);
+          const ms = performance.now() - start;
+          if (ms > slowest.ms) slowest = { ms, label };
+          if (page.querySelector(`.nav-item.active[data-view="${view}"]`)) opened += 1;
+        }
+      },
+      counted: () => slowest.ms,
+      findings: () => [
+        { text: `${opened} sections opened, ${slowest.label} the slowest`, holds: opened === NAV.length },
+      ],
+    };
+  },
+};
 
 const board: Row = {
   id: "studio-board",
@@ -183,4 +212,4 @@ const names: Row = {
   },
 };
 
-export const WORKBENCH_ROWS = [board, findings, relations, search, wholeBook, names];
+export const WORKBENCH_ROWS = [taps, board, findings, relations, search, wholeBook, names];
