@@ -12,6 +12,7 @@ import {
   type OutlineVolume,
   outlineChapters,
 } from "../../project/outline/outline-model.ts";
+import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { reuseChapterIds } from "../../project/outline/structure-ops.ts";
 import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { withoutFenceLines } from "../../text/code-fence.ts";
@@ -43,10 +44,11 @@ export interface OutlinePatch extends OutlineMerge {
   settleIds(old: readonly ChapterListEntry[]): void;
 }
 
-export function mergeOutlinePatch(current: Outline, patch: Outline): OutlinePatch {
+/** With `keepScenes` a chapter whose plot stays as it was keeps its scenes and foreshadowing, too, if the reply has none. */
+export function mergeOutlinePatch(current: Outline, patch: Outline, { keepScenes = false } = {}): OutlinePatch {
   const merge = mergeVolumesIntoOutline(current, patch);
   if (merge.replaced.length === 0) placeNewVolumes(merge, current.volumes.length);
-  return { ...merge, settleIds: (old) => settleIds(merge.outline, current, old) };
+  return { ...merge, settleIds: (old) => settleIds(merge.outline, current, old, keepScenes) };
 }
 
 /**
@@ -64,7 +66,7 @@ function placeNewVolumes({ outline, inserted }: OutlineMerge, oldCount: number):
 type OldChapter = ChapterListEntry & Partial<OutlineChapter>;
 
 /** A chapter keeps its text by its title, also in another volume. What is left of a volume's texts goes to its new titles. */
-function settleIds(outline: Outline, current: Outline, old: readonly ChapterListEntry[]): void {
+function settleIds(outline: Outline, current: Outline, old: readonly ChapterListEntry[], keepScenes: boolean): void {
   const pairs = pairVolumes(outline.volumes, current, old);
   const isMissingIn = (volume: OutlineVolume, key: string) =>
     !volume.chapters.some((chapter) => titleKey(chapter) === key);
@@ -88,10 +90,11 @@ function settleIds(outline: Outline, current: Outline, old: readonly ChapterList
       const chapter = volume.chapters[at];
       if (!chapter) continue;
       chapter.id = id;
-      keepPlanningLines(
-        chapter,
-        own.find((candidate) => candidate.id === id),
-      );
+      const before = own.find((candidate) => candidate.id === id);
+      keepPlanningLines(chapter, before);
+      if (keepScenes && before?.summary && isBareSummary(chapter.summary, before.summary)) {
+        chapter.summary = before.summary;
+      }
     }
   }
 }
@@ -102,6 +105,10 @@ function keepPlanningLines(chapter: OutlineChapter, old: OldChapter | undefined)
   if (!chapter.fidelity && old.fidelity) chapter.fidelity = old.fidelity;
   if (!chapter.purpose && old.purpose) chapter.purpose = old.purpose;
   if (!chapter.hook && old.hook) chapter.hook = old.hook;
+}
+
+function isBareSummary(summary: string, before: string): boolean {
+  return summary.trim() === splitChapterSummary(before).prose.trim();
 }
 
 /** Each volume with the chapters that it had. The old volumes are all there, in their order and under their titles. */

@@ -63,7 +63,7 @@ export async function runOutlineRevision(
           `接着写未完成（${reason}），为避免丢失章卷未写入；已生成部分原样保存到 ${path}。`,
       });
       if (reply === undefined) return undefined;
-      const plan = await preparePatch(ctx, project, reply, await readOutline());
+      const plan = await preparePatch(ctx, project, reply, await readOutline(), instruction);
       if (!plan) await dropPatchCopy(ctx, request);
       return plan;
     },
@@ -139,6 +139,7 @@ async function preparePatch(
   project: Project,
   reply: string,
   currentText: string,
+  instruction: string,
 ): Promise<PreparedOutline | undefined> {
   const { notify } = ctx.adapter;
   const patch = parseOutlinePatch(reply, currentText);
@@ -148,7 +149,9 @@ async function preparePatch(
     return undefined;
   }
   const current = parseOutline(currentText);
-  const { outline, skippedEmpty, settleIds } = mergeOutlinePatch(current, patch);
+  // Models drop the scenes of chapters that they only copy. Whoever speaks of scenes may want them gone.
+  const keepScenes = !/节拍|场景|伏笔/.test(instruction);
+  const { outline, skippedEmpty, settleIds } = mergeOutlinePatch(current, patch, { keepScenes });
   if (!outline.title.trim()) outline.title = project.meta.title;
   if (skippedEmpty.length > 0) {
     notify.warn(`AI 输出的「${skippedEmpty.join("」「")}」没有任何章节，已按未改动处理（防止整卷章节被抹空）。`);

@@ -164,6 +164,18 @@ test("the lines that a reply leaves out stay with their chapter", () => {
 });
 
 test.each([
+  ["copied without its scenes", "进城。", true, "进城。\n- 节拍：验身 ｜ 约800字"],
+  ["given another plot", "夜里进城。", true, "夜里进城。"],
+  ["to lose its scenes", "进城。", false, "进城。"],
+])("the scenes of a chapter %s", (_, summary, keepScenes, expected) => {
+  const current = parseOutline(outline.replace("进城。\n", "进城。\n- 节拍：验身 ｜ 约800字\n"));
+  const patch = parseOutlinePatch(`## 第一卷 起\n### 开端\n${summary}`, outline) ?? expect.fail();
+  const { outline: result, settleIds } = mergeOutlinePatch(current, patch, { keepScenes });
+  settleIds(outlineChapters(current).map(({ index, title, id = "" }) => ({ index, title, id })));
+  expect(outlineChapters(result)[0]?.summary).toBe(expected);
+});
+
+test.each([
   ["改第3章的梗概", ["### 第3章 翻墙", "## 第二卷 落\n（第4~4章，略）"]],
   ["第二卷太平", ["（第1~3章，略）", "### 第4章 出城"]],
   ["第 3~4 章都要改", ["### 第3章 翻墙", "### 第4章 出城"]],

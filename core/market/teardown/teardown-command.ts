@@ -7,6 +7,7 @@ import { listBenchmarkBooks } from "../../../src/platform/book/benchmark-books.t
 import type { Project } from "../../../src/platform/book/project.ts";
 import { loadProjectCached } from "../../../src/platform/book/project-loader.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import { isNativeBuild } from "../../../src/platform/native-build.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { SAMPLE_PICKS_FILE, TEARDOWN_PREVIEW_FILE } from "../../../src/platform/project-layout.ts";
 import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
@@ -31,8 +32,12 @@ import { pickSampleChapters, serializeSamplePicks } from "./sample-plan.ts";
 /** "resume" goes on from the quick preview that is there; "append" stands for chapters that can't be added yet. */
 export type TeardownMode = "full" | "resume" | "append";
 
-const BENCHMARK_IMPORT_NOTICE =
-  "对标书的正文放在项目的 materials/benchmarks/书名/chapters/ 里，一章一个 .md 文件，放好后回来就能拆。浏览器里请先导出项目备份，把正文加进 zip，再从书架「导入」。";
+const BENCHMARK_FOLDER = "materials/benchmarks/书名/chapters/";
+/** A browser's store opens in no file manager: there the way leads through a backup. */
+const benchmarkImportNotice = () =>
+  isNativeBuild()
+    ? `把正文按章存成 .md，放进项目的 ${BENCHMARK_FOLDER}，回来就能拆。`
+    : `先导出项目备份，把正文按章存成 .md 加进 ${BENCHMARK_FOLDER}，再从书架导入。`;
 const IMPORT_ENTRY = "导入新对标书…（看正文该放在哪里）";
 
 export async function commandTeardownBook(ctx: ProjectContext, isBatchRunning: () => boolean): Promise<void> {
@@ -74,7 +79,7 @@ async function pickBook(ctx: ProjectContext, project: Project): Promise<string |
     [...labels, IMPORT_ENTRY],
     "选择要拆的对标书（正文只进拆书任务，永不注入任何生成链路）",
   );
-  if (answer === IMPORT_ENTRY) ctx.adapter.notify.info(BENCHMARK_IMPORT_NOTICE);
+  if (answer === IMPORT_ENTRY) ctx.adapter.notify.info(benchmarkImportNotice());
   return names[labels.indexOf(answer ?? "")];
 }
 
@@ -90,7 +95,7 @@ async function pickMode(
   );
   const mode = options.find(({ label }) => label === answer)?.mode;
   if (mode !== "append") return mode;
-  ctx.adapter.notify.info(BENCHMARK_IMPORT_NOTICE);
+  ctx.adapter.notify.info(benchmarkImportNotice());
   return undefined;
 }
 
