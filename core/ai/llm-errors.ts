@@ -52,8 +52,9 @@ export function formatLlmError(error: unknown): string {
   if (!(error instanceof LlmError) || error.kind === "aborted") return failureText(error, "未知错误");
   // The hint goes on with a comma, so the sentence must not have ended.
   const message = error.message.replace(/。$/, "");
-  // Without credit the key is still in order, and the message says what to do.
-  return error.status === NO_CREDIT ? message : message + LLM_ERROR_HINTS[error.kind];
+  // Without credit the key is still in order.
+  if (error.status === NO_CREDIT) return message.includes("充值") ? message : `${message}，账户余额不足，请充值后重试`;
+  return message + LLM_ERROR_HINTS[error.kind];
 }
 
 export function errorKindForStatus(status: number): LlmErrorKind {

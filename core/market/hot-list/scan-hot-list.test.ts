@@ -61,7 +61,7 @@ test("a scan lists the books, marks those that no page names, and is kept by its
 
 test.each<[string, { found?: [] | { status: number }; reply?: string }, string]>([
   ["finds nothing", { found: [] }, "联网检索没有返回可用资料，请稍后重扫。"],
-  ["has no credit", { found: { status: 402 } }, "联网检索请求失败（HTTP 402），请到设置页检查 API Key"],
+  ["has no credit", { found: { status: 402 } }, "联网检索请求失败（HTTP 402），账户余额不足，请充值后重试"],
   ["gets no answer", { reply: "  " }, "生成结果为空，请重扫。"],
 ])("a scan that %s leaves the reports of the last round", async (_, { found = HITS, reply = "" }, message) => {
   provider.search = () => found;
