@@ -43,10 +43,10 @@ async function inspect(frame: Frame): Promise<string[]> {
   if (!(await frame.evaluate(() => "axe" in window))) await frame.evaluate(axe.source);
   return frame.evaluate(async (rules) => {
     for (const fold of document.querySelectorAll("details")) fold.open = true;
-    const ending = document
-      .getAnimations()
-      .filter((animation) => animation.effect?.getComputedTiming().endTime !== Number.POSITIVE_INFINITY);
-    await Promise.allSettled(ending.map((animation) => animation.finished));
+    // What fades in has its colours only then; what never ends isn't waited for.
+    for (const animation of document.getAnimations()) {
+      if (animation.effect?.getComputedTiming().endTime !== Number.POSITIVE_INFINITY) animation.finish();
+    }
     const { axe } = window as unknown as { axe: typeof import("axe-core") };
     // Each frame is looked at by itself.
     const { violations } = await axe.run({ iframes: false, rules, resultTypes: ["violations"], elementRef: true });
@@ -183,14 +183,6 @@ const DIALOGS: Record<string, () => unknown> = {
   "one line": () =>
     window.kit.interaction.input("书名", "", "例如：雨夜", { link: { label: "怎么起名", onClick: () => {} } }),
   "a text": () => window.kit.askForText("投稿简介"),
-  "work under way": () => {
-    window.kit.toasts.error("没有网络，请稍后再试。");
-    window.kit.interaction.createPreview("第 3 章").append("雨下了一夜。\n\n他推门进来。");
-    return window.kit.interaction.withProgress(
-      { title: "正在写第 3 章", cancellable: true },
-      () => new Promise(() => {}),
-    );
-  },
   comparison: () =>
     window.kit.interaction.diffConfirm({
       label: "第 3 章",
@@ -218,21 +210,28 @@ const DIALOGS: Record<string, () => unknown> = {
     );
     window.kit.openParadigm();
   },
+  "work under way": () => {
+    window.kit.toasts.error("没有网络，请稍后再试。");
+    window.kit.interaction.createPreview("第 3 章").append("雨下了一夜。\n\n他推门进来。");
+    return window.kit.interaction.withProgress(
+      { title: "正在写第 3 章", cancellable: true },
+      () => new Promise(() => {}),
+    );
+  },
 };
 
 test.each(DEVICES)(
   "all dialogs on %s",
   async (_, device) => {
+    const page = await openKit(device);
     const faults: Faults = new Map();
     for (const [name, open] of Object.entries(DIALOGS)) {
-      const page = await openKit(device);
       await page.evaluate(`void (${open})()`);
-      const surface = page.locator("[role=dialog], .ui-progress, iframe[data-overlay-panel]").first();
-      await surface.waitFor();
-      const frame = await (await page.locator("iframe[data-overlay-panel]").elementHandles())[0]?.contentFrame();
-      await frame?.getByRole("button").first().waitFor();
+      await page.locator("[role=dialog], iframe[data-overlay-panel], .ui-progress").last().waitFor();
+      for (const frame of page.frames().slice(1)) await frame.getByRole("button").first().waitFor();
       await lookAt(page, name, faults);
-      await page.context().close();
+      // A question goes when the author looks elsewhere, and the next one comes.
+      await page.evaluate(() => window.dispatchEvent(new Event("app:viewchange")));
     }
     expect([...faults]).toEqual([]);
   },
