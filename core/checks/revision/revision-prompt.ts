@@ -24,10 +24,6 @@ export const REVISION_LABELS = {
 export type RevisionKind = keyof typeof REVISION_LABELS;
 export type RevisableDoc = Exclude<RevisionKind, "chapter">;
 
-export function isRevisableDoc(kind: unknown): kind is RevisableDoc {
-  return typeof kind === "string" && kind !== "chapter" && Object.hasOwn(REVISION_LABELS, kind);
-}
-
 export interface RevisionInput {
   kind: RevisionKind;
   persona: PersonaDocs;
