@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../testing/cpu-time.ts";
 import {
   fieldLine,
   joinEntryContent,
@@ -23,10 +24,9 @@ test.each([
   ["- 没有冒号", null],
 ])("field line %s", (line, field) => expect(fieldLine(line)).toEqual(field));
 
-test("a degenerate line of blanks costs no more than another", () => {
-  const started = performance.now();
-  for (const line of [`- ${" ".repeat(200_000)}`, `- 甲${"　".repeat(200_000)}乙`]) expect(fieldLine(line)).toBeNull();
-  expect(performance.now() - started).toBeLessThan(500);
+test("a degenerate line of blanks costs no more than another", async () => {
+  const lines = [`- ${" ".repeat(200_000)}`, `- 甲${"　".repeat(200_000)}乙`];
+  expect(await cpuTime(() => lines.map(fieldLine))).toBeLessThan(500);
 });
 
 test("a value goes on over loose lines, also that of a label nobody knows", () => {

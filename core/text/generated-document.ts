@@ -23,6 +23,11 @@ export function generatedLedger(reply: string): string {
   return plainLines(generatedDocument(reply)).join("\n");
 }
 
+/** The lines of a reply that lists changes, one a line: fences and stars would become part of a name or a value. */
+export function replyLines(reply: string): string[] {
+  return splitLines(withoutBold(withoutFenceLines(reply)));
+}
+
 /** The lines of a reply or a report for whoever looks for headings and labels in them: neither has stars. */
 export function plainLines(text: string): string[] {
   return splitLines(text).map((line) => (/^#{1,6}\s/.test(line) ? withoutBold(line) : withPlainLabel(line)));

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../testing/cpu-time.ts";
 import { markdownBlocks } from "./markdown-blocks.ts";
 
 const blocks = (text: string, bullets?: string) =>
@@ -21,8 +22,7 @@ test("only those who ask for it take a middle dot for a bullet", () => {
   expect(blocks("· 甲\n- 乙", "-*·")).toEqual(["list 0-1"]);
 });
 
-test("a line of blanks or marks costs no time", () => {
-  const begin = performance.now();
-  for (const run of [" ", "-", "*", "#", "- "]) blocks(`${run.repeat(200_000)}x`);
-  expect(performance.now() - begin).toBeLessThan(1000);
+test("a line of blanks or marks costs no time", async () => {
+  const runs = [" ", "-", "*", "#", "- "];
+  expect(await cpuTime(() => runs.map((run) => blocks(`${run.repeat(200_000)}x`)))).toBeLessThan(1000);
 });

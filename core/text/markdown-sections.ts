@@ -121,7 +121,3 @@ export function afterFirstLine(text: string): string {
   const [firstLine] = lineSpans(text);
   return firstLine ? text.slice(firstLine.next).trim() : "";
 }
-
-export function escapeRegExp(text: string): string {
-  return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
-}

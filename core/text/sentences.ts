@@ -11,7 +11,7 @@ export interface SentenceSpan {
 }
 
 /** A blank within a line: space, tab or the full-width space. */
-export function isInlineBlank(character: string): boolean {
+function isInlineBlank(character: string): boolean {
   return character === " " || character === "\t" || character === "\u3000";
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import type { DiffRow, DiffSegment } from "./diff-types.ts";
 import { diffText } from "./text-diff.ts";
 
@@ -78,7 +79,7 @@ test("a chapter that leaves a long outline takes no line of the others along", (
   expect(rows.filter(({ kind }) => kind === "delete").map(({ oldLine }) => oldLine)).toEqual([501, 502, 503, 504, 505]);
 });
 
-test("long documents are compared in time", () => {
+test("long documents are compared in time", async () => {
   const outline = (lines: number, tone: string) =>
     Array.from(
       { length: lines },
@@ -86,15 +87,11 @@ test("long documents are compared in time", () => {
     );
   const book = outline(20_000, "发现了密信");
   const chapterChanged = book.toSpliced(9001, 3, "主角改走水路。", "船家认得他。");
-  const timed = (baseline: string[], modified: string[]) => {
-    const start = performance.now();
-    const { stats } = diffText(baseline.join("\n"), modified.join("\n"));
-    return { stats, ms: performance.now() - start };
-  };
-  const change = timed(book, chapterChanged);
-  expect(change.stats).toMatchObject({ addedLines: 2, deletedLines: 3 });
-  expect(change.ms).toBeLessThan(500);
-  expect(timed(book, outline(20_000, "毁掉了渡船")).ms).toBeLessThan(3000);
+  const compare = (baseline: string[], modified: string[]) => diffText(baseline.join("\n"), modified.join("\n"));
+  expect(compare(book, chapterChanged).stats).toMatchObject({ addedLines: 2, deletedLines: 3 });
+  expect(await cpuTime(() => compare(book, chapterChanged))).toBeLessThan(500);
+  expect(await cpuTime(() => compare(book, outline(20_000, "毁掉了渡船")))).toBeLessThan(3000);
   // As many lines as the exact comparison takes, none of them kept.
-  expect(timed(outline(1990, "发现了密信"), outline(1990, "毁掉了渡船")).ms).toBeLessThan(3000);
+  const [old, next] = [outline(1990, "发现了密信"), outline(1990, "毁掉了渡船")];
+  expect(await cpuTime(() => compare(old, next))).toBeLessThan(3000);
 });
