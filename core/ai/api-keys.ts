@@ -1,17 +1,17 @@
 /** The author's keys, one for each provider, kept in the secret store and read anew for every request. */
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import { withTimeout } from "./llm-retry.ts";
-import { DEFAULT_PROVIDER_ID, type ProviderPreset, providerPreset } from "./provider-presets.ts";
+import { DEFAULT_PROVIDER_ID, type ProviderPreset, providerPreset, serviceUrl } from "./provider-presets.ts";
 import { getSettings } from "./settings/settings-model.ts";
 
 /** Where the only key lay before each provider had its own. It is read, never removed. */
-export const LEGACY_API_KEY_STORAGE_KEY = "novel.deepseekApiKey";
+const LEGACY_API_KEY_STORAGE_KEY = "novel.deepseekApiKey";
 
 /** What the keys of these providers commonly begin with. */
 const COMMON_KEY_PREFIX = "sk-";
 const VERIFY_TIMEOUT_MS = 15_000;
 
-export function apiKeyStorageKey(providerId: string): string {
+function apiKeyStorageKey(providerId: string): string {
   return `novel.apiKey.${providerId}`;
 }
 
@@ -19,13 +19,14 @@ export function currentProvider(ctx: ProjectContext): ProviderPreset {
   return providerPreset(getSettings(ctx).provider);
 }
 
-export async function readProviderApiKey(ctx: ProjectContext, providerId: string): Promise<string | undefined> {
+async function readProviderApiKey(ctx: ProjectContext, providerId: string): Promise<string | undefined> {
   const { secrets } = ctx.adapter;
   const own = (await secrets.get(apiKeyStorageKey(providerId)))?.trim();
   if (own || providerId !== DEFAULT_PROVIDER_ID) return own || undefined;
   const legacy = (await secrets.get(LEGACY_API_KEY_STORAGE_KEY))?.trim();
   if (!legacy) return undefined;
-  await secrets.set(apiKeyStorageKey(providerId), legacy);
+  // Where it can't be copied now, it is found here again.
+  await secrets.set(apiKeyStorageKey(providerId), legacy).catch(() => {});
   return legacy;
 }
 
@@ -63,7 +64,7 @@ export async function tryApiKey(ctx: ProjectContext, key: string): Promise<numbe
   const attempt = new AbortController();
   const send = async () => {
     try {
-      const url = `${getSettings(ctx).baseUrl}/models`;
+      const url = serviceUrl(getSettings(ctx).baseUrl, "/models");
       const headers = { Authorization: `Bearer ${key}` };
       return (await ctx.adapter.http.fetch(url, { headers, signal: attempt.signal })).status;
     } catch {

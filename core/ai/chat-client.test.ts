@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { eventually } from "../../testing/eventually.ts";
 import { type ScriptedProvider, type ScriptedReply, startScriptedProvider } from "../../testing/scripted-provider.ts";
 import { chatWithRetry } from "./chat-client.ts";
 import type { ChatRequest } from "./chat-types.ts";
@@ -37,6 +38,12 @@ test("a reply arrives piece by piece, with its usage and our own estimates", asy
   expect(pieces.length).toBeGreaterThan(1);
   expect(provider.requests[0]?.headers.authorization).toBe(`Bearer ${KEY}`);
   expect(bodies()[0]).toMatchObject({ model: "some-model", max_tokens: 8192, temperature: 0.9, stream: true });
+});
+
+test("a base address may end with a slash", async () => {
+  provider.answer(["好"]);
+  await ask({ baseUrl: `${provider.baseUrl}/` });
+  expect(provider.requests[0]?.path).toBe("/v1/chat/completions");
 });
 
 test.each<[string, Partial<ChatRequest>, object]>([
@@ -169,7 +176,7 @@ test("headers that do not come in time end the attempt and its connection", asyn
     kind: "network",
     message: "等待响应超时：0 秒内端点没有应答",
   });
-  await vi.waitFor(() => expect(provider.requests[0]?.abandoned).toBe(true));
+  await eventually(() => expect(provider.requests[0]?.abandoned).toBe(true));
 });
 
 test("a server that is not there is a failure of the network", async () => {
@@ -186,7 +193,7 @@ test.each<[string, ScriptedReply, number]>([
   provider.answer(() => reply);
   const controller = new AbortController();
   const outcome = ask({ signal: controller.signal, retryDelayMs: 8000 });
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(1));
+  await eventually(() => expect(provider.requests).toHaveLength(1));
   setTimeout(() => controller.abort(new Error("whatever reason")), 20);
   await expect(outcome).rejects.toMatchObject({ kind: "aborted", message: "已取消" });
   expect(provider.requests).toHaveLength(attempts);

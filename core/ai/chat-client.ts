@@ -19,7 +19,7 @@ import {
   RETRY_MAX_DELAY_MS,
   withTimeout,
 } from "./llm-retry.ts";
-import { ALWAYS_THINKING_MODEL_PREFIX, DEFAULT_BASE_URL, DEFAULT_MODEL } from "./provider-presets.ts";
+import { ALWAYS_THINKING_MODEL_PREFIX, DEFAULT_BASE_URL, DEFAULT_MODEL, serviceUrl } from "./provider-presets.ts";
 import { readTextUpTo } from "./response-text.ts";
 import { readSseStream } from "./sse-stream.ts";
 
@@ -85,7 +85,7 @@ function withoutKey(text: string, apiKey: string): string {
 async function openStream(request: ChatRequest, signal: AbortSignal): Promise<ReadableStream<Uint8Array>> {
   const { apiKey, fetchImpl = fetch, headersTimeoutMs = HEADERS_TIMEOUT_MS } = request;
   const send = async () =>
-    fetchImpl(`${request.baseUrl ?? DEFAULT_BASE_URL}/chat/completions`, {
+    fetchImpl(serviceUrl(request.baseUrl ?? DEFAULT_BASE_URL, "/chat/completions"), {
       method: "POST",
       headers: { "Content-Type": "application/json", Authorization: `Bearer ${apiKey}` },
       body: requestBody(request),
@@ -107,7 +107,7 @@ async function openStream(request: ChatRequest, signal: AbortSignal): Promise<Re
 }
 
 /** One attempt. `onFirstDelta` runs once, just before the first piece of text is handed on. */
-export async function streamChatCompletion(request: ChatRequest, onFirstDelta?: () => void): Promise<StreamResult> {
+async function streamChatCompletion(request: ChatRequest, onFirstDelta?: () => void): Promise<StreamResult> {
   const attempt = new AbortController();
   const cancel = () => attempt.abort();
   if (request.signal?.aborted) cancel();

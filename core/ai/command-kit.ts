@@ -41,7 +41,7 @@ export {
 } from "./task-reports.ts";
 
 /** The least room for a revision, which returns the whole document. */
-export const REVISE_MAX_TOKENS = 16_384;
+const REVISE_MAX_TOKENS = 16_384;
 const REVISION_HEADROOM_TOKENS = 2048;
 
 /** Runs the action on the open book; without one the author is told. */

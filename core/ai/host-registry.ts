@@ -34,9 +34,20 @@ export interface PrerequisiteGenerators {
   outline(ctx: ProjectContext, openCandidates: CandidatePanelFactory): Promise<unknown>;
 }
 
+/** An unsaved text for a chapter's editor. */
+export interface ChapterDraft {
+  /** "" for a chapter that has none. */
+  id: string;
+  index: number;
+  current: string;
+  /** What the chapter's file holds. */
+  baseline: string;
+}
+
 let commands: HostCommands | undefined;
 let docOpener: ((kind: DocKind) => void) | undefined;
 let docDraftSender: ((kind: DocKind, text: string) => void) | undefined;
+let chapterDraftSender: ((draft: ChapterDraft) => Promise<boolean>) | undefined;
 let panelFactory: CandidatePanelFactory | undefined;
 let generators: PrerequisiteGenerators | undefined;
 
@@ -64,6 +75,15 @@ export function registerDocDraftSender(send: (kind: DocKind, text: string) => vo
 /** Hands the studio a draft of a document, unsaved, for the author to look through. */
 export function sendDocDraft(kind: DocKind, text: string): void {
   docDraftSender?.(kind, text);
+}
+
+export function registerChapterDraftSender(send: (draft: ChapterDraft) => Promise<boolean>): void {
+  chapterDraftSender = send;
+}
+
+/** Opens a chapter's editor with a text in it. False when that text is not kept there. */
+export async function sendChapterDraft(draft: ChapterDraft): Promise<boolean> {
+  return (await chapterDraftSender?.(draft)) ?? false;
 }
 
 export function registerCandidatePanelFactory(factory: CandidatePanelFactory): void {

@@ -23,10 +23,10 @@ export class LlmError extends Error {
 const NO_CREDIT = 402;
 
 /** Longest server message that is shown, in characters. */
-export const SERVER_MESSAGE_MAX = 300;
+const SERVER_MESSAGE_MAX = 300;
 
 /** What the author can do about a failure, appended to its message. */
-export const LLM_ERROR_HINTS: Readonly<Record<Exclude<LlmErrorKind, "aborted">, string>> = {
+const LLM_ERROR_HINTS: Readonly<Record<Exclude<LlmErrorKind, "aborted">, string>> = {
   auth: "，请到设置页检查 API Key",
   rate_limit: "，请求太频繁或额度不足，请稍后再试",
   network: "，请检查网络连接后重试",
@@ -50,8 +50,8 @@ export function toLlmError(error: unknown): LlmError {
 /** The text for the author of any failure of an AI task. */
 export function formatLlmError(error: unknown): string {
   if (!(error instanceof LlmError) || error.kind === "aborted") return failureText(error, "未知错误");
-  // The hint goes on with a comma, so the sentence must not have ended.
-  const message = error.message.replace(/。$/, "");
+  // The hint goes on with a comma, so the sentence must not have ended, nor have given the same advice.
+  const message = error.message.replace(/。$/, "").replace(/，请(?:检查密钥设置|稍后重试)(?=。 服务端信息：|$)/, "");
   // Without credit the key is still in order.
   if (error.status === NO_CREDIT) return message.includes("充值") ? message : `${message}，账户余额不足，请充值后重试`;
   return message + LLM_ERROR_HINTS[error.kind];

@@ -102,3 +102,8 @@ export const MODEL_CONTEXT_WINDOWS: ReadonlyArray<readonly [prefix: string, toke
 export function providerPreset(id: string): ProviderPreset {
   return PROVIDER_PRESETS.find((preset) => preset.id === id) ?? DEEPSEEK;
 }
+
+/** A path below a service's base address, which authors like to end with "/". `path` begins with one. */
+export function serviceUrl(baseUrl: string, path: string): string {
+  return baseUrl.replace(/\/+$/, "") + path;
+}

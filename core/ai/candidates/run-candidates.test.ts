@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { eventually } from "../../../testing/eventually.ts";
 import {
   type RecordedRequest,
   type ScriptedProvider,
@@ -59,7 +60,7 @@ async function start(wanted: Partial<CandidatesOptions> = {}, { settings, ...des
   return { panel, open, store, result: runCandidates(context, open, { ...options, ...wanted }) };
 }
 
-const settled = (panel: TestPanel, count: number) => vi.waitFor(() => expect(panel.outcomes).toHaveLength(count));
+const settled = (panel: TestPanel, count: number) => eventually(() => expect(panel.outcomes).toHaveLength(count));
 
 test("each candidate is a little warmer; adopting one stops the others and gives exactly its text", async () => {
   const quick = ({ body }: RecordedRequest): ScriptedReply =>
@@ -67,13 +68,13 @@ test("each candidate is a little warmer; adopting one stops the others and gives
   provider.answer(quick);
   const { panel, open, result } = await start({ count: 9 }, { settings: { temperaturePolish: 1.2 } });
   await settled(panel, 1);
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(5));
+  await eventually(() => expect(provider.requests).toHaveLength(5));
   const temperatures = provider.requests.map(({ body }) => Number(body.temperature.toFixed(2)));
   expect(temperatures.sort()).toEqual([1.2, 1.35, 1.5, 1.5, 1.5]);
   expect(open).toHaveBeenCalledWith({ label: "选区改写", original: "旧", count: 5, guard: undefined });
   panel.choose({ action: "adopt", text: "甲。", truncated: false });
   expect(await result).toEqual({ text: "甲。", truncated: false });
-  await vi.waitFor(() => expect(provider.requests.filter(({ abandoned }) => abandoned)).toHaveLength(4));
+  await eventually(() => expect(provider.requests.filter(({ abandoned }) => abandoned)).toHaveLength(4));
   expect(panel.outcomes).toEqual(["0: 甲。"]);
 });
 
@@ -108,10 +109,10 @@ test("what a superseded run still sends is not shown", async () => {
     index === 0 ? { text: "旧的旧的旧的旧的", cuts: [200, 300, 400], pauseMs: 50 } : "新的",
   );
   const { panel, result } = await start({ count: 1 });
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(1));
+  await eventually(() => expect(provider.requests).toHaveLength(1));
   panel.rerun(0);
   await settled(panel, 1);
-  await new Promise((resolve) => setTimeout(resolve, 200));
+  await eventually(() => expect(provider.requests[0]?.abandoned).toBe(true));
   expect(panel.texts).toEqual(["新的"]);
   expect(panel.outcomes).toEqual(["0: 新的"]);
   panel.choose({ action: "cancel" });
@@ -150,7 +151,7 @@ test("a finished candidate outlives the program until the author has chosen", as
   provider.answer(["甲。"]);
   const { panel, store, result } = await start({ count: 1 });
   await settled(panel, 1);
-  await vi.waitFor(() => expect(kept(store.snapshot())).toEqual([["书/pending-选区改写（候选 1）.raw.md", "甲。"]]));
+  await eventually(() => expect(kept(store.snapshot())).toEqual([["书/pending-选区改写（候选 1）.raw.md", "甲。"]]));
   panel.choose({ action: "cancel" });
   await result;
   expect(kept(store.snapshot())).toEqual([]);

@@ -1,12 +1,10 @@
 /** Lets the author choose among parallel versions of one text, have any of them written again, and adopt one. */
-import {
-  deletePendingArchive,
-  savePendingText,
-  writePendingArchive,
-} from "../../../src/platform/book/ai-output-files.ts";
+
+import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { requireApiKey } from "../api-key-dialog.ts";
 import { chatWithRetry } from "../chat-client.ts";
+import { saveAcceptedText } from "../generation/accepted-text.ts";
 import { continuationPrompt, runContinuationRounds } from "../generation/continuation.ts";
 import { isCutOff, type ReplyText } from "../generation/reply-text.ts";
 import type { CandidatePanelFactory } from "../host-registry.ts";
@@ -108,6 +106,6 @@ export async function runCandidates(
   const adopted = choice.action === "adopt" ? { text: choice.text, truncated: choice.truncated } : undefined;
   if (adopted && save) await writePendingArchive(ctx, label, adopted.text);
   await Promise.all(all.map((index) => deletePendingArchive(ctx, copyLabel(index))));
-  if (adopted && save) await savePendingText(ctx, label, () => save(adopted));
+  if (adopted && save) await saveAcceptedText(ctx, label, adopted.text, () => save(adopted));
   return adopted;
 }

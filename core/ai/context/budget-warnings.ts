@@ -61,7 +61,7 @@ async function markBook(ctx: ProjectContext, key: string): Promise<void> {
 // Texts
 
 /** The context with its figures in the provider's tokens. */
-export function calibrateEstimate<Context extends BudgetedContext>(context: Context, factor?: number): Context {
+function calibrateEstimate<Context extends BudgetedContext>(context: Context, factor?: number): Context {
   const rows = (breakdown: readonly BudgetRow[]) =>
     breakdown.map((row) => ({ ...row, tokens: calibrate(row.tokens, factor) }));
   return {
@@ -85,10 +85,7 @@ export function formatTokenBreakdown(rows: readonly BudgetRow[]): string {
   return lines.join("\n");
 }
 
-export function formatContextBudgetWarning(
-  context: BudgetedContext,
-  budget: number,
-): { message: string; detail: string } {
+function formatContextBudgetWarning(context: BudgetedContext, budget: number): { message: string; detail: string } {
   const { estimatedTokens, fixedTokens, fixedBreakdown, dynamicTokens, dynamicBreakdown } = context;
   const top = fixedBreakdown.slice(0, 2).map(({ label, tokens }) => `${label}（${tokens}）`);
   const excess = `本次上下文约 ${estimatedTokens} token，超出 novel.contextTokenBudget（${budget}）`;
@@ -144,7 +141,7 @@ async function handleOverBudgetChoice(
   }
 }
 
-export async function enableCanonTriggerInjection(ctx: ProjectContext): Promise<void> {
+async function enableCanonTriggerInjection(ctx: ProjectContext): Promise<void> {
   try {
     await ctx.adapter.config.update({ canonTriggerInjection: true });
     ctx.adapter.notify.info(

@@ -16,7 +16,7 @@ export interface CanonTrigger {
 }
 
 /** Nothing while the author has the documents sent whole. */
-export function buildCanonTrigger(settings: Settings, entities: readonly EntityEntry[]): CanonTrigger | undefined {
+function buildCanonTrigger(settings: Settings, entities: readonly EntityEntry[]): CanonTrigger | undefined {
   if (!settings.canonTriggerInjection) return undefined;
   return {
     entities,

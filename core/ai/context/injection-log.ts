@@ -29,11 +29,11 @@ export interface CanonInjectionLog {
 }
 
 /** The log keeps the chapters with the highest numbers. */
-export const INJECTION_LOG_MAX_CHAPTERS = 500;
+const INJECTION_LOG_MAX_CHAPTERS = 500;
 const LISTED_CHAPTERS = 5;
 const DEFAULT_REPORT_LIMIT = 8;
 
-export function canonInjectionLogPath(root: string): string {
+function canonInjectionLogPath(root: string): string {
   return joinPath(root, META_DIR, "canon-injection.json");
 }
 

@@ -54,7 +54,7 @@ export function characterDocument(text: string): SettingDocument {
 // Selection
 
 /** Terms of an archive entry: its names, and every name of the book that it speaks of. */
-export function fandomEntryTerms(
+function fandomEntryTerms(
   entry: FandomEntry,
   entities: readonly NamedEntity[],
   extraNames: readonly string[],
@@ -104,7 +104,7 @@ function selectItems<Item>(
 }
 
 /** The items that the sources name, those of the chapter's own plan first, each group in the items' order. */
-export function selectTriggeredCards<Item>(
+function selectTriggeredCards<Item>(
   items: readonly Item[],
   titleOf: (item: Item) => string,
   termsOf: (item: Item) => readonly string[],

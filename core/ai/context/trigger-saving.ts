@@ -49,9 +49,7 @@ function estimates(input: TriggerSavingInput): Estimate[] {
 }
 
 /** The cards that a chapter calls for are not counted, so the real saving is a little smaller. */
-export function estimateTriggerSaving(
-  input: TriggerSavingInput,
-): { beforeTokens: number; afterTokens: number } | undefined {
+function estimateTriggerSaving(input: TriggerSavingInput): { beforeTokens: number; afterTokens: number } | undefined {
   const documents = estimates(input);
   if (documents.length === 0) return undefined;
   const sum = (part: 0 | 1) => documents.reduce((tokens, texts) => tokens + estimateTokens(texts[part].trim()), 0);

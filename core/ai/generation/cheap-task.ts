@@ -1,4 +1,4 @@
-/** Short machine tasks: one bounded request that the author neither watches nor confirms. */
+/** Short tasks: one bounded request, of whose reply the caller makes something. */
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { requireApiKey } from "../api-key-dialog.ts";
@@ -18,6 +18,8 @@ export interface CheapTaskOptions {
   /** Asks once more, with all the room there is, when the reply did not fit. */
   retryOnTruncate?: boolean;
   signal?: AbortSignal;
+  /** Each piece of the reply, for an author who watches. */
+  onDelta?: (piece: string) => void;
 }
 
 /** The reply, or nothing without an API key; fails with the client's `LlmError`. */
@@ -25,7 +27,7 @@ export async function runCheapTask(
   ctx: ProjectContext,
   { system, user }: Prompt,
   maxTokens: number,
-  { tier = "cheap", temperature, category, retryOnTruncate = false, signal }: CheapTaskOptions = {},
+  { tier = "cheap", temperature, category, retryOnTruncate = false, signal, onDelta }: CheapTaskOptions = {},
 ): Promise<ChatResult | undefined> {
   const apiKey = await requireApiKey(ctx);
   if (!apiKey) return undefined;
@@ -42,6 +44,7 @@ export async function runCheapTask(
       temperature: temperature ?? settings.temperaturePlanning,
       maxTokens: limit,
       signal,
+      onDelta,
     });
     await recordReplyUsage(ctx, model, reply, system, { category });
     return reply;

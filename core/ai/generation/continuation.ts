@@ -5,7 +5,7 @@ import type { GenerationRequest } from "./generation-types.ts";
 import type { ReplyText } from "./reply-text.ts";
 
 /** How much of the text so far a continuation sees; enough to keep the thread, little enough to pay for each round. */
-export const CONTINUATION_PROMPT_TAIL_CHARS = 3000;
+const CONTINUATION_PROMPT_TAIL_CHARS = 3000;
 const MAX_LISTED_HEADINGS = 30;
 
 /** A heading, list item, quote or rule: what must begin on a line of its own. */

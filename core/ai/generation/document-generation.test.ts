@@ -3,6 +3,7 @@ import type { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import type { ScriptedAnswer } from "../../../testing/scripted-author.ts";
 import { type ScriptedProvider, startScriptedProvider } from "../../../testing/scripted-provider.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
+import { ledgerSnapshotStatus } from "../../project/ledgers/ledger-tracking-file.ts";
 import { withProject } from "../command-kit.ts";
 import { continueUntilComplete } from "./ask-to-continue.ts";
 import { runCheapTask } from "./cheap-task.ts";
@@ -107,6 +108,28 @@ test.each([
     expect(store.text("书/world.md")).toBe(text);
   },
 );
+
+test("what the author added to the ledger while the comparison was open is in its snapshot too", async () => {
+  const { context, author, store } = await desk();
+  author.expect(async () => {
+    await store.writeFile("书/foreshadowing.md", "## 伏笔：玉佩\n- 状态：已埋设\n");
+    return "accept";
+  }, "accept");
+  provider.answer(["## 伏笔：断剑\n- 状态：已埋设\n"]);
+  const ledger: ExtractionFlowOptions = {
+    kind: "foreshadowing",
+    label: "提取伏笔",
+    current: "",
+    buildPrompt: world.buildPrompt,
+    normalize: (text, now) => `${now}${text}`,
+    rawName: "foreshadowing",
+    successMessage: "伏笔已提取。",
+  };
+  await withProject(context, async (project) => {
+    expect(await runExtractionFlow(context, project, ledger)).toBe(true);
+    expect(await ledgerSnapshotStatus(project)).toMatchObject({ snapshotEntries: 2, editedSinceSnapshot: false });
+  });
+});
 
 const shout = (text: string) => `${text}！`;
 const leftBy = (store: MemoryFileStore) => Object.keys(store.snapshot()).filter((path) => path.includes("pending-"));

@@ -88,7 +88,7 @@ export async function runExtractionFlow(
   }
   if (problem !== undefined) return false;
   // From here on only what the author changes by hand counts as an edit of the ledger.
-  if (kind === "foreshadowing") await writeLedgerSnapshot(project, { ledgerText: result.merged });
+  if (kind === "foreshadowing") await writeLedgerSnapshot(project, { ledgerText: project.rawDocs.foreshadowing });
   notifyProjectChanged();
   notify.info(options.successMessage);
   reportTruncated(ctx, result);

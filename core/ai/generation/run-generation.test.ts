@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { eventually } from "../../../testing/eventually.ts";
 import {
   type ScriptedProvider,
   type ScriptedReply,
@@ -232,7 +233,7 @@ test("cancelling from the progress card leaves the document as it was", async ()
   const { context, author, store } = await desk();
   provider.answer([{ text: "写到一半的", finishReason: null, ending: "silence" }]);
   const outcome = runGeneration(context, chapter);
-  await vi.waitFor(() => expect(author.previews[0]?.text).toBe("写到一半的"));
+  await eventually(() => expect(author.previews[0]?.text).toBe("写到一半的"));
   author.cancel();
   expect(await outcome).toMatchObject({ ok: false, reason: "cancelled", text: "", merged: "旧稿" });
   expect(store.text(MIRROR)).toBeUndefined();
@@ -310,7 +311,7 @@ test("stopping a run during a continuation never passes half a text for a whole 
   const stop = new AbortController();
   provider.answer([cut("前半"), { text: "后", finishReason: null, ending: "silence" }]);
   const outcome = runGenerationAuto(context, chapter, stop.signal);
-  await vi.waitFor(() => expect(provider.requests).toHaveLength(2));
+  await eventually(() => expect(provider.requests).toHaveLength(2));
   stop.abort();
   expect(await outcome).toMatchObject({ ok: false, reason: "cancelled", text: "前半", truncated: true });
   expect(store.text(MIRROR)).toBeUndefined();
@@ -340,7 +341,7 @@ test("a long continuation is kept against a crash together with what came before
   const stop = new AbortController();
   provider.answer([cut("前半"), { text: "后半", finishReason: null, ending: "silence" }]);
   const outcome = runGenerationAuto(context, chapter, stop.signal);
-  await vi.waitFor(() => expect(author.previews[1]?.text).toBe("后半"));
+  await eventually(() => expect(author.previews[1]?.text).toBe("后半"));
   await vi.advanceTimersByTimeAsync(5000);
   expect(store.text(MIRROR)).toBe("前半后半");
   stop.abort();
@@ -362,7 +363,7 @@ test("a mirror that is still being written when the text is done does not come b
   const stop = new AbortController();
   provider.answer([{ text: "雨夜", finishReason: null, ending: "silence" }]);
   const outcome = runGenerationAuto(context, chapter, stop.signal);
-  await vi.waitFor(() => expect(author.previews[0]?.text).toBe("雨夜"));
+  await eventually(() => expect(author.previews[0]?.text).toBe("雨夜"));
   await vi.advanceTimersByTimeAsync(5000);
   stop.abort();
   setTimeout(() => release(), 50);

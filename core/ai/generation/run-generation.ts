@@ -1,15 +1,14 @@
 /** From a request to a text that the author has accepted, or that a batch accepts for him. */
 import {
   deletePendingArchive,
-  isTextKept,
   keepPendingArchive,
-  savePendingText,
   writePendingArchive,
 } from "../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import type { LlmUsage } from "../chat-types.ts";
 import { cancelledError, emptyReplyError } from "../llm-errors.ts";
+import { saveAcceptedText } from "./accepted-text.ts";
 import { autoContinue, type ContinuedText } from "./auto-continue.ts";
 import type { AcceptedText, GenerationFailure, GenerationRequest, GenerationResult } from "./generation-types.ts";
 import { controlLength, REGENERATE } from "./length-control.ts";
@@ -19,8 +18,6 @@ import { streamGeneration, streamSlot } from "./stream-generation.ts";
 /** The most that regenerations add to the temperature: beyond it the prose falls apart. */
 const MAX_RETRY_TEMPERATURE_RISE = 0.3;
 
-const COPY = "复制全文";
-
 /** The copy of the streamed text. What the author was shown, or a batch goes on working with, has one by the label. */
 function deleteStreamCopy(ctx: ProjectContext, request: GenerationRequest): Promise<void> {
   return deletePendingArchive(ctx, streamSlot(request));
@@ -28,28 +25,7 @@ function deleteStreamCopy(ctx: ProjectContext, request: GenerationRequest): Prom
 
 async function savedBy(ctx: ProjectContext, request: GenerationRequest, accepted: AcceptedText): Promise<boolean> {
   const { save, label } = request;
-  if (!save) return false;
-  try {
-    return await savePendingText(ctx, label, () => save(accepted));
-  } catch (error) {
-    if (!(await isTextKept(ctx, label, accepted.merged))) await offerToCopy(ctx, label, accepted.merged);
-    throw error;
-  }
-}
-
-/** A full device takes neither the text nor a copy of it: the clipboard is the last place that it can go to. */
-async function offerToCopy({ adapter }: ProjectContext, label: string, text: string): Promise<void> {
-  const { interaction, notify } = adapter;
-  const question = `「${label}」没能写进书里，设备上也没有地方留档。关掉这个提示前，请先复制全文，粘贴到别处保存。`;
-  while (await interaction.confirm(question, [COPY], { level: "warn", modal: true })) {
-    try {
-      await interaction.copyText(text);
-      notify.info("全文已复制到剪贴板。");
-      return;
-    } catch {
-      notify.warn("没能复制，请再试一次。");
-    }
-  }
+  return save ? saveAcceptedText(ctx, label, accepted.merged, () => save(accepted)) : false;
 }
 
 interface Draft extends ContinuedText {

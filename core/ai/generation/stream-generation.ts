@@ -2,7 +2,9 @@
  * One streamed request: the author watches the text arrive, can stop it, and finds it again if the page dies.
  */
 import { keepPendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import type { Disposable } from "../../../src/platform/change-notification.ts";
 import type { PreviewBuffer } from "../../../src/platform/interaction.ts";
+import { onPageHidden } from "../../../src/platform/page-hidden.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { countWords } from "../../text/word-count.ts";
@@ -29,6 +31,7 @@ export type StreamOutcome =
 class StreamCopy {
   readonly #save: () => Promise<void>;
   #timer: ReturnType<typeof setInterval> | undefined;
+  #hidden: Disposable | undefined;
   #saving: Promise<void> | undefined;
 
   constructor(save: () => Promise<void>) {
@@ -36,17 +39,21 @@ class StreamCopy {
   }
 
   start(): void {
-    this.#timer ??= setInterval(() => {
+    if (this.#timer !== undefined) return;
+    const saveNow = () => {
       this.#saving ??= this.#save().finally(() => {
         this.#saving = undefined;
       });
-    }, COPY_INTERVAL_MS);
+    };
+    this.#timer = setInterval(saveNow, COPY_INTERVAL_MS);
+    this.#hidden = onPageHidden(saveNow);
   }
 
   /** Writes the last state. Nothing is under way afterwards: a late write would bring back a copy that was deleted. */
   async finish(): Promise<void> {
     if (this.#timer === undefined) return;
     clearInterval(this.#timer);
+    this.#hidden?.dispose();
     await this.#saving;
     await this.#save();
   }
@@ -66,7 +73,9 @@ function createCopy(ctx: ProjectContext, request: GenerationRequest, preview: Pr
 }
 
 function progressTitle({ label, costNote }: GenerationRequest, searching: boolean): string {
-  const title = `正在生成：${label}${searching ? "（联网检索中，首字较慢）" : ""}`;
+  // Many labels begin with the word themselves.
+  const work = `正在生成：${label}`.replace("生成：生成", "生成");
+  const title = work + (searching ? "（联网检索中，首字较慢）" : "");
   return costNote ? `${title} · ${costNote}` : title;
 }
 

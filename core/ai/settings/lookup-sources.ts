@@ -3,6 +3,7 @@
  * research of a source work build their requests here, so that the test says what the research will meet.
  */
 import { homepage } from "../../../package.json";
+import { serviceUrl } from "../provider-presets.ts";
 import { appVersion } from "./app-version.ts";
 
 export const BANGUMI_API = "https://api.bgm.tv";
@@ -29,7 +30,7 @@ const request = (url: string): LookupRequest => ({
 
 /** `path` begins with "/". */
 export function bangumiRequest(base: string, path: string): LookupRequest {
-  return request(base.replace(/\/+$/, "") + path);
+  return request(serviceUrl(base, path));
 }
 
 /** `api` is a full "api.php" address; a mirror's may hold a query of its own already. */

@@ -17,7 +17,7 @@ export interface PlatformProfile {
   }[];
 }
 
-export const TUNED_PLATFORM_PROFILES: readonly PlatformProfile[] = [
+const TUNED_PLATFORM_PROFILES: readonly PlatformProfile[] = [
   {
     id: "tomato",
     name: "番茄向",
@@ -54,7 +54,7 @@ export const TUNED_PLATFORM_PROFILES: readonly PlatformProfile[] = [
         note: "真实番茄段长中位 29、p90 60；150 永不触发，100 才卡得住尾巴",
       },
       { key: "lintAdverbPerKilo", value: 20, note: "「地」副词再收紧一档" },
-      { key: "lintDialogueMinPercent", value: 15, note: "成稿提示词要求对白占 15%～20%，低于 15% 才算叙述连篇" },
+      { key: "lintDialogueMinPercent", value: 15, note: "写正文时要求对白占 15%~20%，低于 15% 才算叙述连篇" },
       { key: "lintDialogueMaxPercent", value: 70, note: "防全对白灌水" },
       { key: "lintWordCountOverPercent", value: 30, note: "与 20% 容差配合，留一档缓冲再提示" },
       { key: "reviewAutoAfterChapter", value: true, note: "日更迭代快，单章自动体检值回 token" },

@@ -19,7 +19,7 @@ import type {
 import { SETTINGS_SCHEMA } from "./settings-schema.ts";
 
 /** The value in the kind that the setting declares, or undefined when it can't be one. Ranges are not judged here. */
-export function coerceSettingValue(
+function coerceSettingValue(
   entry: Pick<SettingsSchemaEntry, "type"> | undefined,
   value: unknown,
 ): SettingValue | undefined {
@@ -38,7 +38,7 @@ const NO_KEY: ApiKeyStatus = { configured: false, source: "none", masked: "" };
 const PHONE_KEYS = "密钥保存在系统凭据库中，不会写入配置文件，也不会显示在此页面。";
 const BROWSER_KEYS = "密钥加密保存在本浏览器里，这里只显示末四位。";
 
-export async function buildSettingsPayload(ctx: ProjectContext): Promise<SettingsPayload> {
+async function buildSettingsPayload(ctx: ProjectContext): Promise<SettingsPayload> {
   // The key first, since it has to be waited for: the settings are then as they stand when the message leaves.
   let provider = currentProvider(ctx);
   let apiKey = await apiKeyStatus(ctx).catch(() => NO_KEY);

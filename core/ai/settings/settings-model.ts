@@ -18,34 +18,34 @@ function numberFrom(value: unknown): number {
   return typeof value === "string" ? Number(value) : Number.NaN;
 }
 
-export function positiveIntOr(value: unknown, fallback: number): number {
+function positiveIntOr(value: unknown, fallback: number): number {
   const number = numberFrom(value);
   return Number.isFinite(number) && number >= 1 ? Math.floor(number) : fallback;
 }
 
-export function nonNegativeIntOr(value: unknown, fallback: number): number {
+function nonNegativeIntOr(value: unknown, fallback: number): number {
   const number = numberFrom(value);
   return Number.isFinite(number) && number >= 0 ? Math.floor(number) : fallback;
 }
 
 /** Out of range is clamped; no number at all gives the fallback. */
-export function clampedIntOr(value: unknown, fallback: number, min: number, max: number): number {
+function clampedIntOr(value: unknown, fallback: number, min: number, max: number): number {
   const number = numberFrom(value);
   return Number.isFinite(number) ? Math.min(max, Math.max(min, Math.floor(number))) : fallback;
 }
 
 /** Out of range gives the fallback: a mistyped 70 must not become the wildest temperature there is. */
-export function temperatureOr(value: unknown, fallback: number): number {
+function temperatureOr(value: unknown, fallback: number): number {
   const number = numberFrom(value);
   return number >= 0 && number <= 2 ? number : fallback;
 }
 
-export function booleanOr(value: unknown, fallback: boolean): boolean {
+function booleanOr(value: unknown, fallback: boolean): boolean {
   if (typeof value === "boolean") return value;
   return typeof value === "string" ? ["true", "yes"].includes(value.trim().toLowerCase()) : fallback;
 }
 
-export function nonEmptyTextOr(value: unknown, fallback: string): string {
+function nonEmptyTextOr(value: unknown, fallback: string): string {
   return (typeof value === "string" && value.trim()) || fallback;
 }
 

@@ -1,6 +1,6 @@
 /** Under which heading the author finds what a request cost, told from the request's label. */
 
-export const USAGE_CATEGORY_OTHER = "其他";
+const USAGE_CATEGORY_OTHER = "其他";
 /** Writing, continuing and batch-writing chapters. A chapter's title may hold any word, so its label cannot tell. */
 export const USAGE_CATEGORY_CHAPTERS = "成章与续写";
 

@@ -24,11 +24,11 @@ const CALIBRATION_MIN_ESTIMATED_TOKENS = 20_000;
 const CALIBRATION_MIN = 0.5;
 const CALIBRATION_MAX = 1;
 
-export function usageLedgerPath(ctx: ProjectContext): string | undefined {
+function usageLedgerPath(ctx: ProjectContext): string | undefined {
   return ctx.projectRoot ? joinPath(ctx.projectRoot, USAGE_FILE) : undefined;
 }
 
-export async function readUsageLedgerFile(ctx: ProjectContext, path: string): Promise<UsageLedger> {
+async function readUsageLedgerFile(ctx: ProjectContext, path: string): Promise<UsageLedger> {
   try {
     return parseUsageLedger(await ctx.adapter.fs.readFile(path));
   } catch {

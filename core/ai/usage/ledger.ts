@@ -121,7 +121,7 @@ function addVariant(variants: ReadonlyMap<string, SystemVariant>, hash: string, 
 }
 
 /** The bucket with one call more. */
-export function addUsageToBucket(
+function addUsageToBucket(
   bucket: UsageBucket | undefined,
   usage: LlmUsage,
   webSearchCalls = 0,

@@ -8,7 +8,7 @@ export interface ModelPrice {
   cachedInput?: number;
 }
 
-export const MODEL_PRICES: Readonly<Record<string, ModelPrice>> = {
+const MODEL_PRICES: Readonly<Record<string, ModelPrice>> = {
   "deepseek-flash": { input: 0.5, output: 1.5, cachedInput: 0.05 },
   "deepseek-v4-pro": { input: 3, output: 12, cachedInput: 0.3 },
   "qwen3.7-plus": { input: 2, output: 8 },

@@ -5,7 +5,7 @@ import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
 import { mergeSignals } from "../abort-signals.ts";
 import { errorKindForStatus, LlmError } from "../llm-errors.ts";
 import { withTimeout } from "../llm-retry.ts";
-import { DEFAULT_BASE_URL } from "../provider-presets.ts";
+import { DEFAULT_BASE_URL, serviceUrl } from "../provider-presets.ts";
 import { readTextUpTo } from "../response-text.ts";
 import type { SearchHit } from "./search-material.ts";
 
@@ -67,7 +67,7 @@ function cancelled(): LlmError {
 }
 
 function searchAddress(baseUrl: string): string {
-  const base = (baseUrl.trim() || DEFAULT_BASE_URL).replace(/\/+$/, "");
+  const base = serviceUrl(baseUrl.trim() || DEFAULT_BASE_URL, "");
   return `${base}${base.endsWith("/v1") ? "" : "/v1"}/tools/search`;
 }
 
