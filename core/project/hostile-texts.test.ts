@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../testing/cpu-time.ts";
 import { addMissingCastEntries } from "./bible/character-cards.ts";
 import { entityAliasMap } from "./bible/entities.ts";
 import { subFieldLabel } from "./bible/fandom-roster.ts";
@@ -29,11 +30,9 @@ test.each<[string, (text: string) => unknown, string, string]>([
   ["a beat of digits", beats, "", "0"],
   ["a beat of numerals", beats, "", "十"],
   ["a beat of blanks", beats, "字数", " "],
-])("%s is read at once", (_, read, start, run) => {
+])("%s is read at once", async (_, read, start, run) => {
   const text = start + (run || start).repeat(200_000);
-  const began = performance.now();
-  read(`${text}末`);
-  expect(performance.now() - began).toBeLessThan(1000);
+  expect(await cpuTime(() => read(`${text}末`))).toBeLessThan(1000);
 });
 
 const crowd = Array.from({ length: 10_000 }, (_, number) => `路人${number}`);
@@ -64,8 +63,6 @@ test.each<[string, () => unknown]>([
       return addMissingCastEntries(`## 人物总览\n${lines.join("\n")}\n${cards.join("\n")}`);
     },
   ],
-])("ten thousand names: %s", (_, work) => {
-  const began = performance.now();
-  work();
-  expect(performance.now() - began).toBeLessThan(3000);
+])("ten thousand names: %s", async (_, work) => {
+  expect(await cpuTime(work)).toBeLessThan(3000);
 });

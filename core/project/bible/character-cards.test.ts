@@ -3,14 +3,12 @@ import { untidyDocuments } from "../../../testing/untidy-documents.ts";
 import { parseCastOverview } from "./cast-overview.ts";
 import {
   addMissingCastEntries,
-  cardForCastEntry,
   cardsWithoutEntry,
   castCardOwnership,
   characterCardBlock,
   characterCardTitles,
   collectRelationLines,
   entriesWithoutCard,
-  extractCardByHeading,
   relationLineNames,
   removeCharacterCards,
   upsertCharacterCard,
@@ -38,12 +36,6 @@ test.each([
   expect(cardsWithoutEntry(text, entries)).toEqual(nobodys);
 });
 
-test("an entry's card is the one with his full name, if there is one", () => {
-  const text = "## 林青\n一\n\n## 林青（前世）\n二\n";
-  expect(cardForCastEntry(text, { name: "林青（前世）", blurb: "", tier: "" })).toBe("## 林青（前世）\n二");
-  expect(cardForCastEntry(text, { name: "林青（今生）", blurb: "", tier: "" })).toBe("## 林青\n一");
-});
-
 test("a card gets its line in the overview once, and only one that reads back as its own", () => {
   const text = `${overview("林青（阿青）")}## 阿青\n\n## 苏瑶\n\n## 苏瑶\n\n## 主角：顾言\n`;
   const { doc, added } = addMissingCastEntries(text);
@@ -60,8 +52,6 @@ test("cards are put in, replaced and taken out one by one", () => {
   expect(upsertCharacterCard(text, "没有标题")).toBe(text);
   expect(removeCharacterCards(text, ["苏瑶", "顾言"])).toBe("头\n\n## 林青\n一\n");
   expect(removeCharacterCards(text, [])).toBe(text);
-  expect(extractCardByHeading("好的：\n## 林青\n一\n## 苏瑶\n二", "苏瑶")).toBe("## 苏瑶\n二");
-  expect(extractCardByHeading("## 林青青", "林青")).toBeNull();
 });
 
 test("untidy documents: putting a card back changes nothing", () => {

@@ -2,7 +2,7 @@
 
 import { withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
-import { type SectionSpan, sectionSpans, splitSections } from "../../text/markdown-sections.ts";
+import { type SectionSpan, sectionSpans } from "../../text/markdown-sections.ts";
 import { insertSection, removeSections, replaceSection, replaceSectionBody } from "../../text/section-edits.ts";
 import {
   CAST_OVERVIEW_HEADING,
@@ -24,11 +24,7 @@ export function characterCardTitles(text: string): string[] {
 
 export function characterCardBlock(text: string, heading: string): string | null {
   const card = characterCards(text).find((section) => section.heading === heading);
-  return card ? blockOf(text, card) : null;
-}
-
-function blockOf(text: string, { start, end }: SectionSpan): string {
-  return text.slice(start, end).trim();
+  return card ? text.slice(card.start, card.end).trim() : null;
 }
 
 /** Card heading → the entry that it belongs to. A card that several entries could claim belongs to none. */
@@ -55,15 +51,6 @@ export function entriesWithoutCard(text: string, entries: readonly CastEntry[]):
   const titles = new Set(characterCardTitles(text));
   const owners = new Set(castCardOwnership(text, entries).values());
   return entries.filter((entry) => !owners.has(entry) && !titles.has(entry.name));
-}
-
-/** The card headed by the entry's full name, else by one of his other names. */
-export function cardForCastEntry(text: string, entry: CastEntry): string | null {
-  const cards = characterCards(text);
-  const card =
-    cards.find(({ heading }) => heading === entry.name) ??
-    cards.find(({ heading }) => headingMatchesCastEntry(heading, entry));
-  return card ? blockOf(text, card) : null;
 }
 
 /** Headings of cards that no entry could claim. */
@@ -104,11 +91,6 @@ export function removeCharacterCards(text: string, headings: Iterable<string>): 
   const removed = new Set(headings);
   const cards = characterCards(text).filter(({ heading }) => removed.has(heading));
   return cards.length > 0 ? removeSections(text, cards) : text;
-}
-
-/** The character's card out of a reply that may hold more than it. */
-export function extractCardByHeading(reply: string, heading: string): string | null {
-  return splitSections(reply).sections.find((section) => section.heading === heading)?.block ?? null;
 }
 
 /** What the cards say of how people stand to each other ("- 林青 → 苏瑶：师徒"), but for one card. */

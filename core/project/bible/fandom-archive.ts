@@ -1,5 +1,6 @@
 /** "fandom.md", what a fan-fiction book takes from its source work. */
 
+import { bareTitle } from "../../text/bare-title.ts";
 import { fieldLine } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
@@ -25,7 +26,8 @@ export type FandomSections = Pick<FandomArchive, "roster" | "settings" | "events
 const SOURCE_HEADING = "原著名称";
 const SOURCE_LABEL = "名称";
 
-const FANDOM_SECTION_KEYS: ReadonlyMap<string, keyof FandomArchive> = new Map<string, keyof FandomArchive>([
+/** Section title → field, in the order of the document. */
+export const FANDOM_SECTION_KEYS: ReadonlyMap<string, keyof FandomArchive> = new Map<string, keyof FandomArchive>([
   [SOURCE_HEADING, "source"],
   ["原作人物名单", "roster"],
   ["原作关键设定", "settings"],
@@ -34,7 +36,6 @@ const FANDOM_SECTION_KEYS: ReadonlyMap<string, keyof FandomArchive> = new Map<st
   ["改编说明", "deviation"],
 ]);
 
-/** In the order of the document. */
 export const FANDOM_SECTION_TITLES: readonly string[] = [...FANDOM_SECTION_KEYS.keys()];
 
 const TRANSMIGRATION_WORDS = ["穿越", "穿书", "重生", "转生", "投胎", "夺舍", "快穿", "穿成", "isekai"];
@@ -74,7 +75,7 @@ export function setFandomSourceName(text: string, name: string): string {
 
 /** The source work's title as look-ups and sentences need it: authors add 《》, and notes in further lines. */
 export function sourceWorkTitle({ source }: Pick<FandomArchive, "source">): string {
-  return (splitLines(source.trim())[0] ?? "").replace(/^《([^《》]*)》$/, "$1").trim();
+  return bareTitle(splitLines(source.trim())[0] ?? "");
 }
 
 /** Writes the given sections; one that the document lacks comes at its end. */

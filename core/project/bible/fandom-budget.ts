@@ -2,7 +2,7 @@
 import { splitLines } from "../../text/lines.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
 import { estimateTokens, leastDropped } from "../../text/token-budget.ts";
-import { type FandomArchive, parseFandomArchive } from "./fandom-archive.ts";
+import { FANDOM_SECTION_KEYS, type FandomArchive, parseFandomArchive } from "./fandom-archive.ts";
 import { splitRosterBlocks } from "./fandom-roster.ts";
 import { sameCharacterName } from "./person-names.ts";
 
@@ -14,14 +14,6 @@ const FANDOM_TRIM_NOTE =
   "> 注：原作档案超出注入预算，已按「原作红线 > 本章登场人物条目 > 事件条目 > 设定条目」优先级裁剪，被裁条目以清单与本章命中为准。";
 /** The blank lines around the note, and what rounding takes. */
 const NOTE_MARGIN_TOKENS = 8;
-
-const SECTION_TITLES = {
-  roster: "原作人物名单",
-  settings: "原作关键设定",
-  events: "原作关键事件",
-  redline: "原作红线",
-  deviation: "改编说明",
-} as const;
 
 /** What may go, most dispensable group first, each from its end. */
 const DISPENSABLE = ["roster", "settings", "events"] as const;
@@ -67,8 +59,8 @@ export function trimFandomForBudget(input: FandomTrimInput): { markdown: string;
       kept[section] = (section === "roster" ? [...staying, ...rest] : rest).join("\n");
     }
     const texts = { ...archive, ...kept };
-    const sections = Object.entries(SECTION_TITLES).map(([section, title]) => {
-      const text = texts[section as keyof typeof SECTION_TITLES].trim();
+    const sections = [...FANDOM_SECTION_KEYS].map(([title, section]) => {
+      const text = section === "source" ? "" : texts[section].trim();
       return text && `## ${title}\n\n${text}`;
     });
     return [head, ...sections].filter((part) => part !== "").join("\n\n");
@@ -89,7 +81,9 @@ function entryLines(section: string): string[] {
 
 /** Title and source name, which always stay. */
 function headOf(markdown: string): string {
-  const titles: readonly string[] = Object.values(SECTION_TITLES);
-  const first = headingSpans(markdown).find(({ heading }) => titles.includes(heading));
+  const first = headingSpans(markdown).find(({ heading }) => {
+    const section = FANDOM_SECTION_KEYS.get(heading);
+    return section !== undefined && section !== "source";
+  });
   return markdown.slice(0, first?.start).trim();
 }

@@ -1,17 +1,13 @@
 import { expect, test } from "vitest";
 import { untidyDocuments } from "../../../testing/untidy-documents.ts";
-import { findBoldLabelBlocks, mergeBoldLabelBlocks, splitBoldLabelBlocks } from "./volume-blocks.ts";
+import { findBoldLabelBlocks, mergeBoldLabelBlocks } from "./volume-blocks.ts";
 
 test("a header stands alone on its line", () => {
   const text = "引子\n**【第1卷：入城】** \t\r\n一\n**【第2卷】** 二\n**【】**\n**【第3卷】**";
-  expect(splitBoldLabelBlocks(text)).toEqual({
-    preamble: "引子",
-    blocks: [
-      { label: "第1卷：入城", body: "一\n**【第2卷】** 二\n**【】**" },
-      { label: "第3卷", body: "" },
-    ],
-  });
-  expect(splitBoldLabelBlocks(" 没有分卷 ")).toEqual({ preamble: "没有分卷", blocks: [] });
+  expect(findBoldLabelBlocks(text)).toMatchObject([
+    { label: "第1卷：入城", body: "一\n**【第2卷】** 二\n**【】**" },
+    { label: "第3卷", body: "" },
+  ]);
 });
 
 const current = "**【开局】**\n\n甲\n\n**【中点】**\n\n乙\n";

@@ -36,14 +36,6 @@ function headerLabel(line: string): string | null {
   return label && !label.includes(HEADER_END) ? label : null;
 }
 
-export function splitBoldLabelBlocks(text: string): { preamble: string; blocks: { label: string; body: string }[] } {
-  const blocks = findBoldLabelBlocks(text);
-  return {
-    preamble: text.slice(0, blocks[0]?.headerStart).trim(),
-    blocks: blocks.map(({ label, body }) => ({ label, body })),
-  };
-}
-
 /** Labels that differ only in blanks, letter case or the width of the colon mean the same block. */
 function normalizeBlockLabel(label: string): string {
   return label.replace(/\s+/g, "").replaceAll("：", ":").toLowerCase();

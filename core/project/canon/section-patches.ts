@@ -7,7 +7,7 @@ import { type SectionSpan, sectionSpans } from "../../text/markdown-sections.ts"
 import { joinLines } from "../../text/one-line.ts";
 import { insertSection, removeSections, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
 import { STATE_CHANGE_VERBS } from "../ledgers/character-state.ts";
-import { nameKey, stripNameQuotes } from "../ledgers/name-keys.ts";
+import { nameKey, stripNameQuotes, titleFinder } from "../ledgers/name-keys.ts";
 
 export interface CanonSectionOp {
   /** "upsert" for a heading without a verb: it changes the section that is there, or adds one. */
@@ -49,25 +49,6 @@ function readHeading(heading: string): Pick<CanonSectionOp, "op" | "name"> | und
   const op = colon < 0 ? "upsert" : STATE_CHANGE_VERBS.get(title.slice(0, colon).trim());
   const name = stripNameQuotes(title.slice(colon + 1));
   return op && name ? { op, name } : undefined;
-}
-
-/** A list of sections or entries that is asked for many names: by the exact title, else loosely when only one fits. */
-export function titleFinder<Item>(
-  items: readonly Item[],
-  titleOf: (item: Item) => string,
-): (name: string) => Item | undefined {
-  const exact = new Map<string, Item>();
-  const loose = new Map<string, Item | null>();
-  for (const item of items) {
-    const title = titleOf(item).trim();
-    if (!exact.has(title)) exact.set(title, item);
-    const key = nameKey(title);
-    loose.set(key, loose.has(key) ? null : item);
-  }
-  return (name) => {
-    const key = nameKey(name);
-    return exact.get(name.trim()) ?? (key ? loose.get(key) : null) ?? undefined;
-  };
 }
 
 /** Of several changes of one section the first counts. */

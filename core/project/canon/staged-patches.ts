@@ -3,7 +3,7 @@
  * each chapter, in a material file that the author may edit, until he merges all of it at once. Only blocks that can be
  * read are merged; the others stay for him.
  */
-import { parseChineseNumber } from "../../text/chinese-number.ts";
+import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import { withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { headingSpans, type SectionSpan } from "../../text/markdown-sections.ts";
@@ -11,7 +11,6 @@ import { joinLines } from "../../text/one-line.ts";
 import { insertSection, removeSections, replaceSection } from "../../text/section-edits.ts";
 import { separatorLine } from "../../text/separator-line.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
-import { NUMERAL_PATTERN } from "../ledgers/timeline.ts";
 import { isNoChangeSection } from "./section-patches.ts";
 
 export type PatchSection = "people" | "entities" | "timeline" | "foreshadow";

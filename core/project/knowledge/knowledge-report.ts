@@ -6,13 +6,8 @@
 import type { Project } from "../../../src/platform/book/project.ts";
 import { pauseWhenDue } from "../../text/long-work.ts";
 import { type EntityEntry, entityAliasMap } from "../bible/entities.ts";
-import {
-  type ChapterText,
-  findKnowledgeLeaks,
-  gatherOpenFacts,
-  type KnowledgeLeak,
-  type OpenFacts,
-} from "./leak-check.ts";
+import type { ChapterText } from "../review/issue-occurrence.ts";
+import { findKnowledgeLeaks, gatherOpenFacts, type KnowledgeLeak, type OpenFacts } from "./leak-check.ts";
 import { type KnowledgeChapter, type KnowledgeLedger, listKnowledgeChapters } from "./ledger.ts";
 
 export interface KnowledgeReport {

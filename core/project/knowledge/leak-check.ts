@@ -3,18 +3,12 @@
  * of his names and one of the fact's keywords.
  */
 
-import { columnAtOffset, lineAtOffset } from "../../text/positions.ts";
 import { type SentenceSpan, splitSentences } from "../../text/sentences.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { wordFinder } from "../../text/word-finder.ts";
-import type { IssueOccurrence } from "../review/issue-occurrence.ts";
+import { type ChapterText, type IssueOccurrence, occurrenceAt } from "../review/issue-occurrence.ts";
 import type { KnowledgeChapter } from "./ledger.ts";
 import { type AliasMap, createPersonLookup, factKeys } from "./matching.ts";
-
-export interface ChapterText {
-  index: number;
-  content: string;
-}
 
 export interface UnknownFactSpan {
   person: string;
@@ -135,14 +129,7 @@ export function findKnowledgeLeaks({ index, content }: ChapterText, people: read
             keyword,
             message: `第${index}章这一句同时出现了「${name}」与「${keyword}」，但台账登记「${person}」在第${from}章仍不知道「${fact}」。若是转述、假设或反讽可忽略；否则这是角色提前知情。`,
             quote: cutToLength(text.trim(), QUOTE_MAX_LENGTH),
-            occurrences: [
-              {
-                chapter: index,
-                line: lineAtOffset(content, start),
-                character: columnAtOffset(content, start),
-                length: Math.max(1, end - start),
-              },
-            ],
+            occurrences: [occurrenceAt({ index, content }, start, Math.max(1, end - start))],
           });
         }
         break;

@@ -5,7 +5,7 @@ const record = (person: string, ...keywords: string[]) => ({ person, fact: keywo
 
 test("a note is read line by line, and what has another form is left out", () => {
   const note = `好的：
-- 已知：林青｜密信、玉佩
+- **已知**：林青｜密信、玉佩
  --知道 : 林青|密信/玉佩
 * 不知道：苏瑶｜x、玉佩；北境,剑谱，药方、密信、遗诏
 - 未知：｜密信

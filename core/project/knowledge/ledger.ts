@@ -1,7 +1,7 @@
 /** Who learned which fact in which chapter, and who still does not know it. */
 
+import { replyLines } from "../../text/generated-document.ts";
 import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
-import { splitLines } from "../../text/lines.ts";
 
 export interface KnowledgeRecord {
   person: string;
@@ -38,7 +38,7 @@ export function emptyKnowledgeLedger(): KnowledgeLedger {
 /** Reads a model's note, "- 未知：林青｜密信、玉佩" line by line. Whatever has another form is left out. */
 export function parseKnowledgeNote(text: string): KnowledgeNote {
   const note: KnowledgeNote = { known: [], unknown: [] };
-  for (const line of splitLines(text)) {
+  for (const line of replyLines(text)) {
     const [, verb = "", value = ""] = NOTE_LINE_RE.exec(line.trim()) ?? [];
     const bar = value.search(/[｜|]/);
     const person = value.slice(0, Math.max(0, bar)).trim();

@@ -39,6 +39,13 @@ test.each([
   expect(parseStateChanges(reply).map(({ op, name }) => `${op} ${name}`)).toEqual(changes);
 });
 
+test("neither bold labels nor a fence get into the file", () => {
+  const reply = "```markdown\n## **更新：张三**\n- **位置**：雁门关\n```";
+  expect(applyStateChanges(BEFORE, parseStateChanges(reply))[0]).toEqual(
+    person("张三", { 位置: "雁门关", 伤势: "左臂骨折" }),
+  );
+});
+
 test("a value may go on over the next lines", () => {
   expect(parseStateChanges("## 更新：张三\n- 伤势：\n  左臂\n骨折")[0]?.fields).toEqual([
     { label: "伤势", value: "左臂\n骨折" },

@@ -1,10 +1,11 @@
 /** Where each important person stands now, as free labelled fields, and the change lists that chapters bring. */
 import { type ExtraField, fieldLine } from "../../text/field-lines.ts";
+import { replyLines } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
-import { nameKey, stripNameQuotes } from "./name-keys.ts";
+import { nameKey, stripNameQuotes, titleFinder } from "./name-keys.ts";
 
 export interface CharacterState {
   name: string;
@@ -79,7 +80,7 @@ export function parseStateChanges(reply: string): StateChange[] {
     const key = nameKey(open.name);
     if (key && !changes.has(key)) changes.set(key, open);
   };
-  for (const line of splitLines(reply)) {
+  for (const line of replyLines(reply)) {
     const title = sectionTitle(line);
     if (title !== null) {
       close();
@@ -106,17 +107,9 @@ export function applyStateChanges(
   changes: readonly StateChange[],
 ): CharacterState[] {
   const result = new Set(states.map(({ name, fields }) => ({ name, fields: fields.map((field) => ({ ...field })) })));
-  const exact = new Map<string, CharacterState>();
-  const loose = new Map<string, CharacterState | null>();
-  for (const state of result) {
-    const name = state.name.trim();
-    if (!exact.has(name)) exact.set(name, state);
-    const key = nameKey(name);
-    loose.set(key, loose.has(key) ? null : state);
-  }
+  const find = titleFinder([...result], ({ name }) => name);
   for (const { op, name, fields } of changes) {
-    const key = nameKey(name);
-    const person = exact.get(name.trim()) ?? (key ? loose.get(key) : null);
+    const person = find(name);
     if (op === "remove") {
       if (person) result.delete(person);
     } else if (person) {

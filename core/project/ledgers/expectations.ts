@@ -67,11 +67,11 @@ export const EXPECTATION_COLUMNS = [
 /** The kinds that a generated ledger uses; an author may write others. */
 export const EXPECTATION_KINDS = ["悬念", "承诺", "威胁", "关系", "资源", "身份"] as const;
 
-export const IDLE_CHAPTERS_LIMIT = 8;
-export const OPEN_RESOLVED_RATIO_MAX = 3;
-export const QUICK_RESOLVE_CHAPTERS = 2;
-export const VOLUME_EXPECTATION_MAX = 12;
-export const CHAPTER_EXPECTATION_MAX = 6;
+const IDLE_CHAPTERS_LIMIT = 8;
+const OPEN_RESOLVED_RATIO_MAX = 3;
+const QUICK_RESOLVE_CHAPTERS = 2;
+const VOLUME_EXPECTATION_MAX = 12;
+const CHAPTER_EXPECTATION_MAX = 6;
 
 const OVERDUE_LISTED = 3;
 const ISSUES_LISTED = 8;

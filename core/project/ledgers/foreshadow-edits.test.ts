@@ -13,7 +13,7 @@ function afterChapter(ledger: string, reply: string, chapter: number): string {
 }
 
 test("reads one update per line and ignores the rest", () => {
-  const reply = "- 回收：「玉佩」\n* 提及 : 密信 \n铺垫：少了短横\n- 铺垫：``\n- 废弃：『旧案』\n无";
+  const reply = "- **回收**：「玉佩」\n* 提及 : 密信 \n铺垫：少了短横\n- 铺垫：``\n- 废弃：『旧案』\n无";
   expect(parseForeshadowUpdates(reply)).toEqual([
     { title: "玉佩", mentioned: true, status: "回收" },
     { title: "密信", mentioned: true, status: null },

@@ -2,6 +2,7 @@
  * Changes to the foreshadowing ledger, text in and text out. The author writes in the same file, so a change touches only
  * the lines it is about; where nothing changes, the very same text comes back and callers can tell by that.
  */
+import { replyLines } from "../../text/generated-document.ts";
 import { detectLineEnding, splitLines } from "../../text/lines.ts";
 import { headingSpans, sectionTitle } from "../../text/markdown-sections.ts";
 import { removeSections } from "../../text/section-edits.ts";
@@ -57,7 +58,7 @@ const FORESHADOW_STATUS_RANK: ReadonlyMap<string, number> = new Map([
 const UPDATE_LINE_RE = /^[-*]\s*(提及|铺垫|回收|废弃)\s*[：:]\s*(.+)$/s;
 
 export function parseForeshadowUpdates(reply: string): ForeshadowUpdate[] {
-  return splitLines(reply).flatMap((line) => {
+  return replyLines(reply).flatMap((line) => {
     const [, verb, quoted = ""] = UPDATE_LINE_RE.exec(line.trim()) ?? [];
     const title = trimEndOf(quoted.replace(/^[「『"'`]+/, ""), "」』\"'`").trim();
     if (!title) return [];

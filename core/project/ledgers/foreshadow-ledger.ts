@@ -21,8 +21,8 @@ export interface ForeshadowEntry {
   extra: ExtraField[];
 }
 
-export const FORESHADOW_STATUSES: readonly string[] = ["埋设", "铺垫", "回收", "废弃"];
-export const OPEN_FORESHADOW_STATUSES: readonly string[] = ["埋设", "铺垫"];
+const FORESHADOW_STATUSES: readonly string[] = ["埋设", "铺垫", "回收", "废弃"];
+const OPEN_FORESHADOW_STATUSES: readonly string[] = ["埋设", "铺垫"];
 
 export const FORESHADOW_FIELD_LABELS = {
   status: "状态",

@@ -12,11 +12,11 @@ import {
   OVERDUE_AFTER_CHAPTERS,
 } from "./foreshadow-ledger.ts";
 
-export const FORESHADOW_EXCERPT_CHARS = 40;
+const FORESHADOW_EXCERPT_CHARS = 40;
 /** Token budget of the open entries that a volume's outline prompt lists. */
 export const OUTLINE_FORESHADOW_BUDGET = 600;
 
-export function foreshadowExcerpt(content: string): string {
+function foreshadowExcerpt(content: string): string {
   return cutToLength(collapseBlanks(content), FORESHADOW_EXCERPT_CHARS);
 }
 

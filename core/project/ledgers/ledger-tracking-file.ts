@@ -18,7 +18,7 @@ import {
   serializeLedgerSnapshot,
 } from "./ledger-tracking.ts";
 
-export function ledgerSnapshotPath({ root }: BookFolder): string {
+function ledgerSnapshotPath({ root }: BookFolder): string {
   return joinPath(root, META_DIR, "ledger-tracking.json");
 }
 

@@ -21,7 +21,7 @@ export interface LedgerSnapshot {
   entries: TrackedEntry[];
 }
 
-export const LEDGER_TRACKED_FIELDS = (["status", "plantedAt", "lastMentionAt", "resolvedAt"] as const).map((key) => ({
+const LEDGER_TRACKED_FIELDS = (["status", "plantedAt", "lastMentionAt", "resolvedAt"] as const).map((key) => ({
   key,
   label: FORESHADOW_FIELD_LABELS[key],
 }));
@@ -122,7 +122,7 @@ function readTrackedEntry(value: unknown): TrackedEntry | null {
 }
 
 /** A clue and a question may share a title: the first of that title is compared with the first, and so on. */
-export function diffLedgerSnapshot(snapshot: LedgerSnapshot, ledger: readonly ForeshadowEntry[]): LedgerDrift {
+function diffLedgerSnapshot(snapshot: LedgerSnapshot, ledger: readonly ForeshadowEntry[]): LedgerDrift {
   const unmatched = new Map<string, TrackedEntry[]>();
   for (const entry of snapshot.entries) {
     const namesakes = unmatched.get(entry.title);
@@ -148,11 +148,11 @@ export function diffLedgerSnapshot(snapshot: LedgerSnapshot, ledger: readonly Fo
   return { added, removed, changed, total: added.length + removed.length + changed.length };
 }
 
-export function ledgerFieldText(value: string | number | null): string {
+function ledgerFieldText(value: string | number | null): string {
   return value === null || value === "" ? "—" : String(value);
 }
 
-export function describeLedgerDrift({ added, removed, changed }: LedgerDrift): string {
+function describeLedgerDrift({ added, removed, changed }: LedgerDrift): string {
   return [
     changed.length > 0 && `${changed.length} 处字段不一致`,
     added.length > 0 && `新增 ${added.length} 条`,

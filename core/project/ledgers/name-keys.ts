@@ -20,3 +20,22 @@ export function nameKey(name: string): string {
 export function stripNameQuotes(name: string): string {
   return trimEndOf(name.trim().replace(/^[「『“‘"'`]+/, ""), "」』”’\"'`").trim();
 }
+
+/** A list of sections or entries that is asked for many names: by the exact title, else loosely when only one fits. */
+export function titleFinder<Item>(
+  items: readonly Item[],
+  titleOf: (item: Item) => string,
+): (name: string) => Item | undefined {
+  const exact = new Map<string, Item>();
+  const loose = new Map<string, Item | null>();
+  for (const item of items) {
+    const title = titleOf(item).trim();
+    if (!exact.has(title)) exact.set(title, item);
+    const key = nameKey(title);
+    loose.set(key, loose.has(key) ? null : item);
+  }
+  return (name) => {
+    const key = nameKey(name);
+    return exact.get(name.trim()) ?? (key ? loose.get(key) : null) ?? undefined;
+  };
+}

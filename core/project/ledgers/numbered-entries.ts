@@ -31,9 +31,3 @@ export function readNumberedEntries(text: string, heading: RegExp): NumberedEntr
   close();
   return [...entries.values()].sort((a, b) => a.number - b.number);
 }
-
-/** Puts one entry into a list kept in ascending order, in place of the one with the same number. */
-export function upsertByNumber<T>(entries: readonly T[], entry: T, numberOf: (entry: T) => number): T[] {
-  const number = numberOf(entry);
-  return [...entries.filter((other) => numberOf(other) !== number), entry].sort((a, b) => numberOf(a) - numberOf(b));
-}

@@ -10,7 +10,6 @@ import {
   type RecapEntry,
   recapEntryTokens,
   serializeRecap,
-  upsertRecapEntry,
   withRecapEntry,
 } from "./recap.ts";
 
@@ -63,13 +62,6 @@ test("what is written reads back the same, with weights brought into range", () 
   expect(parseRecap(serializeRecap(entries))).toEqual([recap(2, 1), recap(9, 3, "两行\n提要")]);
 });
 
-test("a new recap takes the place of the chapter's old one", () => {
-  expect(upsertRecapEntry([recap(1), recap(5)], recap(5, 3)).map(({ index, weight }) => [index, weight])).toEqual([
-    [1, 2],
-    [5, 3],
-  ]);
-});
-
 test("a recap takes the place of its chapter's own, never that of one whose chapter is gone", () => {
   const text =
     "\uFEFF# 前情提要\r\n我的话\r\n\r\n## 第2章 落水\r\n旧书的事\r\n\r\n##第2章 夜探 ★\r\n进祠堂。\r\n\r\n## 第9章 旧城\r\n九";
@@ -85,6 +77,7 @@ test.each([
   ["夜探。\n重要性: 3", "夜探。", 3],
   ["夜探。", "夜探。", 2],
   ["夜探。\n  重要性：3", "夜探。", 2],
+  ["```\n夜探。\n**重要性：3**\n```", "夜探。", 3],
   ["重要性：1\n夜探。\n重要性：3", "夜探。", 1],
 ])("reply %j", (reply, summary, weight) => {
   expect(parseRecapReply(reply)).toEqual({ summary, weight });
@@ -92,8 +85,8 @@ test.each([
 
 test("a heading in the reply can't open another chapter's section in the file", () => {
   const reply = parseRecapReply("## 第1章 夜探\n林远夜探祠堂。\n重要性：3");
-  const stored = [recap(1, 2, "真正的第一章")];
-  const written = serializeRecap(upsertRecapEntry(stored, { index: 12, title: "夜探", ...reply }));
+  const stored = serializeRecap([recap(1, 2, "真正的第一章")]);
+  const written = withRecapEntry(stored, { index: 12, title: "夜探", ...reply });
   expect(parseRecap(written)).toEqual([recap(1, 2, "真正的第一章"), recap(12, 3, "林远夜探祠堂。")]);
 });
 

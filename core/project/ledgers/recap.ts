@@ -2,14 +2,14 @@
  * One recap per accepted chapter, weighted by how much it matters later. A prompt can't carry all recaps of a long book,
  * so the newest and the weightiest that fit its budget are picked here.
  */
-import { splitLines } from "../../text/lines.ts";
+import { replyLines } from "../../text/generated-document.ts";
 import { spansOf } from "../../text/markdown-sections.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { insertSection, replaceSection } from "../../text/section-edits.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { cutToBytes, utf8Length } from "../../text/word-count.ts";
 import { ledgerHead, readHeadLines } from "./head-lines.ts";
-import { readNumberedEntries, upsertByNumber } from "./numbered-entries.ts";
+import { readNumberedEntries } from "./numbered-entries.ts";
 
 export interface RecapEntry {
   /** Book-wide chapter number, unique within the list. */
@@ -20,8 +20,8 @@ export interface RecapEntry {
   weight: number;
 }
 
-export const DEFAULT_RECAP_WEIGHT = 2;
-export const RECAP_SUMMARY_MAX_BYTES = 3072;
+const DEFAULT_RECAP_WEIGHT = 2;
+const RECAP_SUMMARY_MAX_BYTES = 3072;
 /** The newest recaps that a chapter prompt tries before it goes by weight. */
 export const RECAP_GUARANTEED_RECENT = 5;
 
@@ -52,7 +52,7 @@ export function parseRecap(text: string): RecapEntry[] {
 }
 
 /** The author's notes above the first recap, for writers that keep them. */
-export function recapHeadLines(text: string): string[] {
+function recapHeadLines(text: string): string[] {
   return readHeadLines(text, (line) => RECAP_HEADING_RE.test(line));
 }
 
@@ -87,16 +87,12 @@ function byIndex(a: RecapEntry, b: RecapEntry): number {
   return a.index - b.index;
 }
 
-export function upsertRecapEntry(entries: readonly RecapEntry[], entry: RecapEntry): RecapEntry[] {
-  return upsertByNumber(entries, entry, ({ index }) => index);
-}
-
 /**
  * Reads the model's recap of one chapter. Heading lines are dropped: written to "recap.md" they would open a section of
  * their own there, and could take the place of another chapter's recap.
  */
 export function parseRecapReply(reply: string): { summary: string; weight: number } {
-  const lines = splitLines(reply).filter((line) => !line.trimStart().startsWith("#"));
+  const lines = replyLines(reply).filter((line) => !line.trimStart().startsWith("#"));
   const weightLine = lines.find((line) => WEIGHT_LINE_RE.test(line)) ?? "";
   return {
     summary: lines

@@ -14,7 +14,7 @@ import type { ForeshadowEntry } from "./foreshadow-ledger.ts";
 import { formatForeshadowForWriting, orderForeshadowForWriting } from "./foreshadow-lines.ts";
 import { isVolumeSummaryStale, type VolumeSummary } from "./volume-summaries.ts";
 
-export const STATE_CARD_SLOTS = [
+const STATE_CARD_SLOTS = [
   { key: "position", label: "当前位置", maxBytes: 512, emptyLine: "（大纲为空）" },
   { key: "constraints", label: "长期约束", maxBytes: 3072, emptyLine: "（还没有长期约束）" },
   { key: "foreshadow", label: "活跃伏笔", maxBytes: 6144, emptyLine: "（没有未回收的伏笔）" },
@@ -157,7 +157,7 @@ function stateCardPositionLines(input: StateCardInput): string[] {
   ];
 }
 
-export function nextChapterPromiseLines(chapter: StateCardInput["nextChapter"]): string[] {
+function nextChapterPromiseLines(chapter: StateCardInput["nextChapter"]): string[] {
   if (!chapter) return [];
   const prose = splitLines(splitChapterSummary(chapter.summary).prose)
     .map((line) => line.trim())
@@ -179,7 +179,7 @@ function stateCardConstraintLines(config: StateCardSources["config"], premiseTex
   return lines.filter(([, value]) => value !== "").map(([label, value]) => `${label}：${value}`);
 }
 
-export function firstNonEmptyLine(text: string): string {
+function firstNonEmptyLine(text: string): string {
   return (
     splitLines(text)
       .find((line) => line.trim() !== "")

@@ -3,10 +3,10 @@
  * add up. Authors dismiss findings for good by id, so ids must come out the same in every run and every version.
  */
 
-import { parseChineseNumber } from "../../text/chinese-number.ts";
+import { NUMERAL_PATTERN, parseChineseAmount } from "../../text/chinese-number.ts";
 import { djb2 } from "../../text/text-hash.ts";
 import type { EntityEntry } from "../bible/entities.ts";
-import { type DatedEvent, eventsWithChapter, NUMERAL_PATTERN, seasonOf, type TimelineEvent } from "./timeline.ts";
+import { type DatedEvent, eventsWithChapter, seasonOf, type TimelineEvent } from "./timeline.ts";
 
 export interface TimelineFinding {
   id: string;
@@ -137,7 +137,7 @@ function checkAgesByName(events: readonly DatedEvent[], names: readonly string[]
     for (const name of named) {
       const person = people.get(name);
       const match = person?.pattern.exec(text);
-      const age = match ? parseChineseNumber(match[1] ?? match[2] ?? "") : null;
+      const age = match ? parseChineseAmount(match[1] ?? match[2] ?? "") : null;
       if (age !== null) person?.samples.push({ age, event });
       // Of several people in a birth scene, nobody can tell which one is born.
       else if (isBirth && named.size === 1) person?.samples.push({ age: 0, event });
@@ -177,7 +177,7 @@ function checkAgesByScan(events: readonly DatedEvent[]): TimelineFinding[] {
     if (!text.includes("岁")) continue;
     for (const [, before = "", numeral = ""] of text.matchAll(AGE_SCAN_RE)) {
       const name = before.replace(NAME_TAIL_RE, "");
-      const age = parseChineseNumber(numeral);
+      const age = parseChineseAmount(numeral);
       if (name.length < 2 || age === null) continue;
       const list = samples.get(name);
       if (list) list.push({ age, event });

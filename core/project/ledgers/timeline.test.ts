@@ -5,10 +5,8 @@ import {
   parseGapDays,
   parseStoryDay,
   parseTimeline,
-  serializeTimeline,
   storyDayContext,
   type TimelineEvent,
-  timelineHeadLines,
   validateTimeline,
 } from "./timeline.ts";
 
@@ -90,7 +88,6 @@ test("a file is rewritten in canonical form and then reads the same", () => {
       extra: [{ label: "天气", value: "大雪" }],
     }),
   ]);
-  expect(serializeTimeline([], timelineHeadLines(text))).toBe("# 故事内时间线\n\n> 只记大事\n");
 });
 
 test("names the events whose chapter can't be read; an empty one is no fault", () => {

@@ -2,13 +2,12 @@
  * The book's in-story timeline: on which day of the story each event happens, and in which chapter. Times are read from
  * what authors and models write ("故事日 12", "三日后"); what can't be read stays as text and counts as unknown.
  */
-import { parseChineseNumber } from "../../text/chinese-number.ts";
+import { NUMERAL_PATTERN, parseChineseAmount, parseChineseNumber } from "../../text/chinese-number.ts";
 import { type ExtraField, fieldLine, joinEntryContent, parseEntryBlocks } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
-import { ledgerHead, readHeadLines } from "./head-lines.ts";
 
 export interface TimelineEvent {
   title: string;
@@ -37,14 +36,8 @@ export const TIMELINE_FIELD_LABELS = {
   content: "事件",
 } as const;
 
-export const TIMELINE_EXCERPT_CHARS = 40;
+const TIMELINE_EXCERPT_CHARS = 40;
 const CONTEXT_EVENTS = 3;
-
-/**
- * A number in digits or in numerals, for use inside other patterns. Its length is limited, so that none of them goes
- * through a long run of digits again from each digit.
- */
-export const NUMERAL_PATTERN = "(?:[0-9]{1,15}|[两〇零一二三四五六七八九十百千]{1,15})";
 
 /** "第12章", "第十二章"; the group is the number. What goes on as another word names no chapter. */
 export const CHAPTER_REF_PATTERN = `(?:第\\s*)?(${NUMERAL_PATTERN})\\s*章(?=$|[\\s：:])`;
@@ -108,8 +101,8 @@ export function parseTimeline(text: string): TimelineEvent[] {
   });
 }
 
-export function serializeTimeline(events: readonly TimelineEvent[], headLines: readonly string[] = []): string {
-  const lines = ledgerHead("# 故事内时间线", headLines);
+export function serializeTimeline(events: readonly TimelineEvent[]): string {
+  const lines = ["# 故事内时间线", ""];
   for (const event of events) {
     lines.push(`## ${event.title}`);
     for (const [field, label] of Object.entries(TIMELINE_FIELD_LABELS)) {
@@ -119,11 +112,6 @@ export function serializeTimeline(events: readonly TimelineEvent[], headLines: r
     lines.push("");
   }
   return lines.join("\n");
-}
-
-/** The author's guide text above the first event, for writers that keep it. */
-export function timelineHeadLines(text: string): string[] {
-  return readHeadLines(text, (line) => sectionTitle(line) !== null);
 }
 
 /** The canonical form. An unreadable 章 is written empty, so check the text with `validateTimeline` first. */
@@ -172,7 +160,7 @@ export function parseGapDays(text: string): number | null {
   if (text.includes("半月")) return 15;
   if (/数个?[日天月年]/.test(text)) return null;
   const [, numeral = "", unit = ""] = GAP_RE.exec(text) ?? [];
-  return (parseChineseNumber(numeral) ?? 0) * (UNIT_DAYS[unit] ?? 0) || null;
+  return (parseChineseAmount(numeral) ?? 0) * (UNIT_DAYS[unit] ?? 0) || null;
 }
 
 export function seasonOf(text: string): string {

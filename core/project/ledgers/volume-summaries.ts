@@ -3,7 +3,7 @@ import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import type { Outline, OutlineVolume } from "../outline/outline-model.ts";
 import { ledgerHead, readHeadLines } from "./head-lines.ts";
-import { readNumberedEntries, upsertByNumber } from "./numbered-entries.ts";
+import { readNumberedEntries } from "./numbered-entries.ts";
 
 export interface VolumeSummary {
   /** 1-based position of the volume in the outline, unique within the list. */
@@ -16,12 +16,12 @@ export interface VolumeSummary {
   summary: string;
 }
 
-export const VOLUME_SUMMARY_HEADING_RE = /^##\s*第([0-9]+)卷\s*(.*)$/s;
-export const CHAPTER_RANGE_SUFFIX_RE = /[（(]第([0-9]+)[~～\-—]+([0-9]+)章[）)]$/;
+const VOLUME_SUMMARY_HEADING_RE = /^##\s*第([0-9]+)卷\s*(.*)$/s;
+const CHAPTER_RANGE_SUFFIX_RE = /[（(]第([0-9]+)[~～\-—]+([0-9]+)章[）)]$/;
 
 const VOLUME_PREFIX_RE = /^\s*第[0-9０-９一二三四五六七八九十百千]+卷[\s:：、·・]*/;
 
-export function parseVolumeSummaryTitle(rest: string): Pick<VolumeSummary, "title" | "fromChapter" | "toChapter"> {
+function parseVolumeSummaryTitle(rest: string): Pick<VolumeSummary, "title" | "fromChapter" | "toChapter"> {
   const text = rest.trim();
   const range = CHAPTER_RANGE_SUFFIX_RE.exec(text);
   if (!range) return { title: text, fromChapter: null, toChapter: null };
@@ -57,10 +57,11 @@ function byVolume(a: VolumeSummary, b: VolumeSummary): number {
 }
 
 export function upsertVolumeSummary(summaries: readonly VolumeSummary[], summary: VolumeSummary): VolumeSummary[] {
-  return upsertByNumber(summaries, summary, ({ volumeIndex }) => volumeIndex);
+  const others = summaries.filter(({ volumeIndex }) => volumeIndex !== summary.volumeIndex);
+  return [...others, summary].sort(byVolume);
 }
 
-export function formatChapterRange({ fromChapter, toChapter }: VolumeSummary): string {
+function formatChapterRange({ fromChapter, toChapter }: VolumeSummary): string {
   return fromChapter === null || toChapter === null ? "" : `（第${fromChapter}~${toChapter}章）`;
 }
 

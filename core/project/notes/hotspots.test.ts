@@ -1,7 +1,5 @@
 import { expect, test } from "vitest";
-import { createTestContext } from "../../../testing/test-context.ts";
-import { appendHotspot, HOTSPOTS_FILE_HEADER, hotspotPromptLines, parseHotspots } from "./hotspots.ts";
-import { captureHotspot, hotspotInjectionText } from "./hotspots-file.ts";
+import { hotspotPromptLines, parseHotspots } from "./hotspots.ts";
 
 const entry = (name: string, shelfLife = "长期") => ({
   name,
@@ -32,30 +30,4 @@ test("prompts take the last twelve complete entries, in the order of the file", 
   expect(lines).toHaveLength(12);
   expect(lines[0]).toBe("- 第4个｜情绪：自嘲｜可化用场景：返乡｜保质期：长期");
   expect(hotspotPromptLines([entry("没有期限", "")])).toBe("");
-});
-
-test("what is appended reads back, even with line breaks and bars in it", () => {
-  const first = appendHotspot("", { ...entry("甲\n乙"), scenes: "返乡|议事", timewords: ["梗", "", "梗"] });
-  expect(first).toBe(
-    `${HOTSPOTS_FILE_HEADER}\n\n## 甲 乙\n情绪：自嘲｜可化用场景：返乡／议事｜保质期：长期｜时效词：梗\n`,
-  );
-  const second = appendHotspot(first.trimEnd(), entry("丙"));
-  expect(second).toBe(`${first}\n## 丙\n情绪：自嘲｜可化用场景：返乡｜保质期：长期\n`);
-  expect(parseHotspots(second).map(({ name }) => name)).toEqual(["甲 乙", "丙"]);
-  expect(appendHotspot("原文", entry(" "))).toBe("原文");
-});
-
-test("an entry is asked for in five steps; without one of the first four there is none", async () => {
-  const answers = ["反内耗", "松弛", "主角返乡", "6 个月", "", "内卷", " ", "内卷", undefined];
-  const { context, store, notices } = await createTestContext({ answers });
-  const book = { fs: store, root: "书" };
-  await captureHotspot(context, book);
-  expect(await hotspotInjectionText(book)).toBe("- 反内耗｜情绪：松弛｜可化用场景：主角返乡｜保质期：6 个月");
-  await captureHotspot(context, book);
-  await captureHotspot(context, book);
-  expect(parseHotspots(store.text("书/materials/hotspots.md") ?? "")).toHaveLength(1);
-  expect(notices.map(({ text }) => text)).toEqual([
-    "已记入 materials/hotspots.md：反内耗。字段齐全的条目会注入大纲与头脑风暴提示词。",
-    "内容不能为空（取消即放弃整条记录）。",
-  ]);
 });

@@ -60,24 +60,6 @@ async function changeInbox({ fs, root }: BookFolder, change: (text: string) => s
   notifyProjectChanged();
 }
 
-/** Asks for an idea and files it. */
-export async function captureIdea(ctx: ProjectContext, book: BookFolder): Promise<void> {
-  const { interaction, notify } = ctx.adapter;
-  const idea = await interaction.input(
-    "灵感速记：记入 inbox.md（500 字内，单行）；成章时可选注入本次生成",
-    "",
-    "比如：让反派在卷末救主角一次，埋倒戈线",
-  );
-  if (idea === undefined) return;
-  if (idea.trim() === "") return notify.warn("内容不能为空。");
-  try {
-    await appendInboxItem(book, idea);
-    notify.info("已记入 inbox.md。");
-  } catch (error) {
-    notify.error(`灵感没有记下来：${failureText(error, "请再试一次。")}`);
-  }
-}
-
 /** Offers the open ideas for the chapter to come; those chosen are ticked off and returned as text for its prompt. */
 export async function pickInboxIdeas(ctx: ProjectContext, book: BookFolder): Promise<string | undefined> {
   const { interaction, notify } = ctx.adapter;
@@ -98,5 +80,5 @@ export async function pickInboxIdeas(ctx: ProjectContext, book: BookFolder): Pro
 }
 
 function optionLabel({ text, date }: InboxItem): string {
-  return `${truncateWithEllipsis(text, OPTION_LENGTH)}（${date}）`;
+  return truncateWithEllipsis(text, OPTION_LENGTH) + (date && `（${date}）`);
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestContext } from "../../../testing/test-context.ts";
 import { appendInboxLine, parseInbox, removeInboxItem, setInboxItemDone } from "./inbox.ts";
-import { appendInboxItem, captureIdea, deleteInboxItem, pickInboxIdeas, tickInboxItems } from "./inbox-file.ts";
+import { appendInboxItem, deleteInboxItem, pickInboxIdeas, tickInboxItems } from "./inbox-file.ts";
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2031, 2, 4, 9), toFake: ["Date"] }));
 afterEach(() => void vi.useRealTimers());
@@ -37,24 +37,20 @@ async function withInbox(text: string, ...answers: (string | string[] | undefine
   return { ...device, book: { fs: device.store, root: "书" }, inbox: () => device.store.text("书/inbox.md") };
 }
 
-test("a captured idea is filed with today's date, and one that is too long keeps its beginning", async () => {
-  const { context, book, inbox, notices } = await withInbox("", "让反派在卷末救主角一次", " ", undefined);
-  await captureIdea(context, book);
+test("an idea is filed with today's date, and one that is too long keeps its beginning", async () => {
+  const { book, inbox } = await withInbox("");
+  await appendInboxItem(book, " 让反派在卷末救主角一次 ");
   expect(inbox()).toBe("# 灵感速记\n\n- [ ] 2031-03-04 让反派在卷末救主角一次\n");
-  await captureIdea(context, book);
-  await captureIdea(context, book);
-  expect(notices.map(({ text }) => text)).toEqual(["已记入 inbox.md。", "内容不能为空。"]);
   await appendInboxItem(book, "长".repeat(800));
   expect(parseInbox(inbox() ?? "")[1]?.text).toBe("长".repeat(500));
 });
 
-test("an idea that can't be filed is not reported as filed, and the inbox keeps what it had", async () => {
-  const { context, book, inbox, store, notices } = await withInbox("- [ ] 甲", "乙");
+test("an idea that can't be filed costs none that the inbox has", async () => {
+  const { book, inbox, store } = await withInbox("- [ ] 甲");
   store.beforeCall = ({ operation }) => {
     if (operation === "readFile") throw new Error("磁盘忙");
   };
-  await captureIdea(context, book);
-  expect(notices).toMatchObject([{ level: "error" }]);
+  await expect(appendInboxItem(book, "乙")).rejects.toThrow("磁盘忙");
   expect(inbox()).toBe("- [ ] 甲");
 });
 
@@ -67,12 +63,12 @@ test("chosen ideas are ticked where they stand now, and go into the chapter", as
     return choices.slice(0, 2);
   });
   expect(await pickInboxIdeas(context, book)).toBe("· 甲\n· 甲乙");
-  expect(author.questions[0]?.choices).toEqual(["甲（2031-03-01）", "甲乙（）", `${"长".repeat(60)}…（）`]);
+  expect(author.questions[0]?.choices).toEqual(["甲（2031-03-01）", "甲乙", `${"长".repeat(60)}…`]);
   expect(inbox()).toBe(`- [x] 2031-03-01 甲\n- [ ] 新的\n- [ ] 甲乙\n- [ ] ${long}\n`);
 });
 
 test("two equal ideas are ticked together; skipping the question changes nothing", async () => {
-  const { context, book, inbox } = await withInbox("- [ ] 甲\n- [ ] 甲", undefined, ["甲（）"]);
+  const { context, book, inbox } = await withInbox("- [ ] 甲\n- [ ] 甲", undefined, ["甲"]);
   expect(await pickInboxIdeas(context, book)).toBeUndefined();
   expect(await pickInboxIdeas(context, book)).toBe("· 甲\n· 甲");
   expect(inbox()).toBe("- [x] 甲\n- [x] 甲");

@@ -52,7 +52,7 @@ export interface SeriesDocComparison {
   same: boolean;
 }
 
-export function seriesTemplatePath(name: string): string {
+function seriesTemplatePath(name: string): string {
   return childPath(GLOBAL_MATERIALS_DIR, `${SERIES_FILE_PREFIX}${name}.md`);
 }
 

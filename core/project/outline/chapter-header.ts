@@ -6,9 +6,9 @@ import { trimEndOf } from "../../text/trim-end.ts";
 import { freeTextLines, trimBlankLines } from "./outline-headings.ts";
 import type { Fidelity, OutlineChapter } from "./outline-model.ts";
 
-export const FIDELITY_RANK: Record<Fidelity, number> = { purpose: 0, detail: 1, ready: 2 };
+const FIDELITY_RANK: Record<Fidelity, number> = { purpose: 0, detail: 1, ready: 2 };
 export const FIDELITY_LABELS: Record<Fidelity, string> = { purpose: "目的", detail: "细纲", ready: "成稿" };
-export const FIDELITY_WORDS: ReadonlyMap<string, Fidelity> = new Map<string, Fidelity>([
+const FIDELITY_WORDS: ReadonlyMap<string, Fidelity> = new Map<string, Fidelity>([
   ["目的", "purpose"],
   ["大纲", "purpose"],
   ["方向", "purpose"],
@@ -161,7 +161,7 @@ export function mostFrequent<T extends string>(values: Iterable<T | undefined>):
   return best;
 }
 
-export function isHookType(value: unknown): value is HookType {
+function isHookType(value: unknown): value is HookType {
   return (HOOK_TYPES as readonly unknown[]).includes(value);
 }
 

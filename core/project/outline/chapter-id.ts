@@ -3,8 +3,8 @@
  * at the end of the chapter's heading in "outline.md" and on the first line of its own file.
  */
 
-export const CHAPTER_ID_LENGTH = 8;
-export const CHAPTER_ID_ALPHABET = "abcdefghijklmnopqrstuvwxyz0123456789";
+const CHAPTER_ID_LENGTH = 8;
+const CHAPTER_ID_ALPHABET = "abcdefghijklmnopqrstuvwxyz0123456789";
 
 const CHAPTER_ID_RE = /^[a-z0-9]{8}$/;
 /** Markers with other ids are read too, so that an id is only ever replaced on purpose. */

@@ -13,7 +13,7 @@ import {
 import type { OutlineChapter } from "./outline-model.ts";
 
 /** Followed by the book's folder, "|" and the chapter. */
-export const OUTLINE_CONTRACT_ACK_PREFIX = "novel.outlineContractAck.";
+const OUTLINE_CONTRACT_ACK_PREFIX = "novel.outlineContractAck.";
 
 const BATCH_CHAPTERS_SHOWN = 8;
 const WRITE_ANYWAY = "仍然开写";
@@ -21,7 +21,7 @@ const EDIT_FIRST = "先改细纲";
 
 type Book = Pick<BookFolder, "root">;
 
-export function contractAckKey(project: Book, chapter: Pick<OutlineChapter, "id" | "index">): string {
+function contractAckKey(project: Book, chapter: Pick<OutlineChapter, "id" | "index">): string {
   const name = chapter.id ? `id:${chapter.id}` : `index:${chapter.index}`;
   return `${OUTLINE_CONTRACT_ACK_PREFIX}${project.root}|${name}`;
 }
@@ -90,5 +90,5 @@ export function summarizeBatchContract(
 
 function chapterNumbers(chapters: readonly ContractChapter[]): string {
   const shown = chapters.slice(0, BATCH_CHAPTERS_SHOWN).map(({ index }) => index);
-  return shown.join("、") + (chapters.length > shown.length ? ` 等 ${chapters.length} 章` : "");
+  return shown.join("、") + (chapters.length > shown.length ? ` 等 ${chapters.length} 章` : " 章");
 }

@@ -39,8 +39,8 @@ export interface ContractOptions {
   expectBeats?: boolean;
 }
 
-export const CONTRACT_GAPS_SHOWN = 6;
-export const BEAT_COUNT_MAX = 6;
+const CONTRACT_GAPS_SHOWN = 6;
+const BEAT_COUNT_MAX = 6;
 
 const NUMERALS = "零〇一二三四五六七八九十百千万两";
 
@@ -97,7 +97,7 @@ function findGaps(prose: string, beats: readonly Beat[], expectBeats: boolean): 
   if (!beats.length && expectBeats) {
     gap(
       "场景节拍",
-      "本章还没有场景节拍——成章会按一段梗概直线写，爽点位置、逐拍字数与低谷蓄势都没有锚（可在章卡片「更多 → AI 重写本章节拍」生成，或手写节拍行）",
+      "本章还没有场景节拍——成章会按一段梗概直线写，爽点位置、逐拍字数与低谷蓄势都没有锚（可在章卡片「⋯ → AI 重写节拍」生成，或手写节拍行）",
     );
   }
   if (!prose.trim()) {

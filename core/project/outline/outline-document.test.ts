@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import { parseOutline, serializeOutline } from "./outline-document.ts";
 import { isPlaceholderOutline, type Outline, outlineChapters, PLACEHOLDER_CHAPTER_SUMMARY } from "./outline-model.ts";
 
@@ -142,9 +143,7 @@ test.each([
   expect(isPlaceholderOutline(parseOutline(text))).toBe(expected),
 );
 
-test("a long outline reads in no time, however its lines are made", () => {
+test("a long outline reads in no time, however its lines are made", async () => {
   const body = `${" ".repeat(50_000)}x\n### 甲${" ".repeat(50_000)}<!-- cid:aaaaaaaa\n细度${"__".repeat(20_000)}：\n`;
-  const started = performance.now();
-  parseOutline(`## 卷\n${body.repeat(5)}`);
-  expect(performance.now() - started).toBeLessThan(500);
+  expect(await cpuTime(() => parseOutline(`## 卷\n${body.repeat(5)}`))).toBeLessThan(500);
 });

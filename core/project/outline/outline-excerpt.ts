@@ -6,7 +6,7 @@ import { splitChapterSummary } from "./scene-beats.ts";
 import { formatRhythmPhaseLine } from "./story-vocabulary.ts";
 
 /** Chapters on each side of the current one that are told with their summary. */
-export const OUTLINE_WINDOW_RADIUS = 5;
+const OUTLINE_WINDOW_RADIUS = 5;
 /** Chapters on each side that are told at all: an imported book is one volume of 2,000 chapters. */
 const TITLE_RADIUS = 50;
 const SUMMARY_LENGTH = 100;

@@ -86,7 +86,7 @@ function withoutBlanks(text: string): string {
 }
 
 /** What is left of a volume title without its number, blanks and punctuation. */
-export function volumeTitleKey(title: string): string {
+function volumeTitleKey(title: string): string {
   const name = title.replace(
     /^(?:第[0-9０-９一二三四五六七八九十百千]+卷|卷[0-9０-９一二三四五六七八九十百千]+)\s*/,
     "",

@@ -34,18 +34,13 @@ export function findStoryShape(text: string): StoryShape | undefined {
   return STORY_SHAPES.find((shape) => shape.name === name);
 }
 
-export function asRhythmPhase(text: string): RhythmPhase | undefined {
-  const trimmed = text.trim();
-  return RHYTHM_PHASES.find((phase) => phase === trimmed);
-}
-
-export function isRhythmPhase(text: string): boolean {
-  return asRhythmPhase(text) !== undefined;
+function isRhythmPhase(text: string): text is RhythmPhase {
+  return RHYTHM_PHASES.some((phase) => phase === text);
 }
 
 /** "" for an empty phase. */
 export function formatRhythmPhaseLine(text: string): string {
-  const phase = asRhythmPhase(text);
-  if (phase) return `本卷节奏相位：${phase}——${RHYTHM_PHASE_MEANINGS[phase]}`;
-  return text.trim() && `本卷节奏相位：${text.trim()}`;
+  const phase = text.trim();
+  const meaning = isRhythmPhase(phase) ? `——${RHYTHM_PHASE_MEANINGS[phase]}` : "";
+  return phase && `本卷节奏相位：${phase}${meaning}`;
 }

@@ -90,7 +90,7 @@ export function distributeVolumeChapters(plans: readonly VolumePlan[], plannedTo
 }
 
 /** Parts of at least 1; the first ones take the remainder. */
-export function evenSplit(total: number, parts: number): number[] {
+function evenSplit(total: number, parts: number): number[] {
   const count = Math.max(1, parts);
   const base = Math.max(1, Math.floor(total / count));
   const remainder = Math.max(0, total - base * count);

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from "vitest";
 import { saveRecapEntry } from "../../../src/platform/book/project-docs.ts";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import { longBookFiles } from "../../../testing/long-book.ts";
 import {
   BOOK,
@@ -86,7 +87,11 @@ test("blocks are saved only over the chapters that they were made from", async (
 });
 
 test("a new summary in a long book asks nothing, touches no chapter file and is quick", async () => {
-  const files = [...longBookFiles()].map(({ path, text }) => [`${ROOT}/${path}`, text]);
+  // Its chapters are short: none of them is read.
+  const files = [...longBookFiles({ chapterLength: 30, versions: 0 })].map(({ path, text }) => [
+    `${ROOT}/${path}`,
+    text,
+  ]);
   const book = await openTestBook(Object.fromEntries(files));
   const save = async (summary: string) => {
     const blocks = parseOutlineBlocks(book.read("outline.md") ?? "");
@@ -100,11 +105,8 @@ test("a new summary in a long book asks nothing, touches no chapter file and is 
   const calls = book.store.calls.length;
   const times: number[] = [];
   for (const summary of ["第二次", "第三次", "第四次"]) {
-    const started = performance.now();
-    expect(await save(summary)).toBeDefined();
-    times.push(performance.now() - started);
+    times.push(await cpuTime(async () => expect(await save(summary)).toBeDefined()));
   }
-  // The fastest: the others tell how busy the machine is.
   expect(Math.min(...times)).toBeLessThan(1000);
   const touched = book.store.calls.slice(calls).filter(({ path }) => /chapters\/\d/.test(path));
   expect(touched).toEqual([]);

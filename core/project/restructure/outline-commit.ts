@@ -1,5 +1,7 @@
 /** Applies a new or edited outline to the book: prepared first, so that the author sees the text before it counts. */
 import type { Project } from "../../../src/platform/book/project.ts";
+import { docPath } from "../../../src/platform/book/project-docs.ts";
+import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { isChapterId, newChapterId } from "../outline/chapter-id.ts";
 import {
@@ -59,6 +61,11 @@ export async function prepareApplyOutline(
   settleIds?.(before);
   lendChapterIds(outlineChapters(outline), before);
   return prepare(ctx, project, snapshot, before, serializeOutline(outline), unmatched, "应用新大纲");
+}
+
+/** The outline as it stands now, to be edited and given to `prepareSaveOutline`. */
+export async function readOutlineBlocks(project: Project): Promise<OutlineBlocks> {
+  return parseOutlineBlocks(await readTextForUpdate(project.fs, docPath(project, "outline")));
 }
 
 /** For edited blocks. `expected` is the chapter list that the caller worked from, where that is some time ago. */

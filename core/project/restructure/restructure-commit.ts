@@ -1,13 +1,13 @@
 /** Carries out a planned change of structure: shown first, saved first, and undone when any step fails. */
 import { clearChapterCache, invalidateProjectChapter } from "../../../src/platform/book/chapter-cache.ts";
-import { saveChapterSnapshotSafe, snapshotKey } from "../../../src/platform/book/chapter-history.ts";
+import { snapshotBeforeWrite } from "../../../src/platform/book/chapter-history.ts";
 import { inStructureTurn } from "../../../src/platform/book/chapter-turns.ts";
 import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
 import { readDocs } from "../../../src/platform/book/project-docs.ts";
 import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import { bookPath, updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
-import { type FileMove, readTextOrEmpty } from "../../../src/platform/file-store.ts";
+import type { FileMove } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import {
   CANON_PATCH_FILE,
@@ -252,10 +252,8 @@ function planMoves({ trash, renames }: RestructurePlan): Pick<UnfinishedRestruct
 /** The old text stays as a version of the chapter. */
 async function writeChapter(book: BookFolder, { fileName, content }: PlannedWrite): Promise<void> {
   const path = bookPath(book, chapterPath(fileName));
-  const raw = await readTextOrEmpty(book.fs, path);
-  const id = (readChapterIdMarker(raw) ?? readChapterIdMarker(content))?.id ?? "";
-  const key = snapshotKey(id, chapterIndexFromFileName(fileName) ?? 0);
-  await saveChapterSnapshotSafe(book.fs, book.root, { key, raw, reason: "structure" });
+  const id = readChapterIdMarker(content)?.id ?? "";
+  await snapshotBeforeWrite(book, { path, id }, chapterIndexFromFileName(fileName) ?? 0, "structure");
   try {
     await book.fs.writeFile(path, content);
   } finally {

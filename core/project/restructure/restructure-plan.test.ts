@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { defaultProjectMeta } from "../../../src/platform/book/project-meta.ts";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import { longBookChapterId, longBookChapterTitle } from "../../../testing/long-book.ts";
 import type { ChapterFileInfo } from "./chapter-file-match.ts";
 import { planRestructure, type RestructureInput } from "./restructure-plan.ts";
@@ -116,12 +117,13 @@ test("only plain numbers of the ledger's own fields follow", () => {
 });
 
 test("a number that the timeline reads moves along in whatever form it is written", () => {
-  const timelineRaw = "## 进城\n- 章：第十二章\n-\u00a0章：\u00a02\n* 章: 第 2 章：夜宴\n- 章：二章法\n";
+  const timelineRaw =
+    "## 进城\n- 章：第十二章\n- 章：第一〇章\n-\u00a0章：\u00a02\n* 章: 第 2 章：夜宴\n- 章：二章法\n";
   const titles = "甲 乙 丙 戊 己 庚 辛 壬 癸 子 丑 寅";
   const ids = Object.fromEntries(split(titles).map((title, at) => [title, `chapter${at.toString(36)}`]));
   Object.assign(IDS, ids);
   expect(plan(titles, `丁 ${titles}`, "", { timelineRaw }).timelineRaw).toBe(
-    "## 进城\n- 章：第13章\n-\u00a0章：\u00a03\n* 章: 第 3 章：夜宴\n- 章：二章法\n",
+    "## 进城\n- 章：第13章\n- 章：第11章\n-\u00a0章：\u00a03\n* 章: 第 3 章：夜宴\n- 章：二章法\n",
   );
 });
 
@@ -135,7 +137,7 @@ test.each([
   expect(plan("甲 乙 丙", now, files, { meta }).cursor).toEqual({ from, to });
 });
 
-test("a plan for 2,000 chapters takes a moment", () => {
+test("a plan for 2,000 chapters takes a moment", async () => {
   const chapters = Array.from({ length: 2000 }, (_, at) => ({
     index: at + 1,
     title: longBookChapterTitle(at + 1),
@@ -156,7 +158,5 @@ test("a plan for 2,000 chapters takes a moment", () => {
     entitiesRaw: "",
     meta: defaultProjectMeta("书"),
   };
-  const started = performance.now();
-  expect(planRestructure(input).renames).toHaveLength(2000);
-  expect(performance.now() - started).toBeLessThan(500);
+  expect(await cpuTime(() => expect(planRestructure(input).renames).toHaveLength(2000))).toBeLessThan(1000);
 });

@@ -251,7 +251,7 @@ function chapterMoves(
 }
 
 /** A cursor says "done through chapter N": it goes back to the last chapter before which all are still done. */
-export function writtenPrefixCursor(
+function writtenPrefixCursor(
   after: readonly Pick<OutlineChapter, "id" | "index">[],
   oldById: ReadonlyMap<string, Pick<ChapterListEntry, "index">>,
   written: ReadonlySet<string>,

@@ -10,8 +10,8 @@ import { baseName, joinPath } from "../../../src/platform/store-paths.ts";
 import { compactTimestamp, futureLast } from "../../text/dates.ts";
 import type { FileRename, RestructurePlan, TrashMove } from "./restructure-plan.ts";
 
-export const STRUCTURE_BACKUP_PREFIX = "structure-backup-";
-export const STRUCTURE_BACKUPS_KEPT = 5;
+const STRUCTURE_BACKUP_PREFIX = "structure-backup-";
+const STRUCTURE_BACKUPS_KEPT = 5;
 const JOURNAL_FILE = "journal.json";
 
 interface StructureJournal {

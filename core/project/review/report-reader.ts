@@ -59,7 +59,7 @@ export function readList(sections: ReportSections, title: string): string[] {
   return linesOf(sections, title).flat().map(withoutListMarker).filter(Boolean);
 }
 
-export function withoutListMarker(line: string): string {
+function withoutListMarker(line: string): string {
   return line.trim().replace(LIST_MARKER_RE, "");
 }
 

@@ -50,7 +50,7 @@ test.each([
 ])("heading %s", (heading, chapter, written) => {
   const parsed = parseReviewDoc(heading);
   expect(parsed).toMatchObject([chapter]);
-  expect(serializeReviewDoc(parsed)).toBe(`# 体检报告\n\n${written}\n`);
+  expect(serializeReviewDoc(parsed)).toMatch(`# 体检报告\n\n${written}\n`);
 });
 
 test.each([

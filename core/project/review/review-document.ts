@@ -101,8 +101,13 @@ export function formatReviewChapterHeading({ index, title, id }: Omit<ReviewChap
   return id ? `${heading.trimEnd()}\n${withHeadingChapterId("", id).trim()}` : heading.trimEnd();
 }
 
+/** Read by the author alone: a heading without anything below it would leave him guessing. */
+const NO_ISSUES = "没有发现问题。";
+
 function formatChapter(chapter: ReviewChapter): string {
-  return [formatReviewChapterHeading(chapter), ...chapter.issues.map(formatIssue)].join("\n\n").concat("\n");
+  const isClean = chapter.index > 0 && chapter.issues.length === 0;
+  const issues = isClean ? [NO_ISSUES] : chapter.issues.map(formatIssue);
+  return [formatReviewChapterHeading(chapter), ...issues].join("\n\n").concat("\n");
 }
 
 function formatIssue(issue: ReviewIssue): string {

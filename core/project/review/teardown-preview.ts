@@ -1,6 +1,6 @@
 /** The quick preview of a published book: from its first three chapters, whether the rest is worth taking apart. */
 
-import { headingSpans } from "../../text/markdown-sections.ts";
+import { headingSpans, joinSections } from "../../text/markdown-sections.ts";
 import {
   numberedLines,
   type ReportEntry,
@@ -84,9 +84,5 @@ export function renderTeardownPreview({ dimensions, borrowables, verdict }: Tear
 export function mergePreviewIntoReport(report: string, preview: TeardownPreview): string {
   const rest = removeSection(report, PREVIEW_SECTION);
   const start = headingSpans(rest)[0]?.start ?? rest.length;
-  const parts = [rest.slice(0, start), renderTeardownPreview(preview), rest.slice(start)];
-  return `${parts
-    .map((part) => part.trim())
-    .filter(Boolean)
-    .join("\n\n")}\n`;
+  return joinSections(rest.slice(0, start), [renderTeardownPreview(preview), rest.slice(start)]);
 }

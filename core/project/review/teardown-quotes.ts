@@ -17,7 +17,7 @@ const QUOTE_MIN_PART_LENGTH = 8;
 const QUOTE_ELLIPSIS = /[…⋯]+|\.{3,}/;
 
 /** Without the white space, punctuation and width that a model changes when it copies. */
-export function normalizeQuoteText(text: string): string {
+function normalizeQuoteText(text: string): string {
   return text.normalize("NFKC").replace(/[\s\p{P}\p{S}]+/gu, "");
 }
 

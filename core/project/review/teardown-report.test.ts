@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import { TEARDOWN_REPLY } from "../../../testing/reply-samples/report-samples.ts";
 import {
   borrowableStructures,
@@ -91,10 +92,9 @@ test("an opening template reads back like a report", () => {
   expect(borrowableStructures("没有小节")).toEqual([]);
 });
 
-test("long runs of blanks and bars cost nothing", () => {
+test("long runs of blanks and bars cost nothing", async () => {
   const blanks = " ".repeat(200_000);
-  const start = performance.now();
-  formatBorrowableStructure(`甲${blanks}乙｜${blanks}｜丙${blanks}丁｜戊`);
-  parseTeardownReport(`## 逐章节奏速记\n### 第${blanks}章\n- 1${blanks}\n- 剧情：甲${blanks}乙`);
-  expect(performance.now() - start).toBeLessThan(500);
+  const report = `## 逐章节奏速记\n### 第${blanks}章\n- 1${blanks}\n- 剧情：甲${blanks}乙`;
+  const structure = `甲${blanks}乙｜${blanks}｜丙${blanks}丁｜戊`;
+  expect(await cpuTime(() => [formatBorrowableStructure(structure), parseTeardownReport(report)])).toBeLessThan(500);
 });

@@ -155,7 +155,7 @@ export function borrowableStructures(text: string): string[] {
   return parseTeardownReport(text)?.structures ?? [];
 }
 
-export function parseBorrowableStructure(line: string): BorrowableStructure {
+function parseBorrowableStructure(line: string): BorrowableStructure {
   const raw = line.trim();
   const parts = raw.split(/[｜|]/).map((part) => part.trim());
   const [first = "", desire = ""] = parts;

@@ -2,7 +2,7 @@
 
 import { replaceForbiddenCharacters } from "../../text/file-name-characters.ts";
 import { normalizeNewlines } from "../../text/lines.ts";
-import { headingSpans, sectionTitle } from "../../text/markdown-sections.ts";
+import { headingSpans } from "../../text/markdown-sections.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { removeSections } from "../../text/section-edits.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
@@ -63,15 +63,6 @@ export function chapterNumberIn(text: string): number | undefined {
 
 export function isFivePointScore(text: string): boolean {
   return scoreOutOf(text, PREVIEW_SCORE_MAX) > 0;
-}
-
-/** What stands under the first heading of this title; nothing when there is none. */
-export function sectionBodyLines(lines: readonly string[], title: string): string[] | undefined {
-  const start = lines.findIndex((line) => sectionTitle(line) === title);
-  if (start < 0) return undefined;
-  const body = lines.slice(start + 1);
-  const end = body.findIndex((line) => sectionTitle(line) !== null);
-  return end < 0 ? body : body.slice(0, end);
 }
 
 /** A bullet line with a label, which may stand in the middle of prose and be longer than that of a document's field. */

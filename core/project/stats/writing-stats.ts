@@ -100,10 +100,6 @@ export function todayStats(stats: WritingStats, now: Date | number = Date.now())
   return { ...NO_WORDS, ...stats.days[localDayKey(now)] };
 }
 
-export function todayNetWords(stats: WritingStats, now: Date | number = Date.now()): number {
-  return todayStats(stats, now).net;
-}
-
 /** Consecutive active days up to today. A day on which nothing has been written yet doesn't break the streak. */
 export function writingStreak(stats: WritingStats, now: Date | number = Date.now()): number {
   const today = localDayKey(now);
@@ -116,7 +112,7 @@ export function writingStreak(stats: WritingStats, now: Date | number = Date.now
   return streak;
 }
 
-export function recordedDayCount(stats: WritingStats): number {
+function recordedDayCount(stats: WritingStats): number {
   return Object.keys(stats.days).length;
 }
 
