@@ -68,7 +68,8 @@ export function isMissingFileError(error: unknown): boolean {
 
 /** The system has withdrawn access to the files; they are still there. */
 export function isPermissionError(error: unknown): boolean {
-  return /EACCES|permission denied/i.test(errorMessage(error));
+  if (/EACCES|permission denied/i.test(errorMessage(error))) return true;
+  return error instanceof Error && error.cause !== undefined && isPermissionError(error.cause);
 }
 
 /** For whoever writes back what it read: a missing file is empty, any other failure is thrown. */

@@ -1,11 +1,15 @@
-/** Work on one file runs in the order it was asked for; work on different files runs side by side. */
+/**
+ * Work on one file runs in the order it was asked for; work on different files runs side by side. That holds for all
+ * windows in which the author has the program open.
+ */
 
 const tails = new Map<string, Promise<unknown>>();
 
 /** Starts the task once the previous one of the same key has settled, however that ended. */
 export function enqueueByKey<Result>(key: string, task: () => Promise<Result>): Promise<Result> {
   const previous = tails.get(key) ?? Promise.resolve();
-  const result = previous.then(task, task);
+  const next = () => beforeOtherWindows(key, task);
+  const result = previous.then(next, next);
   const tail: Promise<unknown> = result
     .catch(() => {})
     .then(() => {
@@ -13,4 +17,10 @@ export function enqueueByKey<Result>(key: string, task: () => Promise<Result>): 
     });
   tails.set(key, tail);
   return result;
+}
+
+/** Where windows can't lock each other out, there is only one. A window that has died holds nothing. */
+function beforeOtherWindows<Result>(key: string, task: () => Promise<Result>): Promise<Result> {
+  const locks: LockManager | undefined = globalThis.window?.navigator.locks;
+  return locks ? (locks.request(`file: ${key}`, task) as Promise<Result>) : task();
 }

@@ -13,7 +13,7 @@ const MAX_FOLDER_NAME_BYTES = 200;
 /** A backslash, an empty segment, "." or "..": a path without any of them stays as it is. */
 const UNTIDY_PATH_RE = /\\|(?:^|\/)\.{0,2}(?:\/|$)/;
 
-export function normalizePath(path: string): string {
+function normalizePath(path: string): string {
   // Every file of every listing comes through here, and nearly all are in order.
   if (!UNTIDY_PATH_RE.test(path)) return path;
   const taken: string[] = [];

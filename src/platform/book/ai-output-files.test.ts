@@ -21,9 +21,9 @@ test("an unconfirmed text is mirrored, listed with its label, and deleted", asyn
   await writePendingArchiveForDiff(context, { ...DIFF, label: "只看", readonly: true });
   await writePendingArchive(context, "空", "");
   expect(store.text("书/pending-第3章 ab.raw.md")).toBe("新");
-  expect(await listPendingArchives(context)).toEqual([{ name: "pending-第3章 ab.raw.md", label: "第3章 ab" }]);
+  expect(await listPendingArchives(store, "书")).toEqual([{ name: "pending-第3章 ab.raw.md", label: "第3章 ab" }]);
   await deletePendingArchive(context, DIFF.label);
-  expect(await listPendingArchives(context)).toEqual([]);
+  expect(await listPendingArchives(store, "书")).toEqual([]);
   expect(pendingArchiveName("")).toBe("pending-未命名项目.raw.md");
 });
 
@@ -51,19 +51,23 @@ test("a text whose comparison came to no answer stays beside the next one; one t
   });
 });
 
-test("a mirror never disturbs its generation", async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => {});
+test("what is made before there is a book has its copy, too", async () => {
   const { context, store } = await createTestContext();
   await writePendingArchive(context, "a", "文");
+  expect(store.snapshot()).toEqual({ ".novel/pending-a.raw.md": "文" });
   await deletePendingArchive(context, "a");
-  expect([await listPendingArchives(context), store.calls]).toEqual([[], []]);
-  context.projectRoot = "书";
+  expect(store.snapshot()).toEqual({});
+});
+
+test("a mirror never disturbs its generation", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { context, store } = await createTestContext({ projectRoot: "书" });
   store.beforeCall = () => {
     throw new Error("磁盘满");
   };
   await writePendingArchive(context, "a", "文");
   await deletePendingArchive(context, "a");
-  expect(await listPendingArchives(context)).toEqual([]);
+  expect(await listPendingArchives(store, "书")).toEqual([]);
   await expect(writeRawOutputFile({ fs: store, root: "书" }, "chapter-12", "文")).rejects.toThrow("磁盘满");
 });
 

@@ -8,7 +8,7 @@ import type { FileStore } from "../file-store.ts";
 import type { DiffChoice, DiffConfirmRequest } from "../interaction.ts";
 import { enqueueByKey } from "../keyed-queue.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
-import { PENDING_ARCHIVE_PREFIX, PENDING_ARCHIVE_SUFFIX } from "../project-layout.ts";
+import { META_DIR, PENDING_ARCHIVE_PREFIX, PENDING_ARCHIVE_SUFFIX } from "../project-layout.ts";
 import { joinPath, sanitizeFolderName } from "../store-paths.ts";
 import type { BookFolder } from "./project.ts";
 
@@ -34,15 +34,16 @@ function replaceableIn(fs: FileStore): Set<string> {
   return paths;
 }
 
-function pendingPath({ projectRoot }: ProjectContext, label: string): string | undefined {
-  return projectRoot && joinPath(projectRoot, pendingArchiveName(label));
+/** Beside the open book. What is made before there is one waits among the program's own files. */
+function pendingPath({ projectRoot = META_DIR }: ProjectContext, label: string): string {
+  return joinPath(projectRoot, pendingArchiveName(label));
 }
 
 /** Best effort: a copy never disturbs the generation it belongs to. Its writer may replace it. */
 export async function writePendingArchive(ctx: ProjectContext, label: string, text: string): Promise<void> {
   const { fs } = ctx.adapter;
   const path = pendingPath(ctx, label);
-  if (!path || text === "") return;
+  if (text === "") return;
   // In turn: a second text on its heels would take the first for an earlier run's, and a deletion could come too soon.
   await ignoreFailure(() =>
     enqueueByKey(path, async () => {
@@ -56,8 +57,7 @@ export async function writePendingArchive(ctx: ProjectContext, label: string, te
 
 /** From now on the copy of that label counts as an earlier run's: the next one moves it aside. */
 export function keepPendingArchive(ctx: ProjectContext, label: string): void {
-  const path = pendingPath(ctx, label);
-  if (path) replaceableIn(ctx.adapter.fs).delete(path);
+  replaceableIn(ctx.adapter.fs).delete(pendingPath(ctx, label));
 }
 
 /**
@@ -77,8 +77,7 @@ export async function savePendingText(
 
 /** Whether the copy by that label holds this text: a device without room has none, or an older one. */
 export async function isTextKept(ctx: ProjectContext, label: string, text: string): Promise<boolean> {
-  const path = pendingPath(ctx, label);
-  const kept = path ? await ctx.adapter.fs.readFile(path).catch(() => "") : "";
+  const kept = await ctx.adapter.fs.readFile(pendingPath(ctx, label)).catch(() => "");
   return kept.trim() === text.trim();
 }
 
@@ -107,13 +106,13 @@ export async function settlePendingArchiveForDiff(
 ): Promise<void> {
   if (request.readonly) return;
   const path = pendingPath(ctx, request.label);
-  if (path && choice !== "accept") replaceableIn(ctx.adapter.fs).add(path);
+  if (choice !== "accept") replaceableIn(ctx.adapter.fs).add(path);
   else if (!request.holdArchiveOnAccept) await deletePendingArchive(ctx, request.label);
 }
 
 export async function deletePendingArchive(ctx: ProjectContext, label: string): Promise<void> {
   const path = pendingPath(ctx, label);
-  if (path) await ignoreFailure(() => enqueueByKey(path, () => ctx.adapter.fs.delete(path)));
+  await ignoreFailure(() => enqueueByKey(path, () => ctx.adapter.fs.delete(path)));
 }
 
 async function ignoreFailure(operation: () => Promise<void>): Promise<void> {
@@ -124,9 +123,9 @@ async function ignoreFailure(operation: () => Promise<void>): Promise<void> {
   }
 }
 
-export async function listPendingArchives(ctx: ProjectContext): Promise<PendingArchive[]> {
-  if (!ctx.projectRoot) return [];
-  const entries = await ctx.adapter.fs.readDir(ctx.projectRoot).catch(() => []);
+/** Of the book in that folder; those that belong to no book stand in the program's own folder. */
+export async function listPendingArchives(fs: FileStore, folder: string): Promise<PendingArchive[]> {
+  const entries = await fs.readDir(folder).catch(() => []);
   return entries
     .filter(
       ({ name, isDirectory }) =>

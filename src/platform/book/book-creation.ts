@@ -1,6 +1,5 @@
 /** The documents that a new book starts with. */
 
-import { isTaskLockHeld } from "../../../core/ai/task-lock.ts";
 import { type GenreTemplate, templateOpeningInspiration } from "../../../core/project/bible/genre-template.ts";
 import { charactersTemplate, fandomTemplate, worldTemplate } from "../../../core/project/bible/new-book-documents.ts";
 import { premiseTemplate } from "../../../core/project/bible/premise.ts";
@@ -10,7 +9,6 @@ import { serializeOutline } from "../../../core/project/outline/outline-document
 import { type Outline, PLACEHOLDER_CHAPTER_SUMMARY } from "../../../core/project/outline/outline-model.ts";
 import type { FileStore, TextFile } from "../file-store.ts";
 import { writeNewFiles } from "../new-files.ts";
-import type { ProjectContext } from "../platform-adapter.ts";
 import { CHAPTERS_DIR, DOC_FILES, MATERIALS_DIR, PROJECT_META_FILE } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
 import { invalidateProjectCache } from "./project-loader.ts";
@@ -49,14 +47,4 @@ function firstOutline(title: string, template?: GenreTemplate): Outline {
   const chapter = { index: 1, title: "待生成", summary: PLACEHOLDER_CHAPTER_SUMMARY, id: newChapterId() };
   const note = template && { free: [], brief: "", inspiration: templateOpeningInspiration(template) };
   return { title, volumes: [{ title: "第一卷", ...(note && { note }), chapters: [chapter] }] };
-}
-
-/**
- * True, with a word to the author, while a task runs: it writes into the open book, so no other may take its place. Ask
- * before the first question of a flow that opens another book, and once more before it writes.
- */
-export function refuseWhileTaskRuns(ctx: ProjectContext): boolean {
-  if (!isTaskLockHeld()) return false;
-  ctx.adapter.notify.warn("有任务正在进行中（生成/批量/问答），请等它结束（或先停止）再切换项目。");
-  return true;
 }

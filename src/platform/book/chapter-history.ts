@@ -13,7 +13,7 @@ import type { BookFolder } from "./project.ts";
 import { sha256Hex } from "./text-digest.ts";
 
 /** What a text was replaced by. The words stand in the names of stored versions. */
-export const SNAPSHOT_REASONS = ["save", "manual", "ai", "proofread", "typeset", "structure", "restore"] as const;
+const SNAPSHOT_REASONS = ["save", "manual", "ai", "proofread", "typeset", "structure", "restore"] as const;
 export type SnapshotReason = (typeof SNAPSHOT_REASONS)[number];
 
 export interface ChapterSnapshot {
@@ -57,7 +57,7 @@ function snapshotDir(root: string, key: string): string {
 }
 
 /** Tells whether a text changed, and names its file. */
-export function snapshotDigest(text: string): string {
+function snapshotDigest(text: string): string {
   return sha256Hex(text).slice(0, 16);
 }
 

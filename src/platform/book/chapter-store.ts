@@ -107,12 +107,17 @@ export async function previousChapters(
   index: number,
   count: number,
 ): Promise<{ index: number; text: string }[]> {
-  if (count <= 0) return [];
-  const earlier = (await writtenChapters(book)).filter((chapter) => chapter.index < index);
-  return earlier
-    .sort((a, b) => b.index - a.index)
-    .slice(0, count)
-    .map((chapter) => ({ index: chapter.index, text: chapter.content }));
+  return count > 0 ? nearestBefore(await writtenChapters(book), index, count) : [];
+}
+
+/** The same out of written chapters that are at hand. */
+export function nearestBefore(
+  chapters: readonly ChapterFile[],
+  index: number,
+  count: number,
+): { index: number; text: string }[] {
+  const earlier = chapters.filter((chapter) => chapter.index < index).sort((a, b) => b.index - a.index);
+  return earlier.slice(0, count).map((chapter) => ({ index: chapter.index, text: chapter.content }));
 }
 
 export async function writtenChapterIndexes(book: ChapterBook, options: ChapterReadOptions = {}): Promise<Set<number>> {
@@ -138,7 +143,7 @@ export function chapterInfoFromPath(
 }
 
 /** The outline's title for the id, else for the number, else what the file's name says. */
-export function chapterTitleResolver({ outline }: Pick<Project, "outline">) {
+function chapterTitleResolver({ outline }: Pick<Project, "outline">) {
   const { byId, byIndex } = outlineLookup(outline);
   return (id: string, index: number, fileName: string): string =>
     (byId.get(id) ?? byIndex.get(index))?.title ?? fileName.replace(/^\d+-/, "").replace(/\.md$/, "");

@@ -8,7 +8,7 @@ import { ASSET_TEMPLATES_DIR } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
 
 /** The built-in ones, in the order in which they are offered. */
-export const GENRE_TEMPLATE_ORDER = [
+const GENRE_TEMPLATE_ORDER = [
   "xuanhuan.md",
   "dushi.md",
   "xihuan.md",

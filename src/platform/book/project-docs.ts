@@ -21,12 +21,14 @@ import { readTextOrEmpty } from "../file-store.ts";
 import {
   DOC_FILES,
   type DocKind,
+  PROJECT_META_FILE,
   RECAP_FILE,
   STYLE_SAMPLE_PLACEHOLDER,
   VOLUME_SUMMARIES_FILE,
 } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
 import type { BookFolder, Project, ProjectDocs } from "./project.ts";
+import { rereadProjectMeta } from "./project-meta.ts";
 import { updateTextFile, writeTextFile } from "./text-files.ts";
 
 const asWritten = (text: string) => text;
@@ -88,6 +90,20 @@ function takeOver(project: Project, kind: DocKind, text: string): void {
   if (project.rawDocs[kind] === text) return;
   project.rawDocs[kind] = text;
   Object.assign(project, readDocs({ [kind]: text }));
+}
+
+/** For files, by their names in the book's folder, that were written past its record. */
+export async function rereadProjectFiles(project: Project, names: ReadonlySet<string>): Promise<void> {
+  const { fs, root } = project;
+  const textOf = (name: string) => updateTextFile(fs, joinPath(root, name), (text) => text);
+  for (const [kind, name] of Object.entries(DOC_FILES) as [DocKind, string][]) {
+    if (names.has(name)) takeOver(project, kind, await textOf(name));
+  }
+  if (names.has(RECAP_FILE)) project.recap = parseRecap(await textOf(RECAP_FILE));
+  if (names.has(VOLUME_SUMMARIES_FILE)) {
+    project.volumeSummaries = parseVolumeSummaries(await textOf(VOLUME_SUMMARIES_FILE));
+  }
+  if (names.has(PROJECT_META_FILE)) await rereadProjectMeta(project);
 }
 
 export async function saveRecapEntry(project: Project, entry: RecapEntry): Promise<void> {

@@ -15,6 +15,7 @@ import { baseName, joinPath } from "../store-paths.ts";
 import { clearBookMemory } from "./book-memory.ts";
 import { clearChapterCache, pruneChapterCache } from "./chapter-cache.ts";
 import { inStructureTurn } from "./chapter-turns.ts";
+import { markOpenHere } from "./open-here.ts";
 import type { BookFolder, Project } from "./project.ts";
 import { docPath, readDocs } from "./project-docs.ts";
 import { defaultProjectMeta, parseProjectMeta } from "./project-meta.ts";
@@ -110,6 +111,7 @@ let slot: { fs: FileStore; root: string; load: Promise<Project | undefined> } | 
 export async function loadProjectCached(ctx: ProjectContext): Promise<Project | undefined> {
   const { projectRoot: root } = ctx;
   const { fs } = ctx.adapter;
+  markOpenHere(root);
   if (!root) {
     slot = undefined;
     return undefined;

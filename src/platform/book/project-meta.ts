@@ -11,7 +11,7 @@ import { joinPath } from "../store-paths.ts";
 import type { BookFolder } from "./project.ts";
 import { keepDamagedText } from "./text-files.ts";
 
-export const OUTLINE_SYNC_SOURCES = ["drift", "deviation"] as const;
+const OUTLINE_SYNC_SOURCES = ["drift", "deviation"] as const;
 export type OutlineSyncSource = (typeof OUTLINE_SYNC_SOURCES)[number];
 
 export const OUTLINE_SYNC_LOG_MAX = 20;
@@ -72,6 +72,8 @@ export interface ProjectMeta {
   reviewFingerprints?: Record<string, number>;
   outlineSyncLog?: OutlineSyncEntry[];
   outlineSyncPending?: OutlineSyncPending;
+  /** Per ledger that is read out of the chapters, the last chapter that was read for it. */
+  ledgersReadThrough?: Record<string, number>;
   shelf?: ShelfSummary;
   // Members that this version doesn't know are there too: they survive reading and writing.
 }
@@ -112,7 +114,7 @@ function asCount(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? Math.max(0, Math.floor(value)) : 0;
 }
 
-function parseReviewFingerprints(value: unknown): Record<string, number> | undefined {
+function parseNumbers(value: unknown): Record<string, number> | undefined {
   const kept = Object.entries(asObject(value) ?? {}).filter(
     (entry): entry is [string, number] => typeof entry[1] === "number" && Number.isFinite(entry[1]),
   );
@@ -184,9 +186,10 @@ export function parseProjectMeta(text: string, defaultTitle = ""): ProjectMeta {
           .map((id) => id.trim()),
       ),
     ],
-    reviewFingerprints: parseReviewFingerprints(stored.reviewFingerprints),
+    reviewFingerprints: parseNumbers(stored.reviewFingerprints),
     outlineSyncLog: normalizeOutlineSyncLog(stored.outlineSyncLog),
     outlineSyncPending: normalizeOutlineSyncPending(stored.outlineSyncPending),
+    ledgersReadThrough: parseNumbers(stored.ledgersReadThrough),
     shelf: parseShelfSummary(stored.shelf),
   };
   return withoutAbsentMembers(meta);
@@ -218,6 +221,13 @@ export function saveProjectMeta(project: ProjectMetaHolder, meta: ProjectMeta): 
     await project.fs.writeFile(path, serializeProjectMeta(saved));
     project.meta = saved;
     project.metaCorrupt = false;
+  });
+}
+
+/** For a record that another window has written. */
+export function rereadProjectMeta(project: ProjectMetaHolder): Promise<void> {
+  return enqueueByKey(joinPath(project.root, PROJECT_META_FILE), async () => {
+    project.meta = (await readStoredMeta(project)) ?? project.meta;
   });
 }
 

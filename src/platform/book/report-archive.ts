@@ -4,7 +4,7 @@ import { REPORT_ARCHIVE_DIR } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
 import type { BookFolder } from "./project.ts";
 
-export const REPORT_ARCHIVE_KEEP = 5;
+const REPORT_ARCHIVE_KEEP = 5;
 
 const REPORT_TIME_RE = /^\d{8}-\d{6}-\d{3}\.md$/;
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { todayStats } from "../../../core/project/stats/writing-stats.ts";
-import { readWritingStats, recordManualEditDelta } from "../../../core/project/stats/writing-stats-file.ts";
+import { readWritingStats } from "../../../core/project/stats/writing-stats-file.ts";
 import { openTestBook } from "../../../testing/written-book.ts";
 import { onProjectChanged } from "../change-notification.ts";
 import { saveChapter, saveGeneratedChapter } from "./save-chapter.ts";
@@ -12,21 +12,20 @@ const FILES = {
 };
 
 test("an accepted chapter counts as the model's words, what the author cuts from it as his", async () => {
-  const { context, project, read } = await openTestBook(FILES);
+  const { context, project } = await openTestBook(FILES);
   const draft = "夜".repeat(3009);
-  await saveGeneratedChapter(context, project, 1, "夜探", draft);
-  const marked = read("chapters/001-夜探.md") ?? "";
-  await recordManualEditDelta(context, marked, draft.slice(40));
-  await recordManualEditDelta(context, draft, draft);
+  await saveGeneratedChapter(project, 1, "夜探", draft);
+  const cut = { index: 1, title: "夜探" };
+  for (const text of [draft.slice(40), draft.slice(40)]) await saveChapter(project, cut, text, { countAs: "manual" });
   const record = await readWritingStats(context);
   expect(record && todayStats(record)).toEqual({ net: 2960, events: 2, ai: 3000, manual: -40 });
 });
 
 test("a restored text is nobody's writing today, but the views hear of it", async () => {
-  const { context, project, read } = await openTestBook(FILES);
+  const { project, read } = await openTestBook(FILES);
   const heard = vi.fn();
   const listening = onProjectChanged(heard);
-  await saveChapter(context, project, { index: 1, title: "夜探" }, "更早的稿", { reason: "restore" });
+  await saveChapter(project, { index: 1, title: "夜探" }, "更早的稿", { reason: "restore" });
   listening.dispose();
   expect(read("chapters/001-夜探.md")).toBe("<!-- cid:ab12cd34 -->\n更早的稿");
   expect(read(".novel/stats.json")).toBeUndefined();

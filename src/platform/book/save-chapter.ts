@@ -5,10 +5,9 @@
  */
 import { stripChapterIdMarker } from "../../../core/project/outline/chapter-id.ts";
 import type { WritingSource } from "../../../core/project/stats/writing-stats.ts";
-import { recordBookWords } from "../../../core/project/stats/writing-stats-file.ts";
+import { recordWritingDelta } from "../../../core/project/stats/writing-stats-file.ts";
 import { countWords } from "../../../core/text/word-count.ts";
 import { notifyProjectChanged } from "../change-notification.ts";
-import type { ProjectContext } from "../platform-adapter.ts";
 import { readChapterByIndex, type WriteChapterOptions, writeChapterFile } from "./chapter-store.ts";
 import type { BookFolder, Project } from "./project.ts";
 
@@ -19,7 +18,6 @@ export interface SaveChapterOptions extends WriteChapterOptions {
 
 /** Returns the path written. */
 export async function saveChapter(
-  ctx: ProjectContext,
   project: BookFolder & Pick<Project, "outline">,
   chapter: { index: number; title: string },
   text: string,
@@ -31,7 +29,7 @@ export async function saveChapter(
   const path = await writeChapterFile(project, index, title, text, { ...options, existing });
   if (countAs) {
     const words = countWords(stripChapterIdMarker(text)) - countWords(existing?.content ?? "");
-    await recordBookWords(ctx, project.root, words, countAs);
+    await recordWritingDelta(project, words, countAs);
   }
   notifyProjectChanged();
   return path;
@@ -39,12 +37,11 @@ export async function saveChapter(
 
 /** For a chapter that a model wrote. */
 export function saveGeneratedChapter(
-  ctx: ProjectContext,
   project: BookFolder & Pick<Project, "outline">,
   index: number,
   title: string,
   text: string,
   options: WriteChapterOptions = {},
 ): Promise<string> {
-  return saveChapter(ctx, project, { index, title }, text, { reason: "ai", countAs: "ai", ...options });
+  return saveChapter(project, { index, title }, text, { reason: "ai", countAs: "ai", ...options });
 }

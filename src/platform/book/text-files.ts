@@ -37,11 +37,6 @@ export async function readCachedTexts(fs: FileStore, files: readonly ListedFile[
   return texts.map((text) => (text.status === "fulfilled" ? text.value : { text: "" }));
 }
 
-export async function readTextCached(fs: FileStore, path: string, mtime: number | undefined): Promise<string> {
-  const [cached] = await readCachedTexts(fs, [{ path, mtime }]);
-  return cached?.text ?? "";
-}
-
 /** For whoever writes a file without the functions below: after the write, never before it. */
 export function invalidateTextCache(fs: FileStore, path: string): void {
   cache.drop(fs, path);

@@ -19,6 +19,8 @@ const GRANT_EVER_KV_KEY = "novel.storageGrantEver";
 
 const REFUSAL_COOL_DOWN_MS = 30_000;
 
+const CANCELLED = "存储权限未恢复，本次操作已取消。";
+
 export interface GrantRecovery extends GrantDialog {
   kv: KeyValueStore;
   isGranted(): Promise<boolean>;
@@ -58,7 +60,7 @@ async function askForAccess(deps: GrantRecovery): Promise<boolean> {
   );
   if (choice !== "去授权") {
     lastRefusal = Date.now();
-    warn("存储权限未恢复，本次操作已取消。");
+    warn(CANCELLED);
     return false;
   }
   await visitSettings(deps);
@@ -87,8 +89,10 @@ export function wrapFsWithGrantRecovery(fs: FileStore, deps: GrantRecovery): Fil
       try {
         return await operation.apply(fs, args);
       } catch (error) {
-        if (!isPermissionError(error) || !(await isRecovered(deps))) throw error;
-        return operation.apply(fs, args);
+        if (!isPermissionError(error)) throw error;
+        if (await isRecovered(deps)) return operation.apply(fs, args);
+        // The device says it in English, with a path.
+        throw new Error(`${CANCELLED}请在系统设置里打开「允许访问所有文件」，再试一次。`, { cause: error });
       }
     };
   return {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { eventually } from "../../../testing/eventually.ts";
 import type { NativeHttpRequest, NativeHttpResponse } from "./device.ts";
 import { createNativeFetch } from "./native-fetch.ts";
 
@@ -70,7 +71,7 @@ test("an abort ends the call at once, before and during the request", async () =
   expect(nativeRequest).not.toHaveBeenCalled();
   const controller = new AbortController();
   const call = fetchImpl("https://a.example", { signal: controller.signal });
-  await vi.waitFor(() => expect(nativeRequest).toHaveBeenCalled());
+  await eventually(() => expect(nativeRequest).toHaveBeenCalled());
   controller.abort();
   await expect(call).rejects.toMatchObject(cancelled);
 });

@@ -5,6 +5,7 @@
 import { compareChinese } from "../../../core/text/collation.ts";
 import type { DirEntry, FileMove, FileStore, TextFile } from "../file-store.ts";
 import { isMoveLossy } from "../store-paths.ts";
+import { tellOtherWindows } from "./other-windows.ts";
 import { ENTRIES_STORE, idbRequest, withStore } from "./web-database.ts";
 
 const KEY_KINDS = ["f:", "d:"] as const;
@@ -137,6 +138,7 @@ export class WebFileStore implements FileStore {
   async writeTextMany(files: readonly TextFile[]): Promise<void> {
     const targets = files.map(({ path, text }) => ({ path: filePath(path), text }));
     await withStore(ENTRIES_STORE, "readwrite", (store) => putFiles(store, targets));
+    tellOtherWindows(targets.map(({ path }) => path));
   }
 
   async moveFiles(moves: readonly FileMove[]): Promise<void> {
@@ -159,6 +161,7 @@ export class WebFileStore implements FileStore {
       for (const { source } of paths) store.delete(fileEntryKey(source));
       putFiles(store, files);
     });
+    tellOtherWindows(paths.flatMap(({ source, target }) => [source, target]));
   }
 
   async readDir(path: string, beginnings: readonly string[] = [""]): Promise<DirEntry[]> {
@@ -212,6 +215,7 @@ export class WebFileStore implements FileStore {
   async delete(path: string): Promise<void> {
     const target = trimPath(path);
     await withStore(ENTRIES_STORE, "readwrite", (store) => deleteEntry(store, target));
+    tellOtherWindows([target, `${target}/`]);
   }
 
   async move(from: string, to: string): Promise<void> {
@@ -231,6 +235,7 @@ export class WebFileStore implements FileStore {
         await moveFolder(store, source, target);
       }
     });
+    tellOtherWindows([source, target].flatMap((path) => [path, `${path}/`]));
   }
 }
 

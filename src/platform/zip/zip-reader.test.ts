@@ -1,3 +1,4 @@
+import { constants, crc32, deflateRawSync } from "node:zlib";
 import { expect, test, vi } from "vitest";
 import { type BuiltEntry, buildZip } from "../../../testing/zip-builder.ts";
 import { readZip } from "./zip-reader.ts";
@@ -92,8 +93,19 @@ test("any single changed byte gives either the true texts or a clear message", a
 });
 
 test("what an archive unpacks to is never in memory whole while it is checked", async () => {
-  const entry: BuiltEntry = { name: "a.md", data: new Uint8Array(150 * 2 ** 20), deflate: true };
-  const [honest, lying] = [buildZip([entry]), buildZip([{ ...entry, claims: { size: 1000 } }])];
+  // Packed a piece at a time: what the test itself leaves in memory would hide what the reader takes.
+  const piece = new Uint8Array(2 ** 20);
+  const packedPiece = deflateRawSync(piece, { finishFlush: constants.Z_SYNC_FLUSH });
+  const data = Buffer.concat([...Array<Buffer>(64).fill(packedPiece), deflateRawSync("")]);
+  const claims = {
+    method: 8,
+    size: 64 * 2 ** 20,
+    crc: Array(64)
+      .fill(piece)
+      .reduce((crc, next) => crc32(next, crc), 0),
+  };
+  const honest = buildZip([{ name: "a.md", data, claims }]);
+  const lying = buildZip([{ name: "a.md", data, claims: { ...claims, size: 1000 } }]);
   const before = process.memoryUsage().arrayBuffers;
   let peak = 0;
   const watch = setInterval(() => {
@@ -102,7 +114,7 @@ test("what an archive unpacks to is never in memory whole while it is checked", 
   expect(await readZip(honest)).toHaveLength(1);
   await expect(readZip(lying)).rejects.toThrow("校验失败");
   clearInterval(watch);
-  expect(peak / 2 ** 20).toBeLessThan(100);
+  expect(peak / 2 ** 20).toBeLessThan(50);
 });
 
 test("a browser that can't unpack says what helps", async () => {
