@@ -1,6 +1,7 @@
 /** A reply that broke off in the middle: what had arrived is paid for, and mostly worth going on with. */
 import { deletePendingArchive, writeRawOutputFile } from "../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../src/platform/book/project.ts";
+import { isNativeBuild } from "../../src/platform/native-build.ts";
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import { askToContinue } from "../ai/generation/ask-to-continue.ts";
 import { buildContinuationRequest } from "../ai/generation/continuation.ts";
@@ -10,14 +11,16 @@ import { reportFailure } from "../ai/task-reports.ts";
 import { type ChapterRequest, describeGenerationFailure } from "./chapter-request.ts";
 
 const QUESTION = "生成因网络错误中断，已生成的部分内容可以保留。要基于已生成的部分接着写吗？";
+/** A browser's store opens in no file manager. */
+const wayBack = () => (isNativeBuild() ? "可从该文件取回" : "导出项目备份后可从中取回");
 
-export type NetworkRecovery =
+type NetworkRecovery =
   | { action: "abandoned" }
   | { action: "recovered"; recovery: GenerationSuccess }
   | { action: "recovery-failed"; recovery: GenerationFailure; label: string };
 
 /** The continuation puts the whole text into its place, as the request itself would have. */
-export async function recoverFromNetworkFailure(
+async function recoverFromNetworkFailure(
   ctx: ProjectContext,
   request: GenerationRequest,
   failed: GenerationFailure,
@@ -29,7 +32,7 @@ export async function recoverFromNetworkFailure(
   return { action: "recovery-failed", recovery, label: continuation.label };
 }
 
-export interface BrokenRequest {
+interface BrokenRequest {
   /** The chapter's number. */
   index: number;
   /** The chapter's text before. */
@@ -60,14 +63,14 @@ export async function takeUpAgain(
   if (recovered.action === "recovered") return recovered.recovery;
   if (recovered.action === "abandoned") {
     const path = await keepPartialText(ctx, project, index, result.text, [request.pendingSlot]);
-    notify.warn(`已生成的 ${result.text.length} 字已存档到 ${path}，可从该文件取回。`);
+    notify.warn(`已生成的 ${result.text.length} 字已存档到 ${path}，${wayBack()}。`);
     reportFailure(ctx, result);
     return undefined;
   }
   const { recovery, label } = recovered;
   if (recovery.merged !== baseline) {
     const path = await keepPartialText(ctx, project, index, recovery.merged, [request.pendingSlot, label]);
-    notify.warn(`已生成的部分已存档到 ${path}，可从该文件取回。`);
+    notify.warn(`已生成的部分已存档到 ${path}，${wayBack()}。`);
   }
   prepared.finish(recovery.reason, recovery.usage, describeGenerationFailure(recovery));
   reportFailure(ctx, recovery);

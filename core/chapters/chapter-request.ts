@@ -34,7 +34,7 @@ import {
   updateGenerationTrace,
 } from "./trace/generation-traces.ts";
 
-export interface ChapterRequestOptions extends Omit<ContextOptions, "reservedTokens"> {
+interface ChapterRequestOptions extends Omit<ContextOptions, "reservedTokens"> {
   label: string;
   materialTips: ExtraTips;
   /** What the reply is to bring along. */

@@ -5,7 +5,7 @@ import { getSettings } from "../ai/settings/settings-model.ts";
 import { USAGE_CATEGORY_CHAPTERS } from "../ai/usage/categories.ts";
 import { buildCondensePrompt, type CondenseInput } from "./prompts/condense-prompt.ts";
 
-export interface CondenseOptions extends Omit<CondenseInput, "fullText"> {
+interface CondenseOptions extends Omit<CondenseInput, "fullText"> {
   baseLabel: string;
 }
 

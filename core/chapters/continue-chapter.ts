@@ -32,7 +32,7 @@ import { findOutlineChapter, findOwnFile, sanitizeChapterRef } from "./chapter-r
 import { chapterLengthControl, prepareChapterRequest, warnOfContextBudget } from "./chapter-request.ts";
 import { CONTINUATION_TAIL_TOKENS, recentChapterWindow } from "./context-limits.ts";
 import { currentChapter } from "./current-chapter.ts";
-import { confirmDegenerationGate } from "./degeneration-gate.ts";
+import { confirmDegenerationGate, openForMending } from "./degeneration-gate.ts";
 import { runChapterLedger } from "./ledger/chapter-ledger.ts";
 import { confirmChapterOverwrite } from "./overwrite-guard.ts";
 import type { ChapterArgs } from "./pick-chapter.ts";
@@ -111,10 +111,11 @@ async function continueFile(
         return false;
       }
       if (!(await confirmDegenerationGate(ctx, now.index, written))) {
-        notify.info("已按退化检查暂停写入。已确认的续写稿仍在存档中，可先改掉硬伤再写入。");
-        return false;
+        const draft = { id: now.id ?? "", index: now.index, current: written, baseline: existing };
+        const otherwise = "已按退化检查暂停写入。已确认的续写稿仍在存档中，可先改掉硬伤再写入。";
+        return openForMending(ctx, draft, otherwise);
       }
-      await saveChapter(ctx, project, now, written, {
+      await saveChapter(project, now, written, {
         ...(planned?.id && { id: planned.id }),
         onIdConflict: (conflict) => askChapterIdConflict(ctx, conflict),
         reason: "ai",

@@ -1,5 +1,6 @@
 /** The last look at a text before it takes a chapter's place: repeated lines, a cut-off end, the model's own remarks. */
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
+import { type ChapterDraft, sendChapterDraft } from "../ai/host-registry.ts";
 import { filterDegenerationIssues, scanDegeneration } from "../checks/prose/degeneration.ts";
 import { stripChapterIdMarker } from "../project/outline/chapter-id.ts";
 import type { DegenerationIssue } from "../project/review/check-issue.ts";
@@ -31,4 +32,16 @@ export async function confirmDegenerationGate(ctx: ProjectContext, index: number
   const message = [heading, ...lines, "", "仍要存入正文吗？"].join("\n");
   const choices = ["返回修改（先不存）", SAVE_ANYWAY] as const;
   return (await ctx.adapter.interaction.confirm(message, choices, { level: "warn", modal: true })) === SAVE_ANYWAY;
+}
+
+/**
+ * For a text that the author won't have in the book as it is: it waits in the chapter's editor. Where it finds no place
+ * there, its pending copy has it, and he is told `otherwise`.
+ */
+export async function openForMending(ctx: ProjectContext, draft: ChapterDraft, otherwise: string): Promise<boolean> {
+  const isOpen = await sendChapterDraft(draft);
+  ctx.adapter.notify.info(
+    isOpen ? "已按退化检查暂停写入。这一稿已放进本章的编辑框，改掉硬伤后点「保存」。" : otherwise,
+  );
+  return isOpen;
 }

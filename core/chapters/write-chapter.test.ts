@@ -93,7 +93,7 @@ test.each<[string, string[], string[], Record<string, string>]>([
     replies.length > 1 ? `<!-- cid:cccccccc -->\n${opening}停了。` : undefined,
   );
   if (answers[0] === "放弃")
-    expect(desk.told()[0]).toMatch(/^已生成的 200 字已存档到 雨夜\/chapter-3-.*，可从该文件取回。$/);
+    expect(desk.told()[0]).toMatch(/^已生成的 200 字已存档到 雨夜\/chapter-3-.*，导出项目备份后可从中取回。$/);
 });
 
 test("what the author wrote in the chapter while he compared stays, and the new text is offered later", async () => {

@@ -53,8 +53,8 @@ import { assembleChapterContext } from "./context/chapter-context.ts";
 import { buildChapterAssembleInput } from "./context/context-input.ts";
 import { recentChapterWindow } from "./context-limits.ts";
 import { currentChapter } from "./current-chapter.ts";
-import { confirmDegenerationGate } from "./degeneration-gate.ts";
-import { evaluateFirstChapterGate } from "./first-chapter-gate.ts";
+import { confirmDegenerationGate, openForMending } from "./degeneration-gate.ts";
+import { passesFirstChapterGate } from "./first-chapter-gate.ts";
 import { createInlineOutputPipeline, type InlineOutputPipeline } from "./inline/inline-output.ts";
 import { confirmChapterOverwrite, OVERWRITE_DECLINED } from "./overwrite-guard.ts";
 import { type ChapterArgs, type ChapterMenu, chapterLabel, pickOutlineChapter } from "./pick-chapter.ts";
@@ -116,58 +116,26 @@ async function writeOutlineChapter(
   chosen: OutlineChapter,
   args: GenerateChapterArgs,
 ): Promise<number | undefined> {
-  const { notify, interaction, kv } = ctx.adapter;
+  const { notify, interaction } = ctx.adapter;
   await hintMissingFandomRedline(ctx, project);
   const existing = await findOwnFile(project, chosen, { fresh: true });
   const baseline = existing?.content ?? "";
-  const ideas = args.skipInboxPrompt ? undefined : () => pickInboxIdeas(ctx, project);
-  const inspiration = normalizeInspiration(args.inspiration) ?? normalizeInspiration(await ideas?.());
+  const inspiration =
+    normalizeInspiration(args.inspiration) ??
+    (args.skipInboxPrompt ? undefined : normalizeInspiration(await pickInboxIdeas(ctx, project)));
+
+  const target = { targetIndex: chosen.index, targetWritten: existing !== undefined };
+  if (!(await passesFirstChapterGate(ctx, project, target))) return undefined;
 
   const settings = getSettings(ctx);
-  const gate = evaluateFirstChapterGate({
-    review: project.review,
-    ignoredIssues: project.meta.ignoredIssues,
-    targetIndex: chosen.index,
-    targetWritten: existing !== undefined,
-    mode: settings.firstChapterGate === "block" ? "block" : "warn",
-  });
-  if (gate.blocked) {
-    await interaction.confirm(gate.message, ["知道了"], { level: "warn", modal: true });
-    return undefined;
-  }
-  if (gate.high > 0) notify.warn(gate.message);
-
   const recent = await previousChapters(project, chosen.index, recentChapterWindow(settings));
-  const lacksBeats = settings.beatsRollingGenerate && splitChapterSummary(chosen.summary).beats.length === 0;
-  const beatsInline = lacksBeats && settings.beatsInline;
-  const condenseNote = settings.interactiveOverLength === "autoCondense" ? CONDENSE_NOTE : "";
-  if (lacksBeats && !beatsInline && !kv.get(COST_NOTICE_KV_KEY)) {
-    // The beats cost something, too: the author hears of it before they are asked for.
-    const input = await buildChapterAssembleInput(ctx, project, settings, chosen, recent, { inspiration });
-    const { system, user } = assembleChapterContext(input);
-    const notes = [BEATS_COST_NOTE, condenseNote].filter(Boolean).join("\n");
-    const estimate = estimateChapterCost(settings, system, user);
-    if (!(await confirmFirstGenerationCost(ctx, estimate, `第${chosen.index}章 ${chosen.title}`, notes))) {
-      notify.info(COST_DECLINED);
-      return undefined;
-    }
-  }
-
   const previousText = recent[0]?.text ?? "";
-  const beats = beatsInline
-    ? { chapter: chosen }
-    : await ensureChapterBeats(ctx, project, chosen, { mode: "interactive", previousText });
-  // Writing the beats may have given the chapter its id, and the author may have moved it while he looked at them.
-  const now = currentChapter(project, beats.chapter);
-  if (!now) {
-    notify.warn("找不到该章节（可能已被删除或合并），请刷新工作台后重试。");
-    return undefined;
-  }
-  const chapter = { ...now, summary: beats.chapter.summary };
-  const { index, title } = chapter;
-  const expectBeats = settings.beatsRollingGenerate && !beatsInline;
-  if (!(await confirmOutlineContract(ctx, project, chapter, settings, { expectBeats }))) return undefined;
+  const condenseNote = settings.interactiveOverLength === "autoCondense" ? CONDENSE_NOTE : "";
+  const plan = await settlePlan(ctx, project, chosen, { recent, inspiration, condenseNote });
+  if (!plan) return undefined;
 
+  const { chapter, beatsInline } = plan;
+  const { index, title } = chapter;
   const pipeline = createInlineOutputPipeline(ctx, project, chapter, {
     beatsInline,
     ledgerInline: settings.ledgerInline,
@@ -226,6 +194,49 @@ async function writeOutlineChapter(
   return written.index;
 }
 
+/** The chapter with its beats, unless they come with the prose. Nothing when the author or the outline is against it. */
+async function settlePlan(
+  ctx: ProjectContext,
+  project: Project,
+  chosen: OutlineChapter,
+  {
+    recent,
+    inspiration,
+    condenseNote,
+  }: { recent: { index: number; text: string }[]; inspiration: string | undefined; condenseNote: string },
+): Promise<{ chapter: OutlineChapter; beatsInline: boolean } | undefined> {
+  const { notify, kv } = ctx.adapter;
+  const settings = getSettings(ctx);
+  const lacksBeats = settings.beatsRollingGenerate && splitChapterSummary(chosen.summary).beats.length === 0;
+  const beatsInline = lacksBeats && settings.beatsInline;
+  if (lacksBeats && !beatsInline && !kv.get(COST_NOTICE_KV_KEY)) {
+    // The beats cost something, too: the author hears of it before they are asked for.
+    const input = await buildChapterAssembleInput(ctx, project, settings, chosen, recent, { inspiration });
+    const { system, user } = assembleChapterContext(input);
+    const notes = [BEATS_COST_NOTE, condenseNote].filter(Boolean).join("\n");
+    const estimate = estimateChapterCost(settings, system, user);
+    if (!(await confirmFirstGenerationCost(ctx, estimate, `第${chosen.index}章 ${chosen.title}`, notes))) {
+      notify.info(COST_DECLINED);
+      return undefined;
+    }
+  }
+
+  const beats = beatsInline
+    ? { chapter: chosen }
+    : await ensureChapterBeats(ctx, project, chosen, { mode: "interactive", previousText: recent[0]?.text ?? "" });
+  // Writing the beats may have given the chapter its id, and the author may have moved it while he looked at them.
+  const now = currentChapter(project, beats.chapter);
+  if (!now) {
+    notify.warn("找不到该章节（可能已被删除或合并），请刷新工作台后重试。");
+    return undefined;
+  }
+  const chapter = { ...now, summary: beats.chapter.summary };
+  const expectBeats = settings.beatsRollingGenerate && !beatsInline;
+  return (await confirmOutlineContract(ctx, project, chapter, settings, { expectBeats }))
+    ? { chapter, beatsInline }
+    : undefined;
+}
+
 /** The chapter as the outline had it when its text was saved. */
 interface SavedChapter {
   chapter?: OutlineChapter;
@@ -262,10 +273,11 @@ async function putIntoPlace(
     return false;
   }
   if (!(await confirmDegenerationGate(ctx, index, merged))) {
-    notify.info("已按退化检查暂停写入。本次生成稿仍在存档中，可先改掉硬伤再重生成或从存档取回。");
-    return false;
+    const draft = { id: id ?? "", index, current: merged, baseline };
+    const otherwise = "已按退化检查暂停写入。本次生成稿仍在存档中，可先改掉硬伤再重生成或从存档取回。";
+    return openForMending(ctx, draft, otherwise);
   }
-  await saveGeneratedChapter(ctx, project, index, title, merged, {
+  await saveGeneratedChapter(project, index, title, merged, {
     ...(id && { id }),
     onIdConflict: (conflict) => askChapterIdConflict(ctx, conflict),
   });
@@ -297,7 +309,7 @@ function askForDirection(
 }
 
 /** Once for each book of fan fiction whose archive says nothing of what must never be contradicted. */
-export async function hintMissingFandomRedline(ctx: ProjectContext, project: Project): Promise<void> {
+async function hintMissingFandomRedline(ctx: ProjectContext, project: Project): Promise<void> {
   const { kv, notify } = ctx.adapter;
   const { fandom, root } = project;
   if (!hasFandomArchive(fandom) || parseFandomArchive(fandom).redline.trim()) return;

@@ -1,23 +1,35 @@
-/** The chapters of the outline that have a text: what is judged of a book, in reading order. */
-import { currentChapters, listChapters } from "../../src/platform/book/chapter-store.ts";
+/** Which file holds each chapter of the outline, and the chapters that have a text: what is judged of a book. */
+import { type ChapterFile, listChapters } from "../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../src/platform/book/project.ts";
 import { type OutlineChapter, outlineChapters } from "../project/outline/outline-model.ts";
 
 export type WrittenChapter = OutlineChapter & { text: string };
 
 /**
- * Each with its trimmed text. A file that is another chapter's by its id is not taken for the one that has its number now.
+ * In reading order; chapters without a file are left out. By id, else by number; but never the file of another chapter,
+ * which only moved to this number in the outline.
  */
+export function ownChapterFiles(
+  { outline }: Pick<Project, "outline">,
+  listed: readonly ChapterFile[],
+): Map<OutlineChapter, ChapterFile> {
+  const chapters = outlineChapters(outline);
+  const ids = new Set(chapters.map(({ id }) => id).filter(Boolean));
+  const byId = new Map(listed.flatMap((file) => (file.id ? [[file.id, file]] : [])));
+  const unclaimed = listed.filter(({ id }) => !ids.has(id));
+  const byIndex = new Map(unclaimed.map((file) => [file.index, file]));
+  return new Map(
+    chapters.flatMap((chapter) => {
+      const file = byId.get(chapter.id ?? "") ?? byIndex.get(chapter.index);
+      return file ? [[chapter, file]] : [];
+    }),
+  );
+}
+
+/** Each with its trimmed text. */
 export async function writtenOutlineChapters(project: Project): Promise<WrittenChapter[]> {
-  const files = currentChapters(project, await listChapters(project));
-  const byId = new Map(files.map((file) => [file.id, file]));
-  const byIndex = new Map(files.map((file) => [file.index, file]));
-  const chapters = outlineChapters(project.outline);
-  const ids = new Set(chapters.flatMap(({ id }) => id || []));
-  return chapters.flatMap((chapter) => {
-    const numbered = byIndex.get(chapter.index);
-    const own = (chapter.id && byId.get(chapter.id)) || (numbered && !ids.has(numbered.id) ? numbered : undefined);
-    const text = own?.content.trim();
+  return [...ownChapterFiles(project, await listChapters(project))].flatMap(([chapter, { content }]) => {
+    const text = content.trim();
     return text ? [{ ...chapter, text }] : [];
   });
 }

@@ -55,7 +55,7 @@ export interface BatchWork {
   told: { overBudget: boolean; crowded: boolean };
 }
 
-export interface BookSoFar {
+interface BookSoFar {
   /** What the chapter's file holds: nothing but blanks. */
   baseline: string;
   written: ReadonlySet<number>;
@@ -178,7 +178,7 @@ async function finishText(
     const lintOptions = lintOptionsFromConfig(ctx);
     const repaired = await autoFixChapterLint(ctx, { chapter, text, lintOptions, persona, signal });
     text = repaired.text;
-    if (repaired.repairs.length > 0) found.add("lintAutoFixed");
+    if (repaired.notes.length > 0) found.add("lintAutoFixed");
   }
   const { lengthControl } = chapterLengthControl(ctx, chapter, prepared, persona);
   if (!lengthControl) return text;
@@ -218,7 +218,7 @@ async function saveBatchChapter(
   }
   const blocking = blockingDegeneration(index, text, project.meta.ignoredIssues).length;
   if (blocking > 0) notify.warn(`第${index}章命中 ${blocking} 处退化硬伤（已照常落盘，可在检查中心定位）。`);
-  await saveGeneratedChapter(ctx, project, index, title, text, {
+  await saveGeneratedChapter(project, index, title, text, {
     ...(id && { id }),
     onIdConflict: async () => {
       findings.idConflicts.push(index);

@@ -10,7 +10,7 @@ import { isTaskLockHeld } from "../../ai/task-lock.ts";
 import { pendingCanonPatches } from "../../project/canon/staged-patches-file.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { failureText } from "../../text/failure-text.ts";
-import { evaluateFirstChapterGate } from "../first-chapter-gate.ts";
+import { passesFirstChapterGate } from "../first-chapter-gate.ts";
 import { batchReportLines, uniteFindings } from "./batch-report.ts";
 
 const BATCH_RESUME_MAX = 5;
@@ -44,7 +44,9 @@ export async function batchGenerate(ctx: ProjectContext, batch: BatchController)
       notify.info("所有章节都已有正文，无需生成。");
       return;
     }
-    if (!(await passesFirstChapterGate(ctx, project, pending))) return;
+    // While chapter 1 itself is missing, it comes first anyway.
+    const target = { targetIndex: first.index, targetWritten: false };
+    if (!(await passesFirstChapterGate(ctx, project, target))) return;
     const mode = getSettings(ctx).autoAcceptBatch ? "将自动接受结果，不弹确认" : "每章生成后会弹出 diff 让你确认";
     const question = `即将生成 ${pending.length} 章（第${first.index}章 ~ 第${last.index}章）。${mode}。`;
     if ((await interaction.confirm(question, [START], { level: "warn", modal: true })) !== START) return;
@@ -56,26 +58,6 @@ export async function batchGenerate(ctx: ProjectContext, batch: BatchController)
     notifyProjectChanged();
     await reportBatch(ctx, project, runs);
   });
-}
-
-async function passesFirstChapterGate(
-  ctx: ProjectContext,
-  project: Project,
-  pending: readonly OutlineChapter[],
-): Promise<boolean> {
-  const target = pending.find(({ index }) => index > 1);
-  if (!target || pending.some(({ index }) => index === 1)) return true;
-  const { notify, interaction } = ctx.adapter;
-  const gate = evaluateFirstChapterGate({
-    review: project.review,
-    ignoredIssues: project.meta.ignoredIssues,
-    targetIndex: target.index,
-    targetWritten: false,
-    mode: getSettings(ctx).firstChapterGate === "block" ? "block" : "warn",
-  });
-  if (gate.blocked) await interaction.confirm(gate.message, ["知道了"], { level: "warn", modal: true });
-  else if (gate.high > 0) notify.warn(gate.message);
-  return !gate.blocked;
 }
 
 async function wantsToResume(ctx: ProjectContext, project: Project, last: BatchProgress | undefined): Promise<boolean> {

@@ -1,8 +1,8 @@
 /** Writes the chapters that are missing, one after another in the order of the outline, until all are there or one fails. */
 import {
-  type ChapterFile,
   currentChapters,
   listChapters,
+  nearestBefore,
   writtenChapterIndexes,
 } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
@@ -76,7 +76,7 @@ export async function runBatch(
       isCancelled = !(await writeBatchChapter(work, chapter, {
         baseline: files.find(({ index }) => index === chapter.index)?.content ?? "",
         written,
-        recent: recentChapters(texts, chapter.index, recentChapterWindow(settings)),
+        recent: nearestBefore(texts, chapter.index, recentChapterWindow(settings)),
       }));
       if (isCancelled) break;
     }
@@ -106,16 +106,6 @@ function emptyRecord(): BatchProgress {
 function countWritten({ outline }: Project, written: ReadonlySet<number>): Pick<BatchProgress, "total" | "completed"> {
   const chapters = outlineChapters(outline);
   return { total: chapters.length, completed: chapters.filter(({ index }) => written.has(index)).length };
-}
-
-/** As `previousChapters` gives them, from a list that is at hand. */
-function recentChapters(
-  texts: readonly ChapterFile[],
-  index: number,
-  count: number,
-): { index: number; text: string }[] {
-  const earlier = texts.filter((chapter) => chapter.index < index).sort((a, b) => b.index - a.index);
-  return earlier.slice(0, count).map((chapter) => ({ index: chapter.index, text: chapter.content }));
 }
 
 /** For the record only, and nobody reads it. */

@@ -1,24 +1,14 @@
 /** A chapter's plan in "outline.md" as it is now, and new beats on their way into it. */
-import { savePendingText } from "../../../src/platform/book/ai-output-files.ts";
+
 import type { Project } from "../../../src/platform/book/project.ts";
-import { docPath } from "../../../src/platform/book/project-docs.ts";
-import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { saveAcceptedText } from "../../ai/generation/accepted-text.ts";
 import { replaceChapterSummary, splitChapterFidelity } from "../../project/outline/chapter-header.ts";
-import {
-  chapterIndexList,
-  findChapterBlock,
-  type OutlineBlocks,
-  parseOutlineBlocks,
-} from "../../project/outline/outline-blocks.ts";
+import { chapterIndexList, findChapterBlock } from "../../project/outline/outline-blocks.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { foreshadowMarkerLines, splitChapterSummary } from "../../project/outline/scene-beats.ts";
-import { prepareSaveOutline } from "../../project/restructure/outline-commit.ts";
+import { prepareSaveOutline, readOutlineBlocks } from "../../project/restructure/outline-commit.ts";
 import { failureClause } from "../../text/failure-text.ts";
-
-async function readOutlineBlocks(project: Project): Promise<OutlineBlocks> {
-  return parseOutlineBlocks(await readTextForUpdate(project.fs, docPath(project, "outline")));
-}
 
 /** The chapter with what the file says of it: the author may have worked on it since the book was loaded. */
 export async function readPlannedChapter(project: Project, chapter: OutlineChapter): Promise<OutlineChapter> {
@@ -65,7 +55,8 @@ export async function writeBeatsToOutline(
     });
     if (choice === "regenerate") return "regenerate";
     if (choice !== "accept") return "rejected";
-    const isWritten = await savePendingText(ctx, label, async () => (await plan.commit()) !== undefined);
+    const commit = async () => (await plan.commit()) !== undefined;
+    const isWritten = await saveAcceptedText(ctx, label, lines.join("\n"), commit);
     return isWritten ? "accepted" : "rejected";
   } catch (error) {
     return { problem: failureClause(error) };

@@ -66,13 +66,13 @@ async function reviewBeats(
   }
 }
 
-export interface EnsuredBeats {
+interface EnsuredBeats {
   status: "exists" | "generated" | "degraded";
   /** With the summary that the chapter is to be written from. */
   chapter: OutlineChapter;
 }
 
-export interface EnsureOptions {
+interface EnsureOptions {
   mode: BeatsMode;
   /** That of the nearest earlier chapter; "" for none. */
   previousText: string;

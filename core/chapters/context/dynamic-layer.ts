@@ -29,13 +29,13 @@ const EXPECTATION_MAX_TOKENS = 400;
 /** The end of a chapter is worth having from here on. */
 const PARTIAL_TAIL_MIN_TOKENS = 200;
 
-export interface RecentChapter {
+interface RecentChapter {
   index: number;
   text: string;
   tokens: number;
 }
 
-export interface DynamicMaterial {
+interface DynamicMaterial {
   chapter: number;
   outline: Outline;
   /** Nearest first. */

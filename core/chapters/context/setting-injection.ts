@@ -28,7 +28,7 @@ import { splitDocCards } from "../../project/bible/setting-cards.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { wordFinder } from "../../text/word-finder.ts";
 
-export interface InjectedSettings {
+interface InjectedSettings {
   /** With the skeletons in the place of whole documents. */
   persona: PersonaDocs;
   canonTriggeredText: string;

@@ -15,7 +15,7 @@ import { buildInlineLedgerInstruction, commitInlineLedger, runChapterLedger } fr
 import { findInlineLedgerSeparator, splitInlineLedger } from "../ledger/ledger-reply.ts";
 import { INLINE_BEATS_SEPARATOR, splitInlineBeatsOutput, twoPartOutputInstructions } from "./inline-format.ts";
 
-export interface InlineOutputOptions {
+interface InlineOutputOptions {
   beatsInline: boolean;
   ledgerInline: boolean;
   canonInline: boolean;

@@ -14,7 +14,7 @@ const KNOWLEDGE_BACKFILL_CATEGORY = "知情边界补登记";
 const KNOWLEDGE_BACKFILL_MAX_TOKENS = 512;
 const START = "开始补登记";
 
-export interface KnowledgeBackfill {
+interface KnowledgeBackfill {
   total: number;
   registered: number;
   failed: number;

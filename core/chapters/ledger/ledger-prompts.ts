@@ -29,7 +29,7 @@ export interface LedgerMaterial {
   scanIndex: string;
 }
 
-export interface LedgerChapter {
+interface LedgerChapter {
   index: number;
   title: string;
   text: string;
@@ -133,7 +133,7 @@ export function buildKnowledgeScanPrompt(chapter: LedgerChapter): Prompt {
   return { system: CHAPTER_LEDGER_ROLE, user: user.join("\n") };
 }
 
-export interface SummarizedVolume {
+interface SummarizedVolume {
   /** 1-based position in the outline. */
   volumeIndex: number;
   title: string;

@@ -7,7 +7,7 @@ import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 /** A whole chapter, or its continuation from where it stands. */
 export type ChapterMode = "write" | "continue";
 
-export interface ChapterSystemInput extends PersonaDocs {
+interface ChapterSystemInput extends PersonaDocs {
   mode: ChapterMode;
   /** Phrases that the author never wants to read. */
   cliches: readonly string[];

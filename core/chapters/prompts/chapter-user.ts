@@ -7,13 +7,14 @@ import { chapterProfileOf } from "../../craft/genre/genre-matching.ts";
 import { payoffPeakName } from "../../craft/genre/genre-terms.ts";
 import { type PacingPlatform, parseDirectives } from "../../craft/premise-directives.ts";
 import { fandomWritingBoundaries } from "../../craft/prompts/fandom-boundaries.ts";
-import { inspirationSection } from "../../craft/prompts/user-sections.ts";
+import { inspirationSection, section } from "../../craft/prompts/user-sections.ts";
 import { chapterEndRule, chapterOpeningRule } from "../../craft/rules/platform-rules.ts";
 import type { DeadCharacter } from "../../project/bible/entities.ts";
 import type { Premise } from "../../project/bible/premise.ts";
 import { chapterPlanText } from "../../project/outline/outline-excerpt.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { type Beat, fillBeatWords, splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { volumePlanLines } from "./chapter-plan.ts";
 import type { ChapterMode } from "./chapter-system.ts";
 import { renderChapterTaskCard } from "./task-card.ts";
 
@@ -43,7 +44,7 @@ export interface ChapterMaterial {
   fandomDeviationText: string;
 }
 
-export interface ChapterUserInput extends ChapterMaterial {
+interface ChapterUserInput extends ChapterMaterial {
   premise: Premise;
   chapter: OutlineChapter;
   mode: ChapterMode;
@@ -61,53 +62,43 @@ export function buildChapterUser(input: ChapterUserInput): string {
   return [...commonSections(input), ...sections].join("\n");
 }
 
-function section(heading: string, text: string): string[] {
-  return text.trim() ? ["", heading, text.trim()] : [];
-}
-
 /** What both modes begin with, from the plan to the text before. */
 function commonSections(input: ChapterUserInput): string[] {
-  const { chapter, premise, volumeNoteText, targetWords } = input;
-  const note = volumeNoteText.trim();
+  const { chapter, premise, targetWords } = input;
   return [
-    ...(note ? ["## 本卷走向与作者手记（本卷整体基调，务必遵守）", note, ""] : []),
-    "## 当前卷章节列表",
-    input.outlineExcerpt.trim() || "（无）",
+    ...volumePlanLines(input),
     "",
     `## 本章梗概（第${chapter.index}章 ${chapter.title}）`,
     chapterPlanText(chapter) || NO_SUMMARY,
     ...renderSceneBeatsSection(chapter.summary, targetWords, premise.genre),
-    ...section("## 本章伏笔安排（计划埋设/铺垫/回收，请自然落实到正文，不要生硬点名）", input.foreshadowPlannedText),
-    ...section("## 故事时间锚点（保持时间线一致，不要在本章写出矛盾的时间/季节/年龄）", input.timelineText),
-    ...section("## 人物当前状态（本章开始时的事实，伤势/位置/道具/关系请保持连续）", input.stateText),
-    ...section("## 本章知情边界（谁此刻知道什么：不知情的人不得说出、点破或暗示）", input.knowledgeText),
+    ...section("本章伏笔安排（计划埋设/铺垫/回收，请自然落实到正文，不要生硬点名）", input.foreshadowPlannedText),
+    ...section("故事时间锚点（保持时间线一致，不要在本章写出矛盾的时间/季节/年龄）", input.timelineText),
+    ...section("人物当前状态（本章开始时的事实，伤势/位置/道具/关系请保持连续）", input.stateText),
+    ...section("本章知情边界（谁此刻知道什么：不知情的人不得说出、点破或暗示）", input.knowledgeText),
     ...section(
-      "## 本章登场人物设定（仅本章提及人物的卡，未提及人物的设定以记忆为准，不要杜撰）",
+      "本章登场人物设定（仅本章提及人物的卡，未提及人物的设定以记忆为准，不要杜撰）",
       input.canonTriggeredText,
     ),
+    ...section("本章相关世界观设定（仅本章涉及的小节，未涉及的世界观以记忆为准，不要杜撰）", input.worldTriggeredText),
     ...section(
-      "## 本章相关世界观设定（仅本章涉及的小节，未涉及的世界观以记忆为准，不要杜撰）",
-      input.worldTriggeredText,
-    ),
-    ...section(
-      "## 本章相关原作设定（仅本章提及的条目，未命中的条目以条目名清单与记忆为准，不要杜撰）",
+      "本章相关原作设定（仅本章提及的条目，未命中的条目以条目名清单与记忆为准，不要杜撰）",
       input.fandomTriggeredText,
     ),
     ...section(
-      "## 本章相关原作事件（名场面与关键剧情节点，仅本章提及的条目；未命中的事件以条目名清单与记忆为准，不要杜撰、不要提前复刻后续章节的名场面）",
+      "本章相关原作事件（名场面与关键剧情节点，仅本章提及的条目；未命中的事件以条目名清单与记忆为准，不要杜撰、不要提前复刻后续章节的名场面）",
       input.fandomEventsTriggeredText,
     ),
     ...section(
-      "## 本章登场原作人物（原作档案迷你卡：说话方式与「绝不」为硬约束，本章正文不得违背）",
+      "本章登场原作人物（原作档案迷你卡：说话方式与「绝不」为硬约束，本章正文不得违背）",
       input.fandomRosterText,
     ),
-    ...section("## 前情总览（更早各卷的剧情摘要）", input.volumeSummaryText),
-    ...section("## 前情提要（更早章节的关键事件与伏笔）", input.recapText),
-    ...section("## 仍未回收的伏笔（保持记忆即可，本章没有恰当时机不必处理）", input.foreshadowOpenText),
+    ...section("前情总览（更早各卷的剧情摘要）", input.volumeSummaryText),
+    ...section("前情提要（更早章节的关键事件与伏笔）", input.recapText),
+    ...section("仍未回收的伏笔（保持记忆即可，本章没有恰当时机不必处理）", input.foreshadowOpenText),
     // Brings its own heading.
     ...(input.expectationText.trim() ? [input.expectationText.trim()] : []),
-    ...section("## 前文节选", input.recentText),
-    ...section("## 上一章结尾", input.previousTail),
+    ...section("前文节选", input.recentText),
+    ...section("上一章结尾", input.previousTail),
   ];
 }
 
@@ -153,20 +144,17 @@ function taskCard({ chapter, mode, foreshadowPlannedText, premise }: ChapterUser
 function retiredSection(text: string): string[] {
   if (!text.trim()) return [];
   return [
-    ...section("## 已退场人物（实体词表登记为死亡，不得以活人身份出场）", text),
+    ...section("已退场人物（实体词表登记为死亡，不得以活人身份出场）", text),
     "除非本章明写回忆、闪回或复活，这些人不能说话、行动、被找到，也不能当他们在场；别凭空安排他们回来。",
   ];
 }
 
 function fandomSections({ premise, fandomRedlineText, fandomDeviationText }: ChapterUserInput): string[] {
-  const redline = section("## 原作红线（同人硬约束，本章正文不得违背）", fandomRedlineText);
+  const redline = section("原作红线（同人硬约束，本章正文不得违背）", fandomRedlineText);
   return [
     ...redline,
     ...(redline.length > 0 ? fandomWritingBoundaries(premise) : []),
-    ...section(
-      "## 改编说明（本书与原作的偏离：若线/改命/时间线重置等以本节为准，本章正文不得违背）",
-      fandomDeviationText,
-    ),
+    ...section("改编说明（本书与原作的偏离：若线/改命/时间线重置等以本节为准，本章正文不得违背）", fandomDeviationText),
   ];
 }
 

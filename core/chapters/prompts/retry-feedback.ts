@@ -6,7 +6,7 @@ const PARAGRAPH_PREVIEW_CHARS = 40;
 /** A sentence that an opinion points at. Shorter quotes are words, which stand everywhere. */
 const QUOTED_SPAN_RE = /[「『“]([^」』”]{4,})[」』”]/g;
 
-export interface RetryFeedback {
+interface RetryFeedback {
   /** Oldest first. */
   opinions: readonly string[];
   lastDraft: string;

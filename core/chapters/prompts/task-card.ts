@@ -14,7 +14,7 @@ const MAX_CLUES = 4;
 /** The chapters in which a reader decides whether he stays. */
 const OPENING_CHAPTERS = 3;
 
-export interface TaskCardInput {
+interface TaskCardInput {
   chapter: OutlineChapter;
   mode: ChapterMode;
   foreshadowPlannedText: string;
@@ -70,7 +70,7 @@ function directionLine(mode: ChapterMode, genre: string): string {
 }
 
 /** The titles that the plan's lines name. A line goes on with the clue's content, and what is quoted there is no title. */
-export function plannedForeshadowNames(text: string): { plant: string[]; advance: string[] } {
+function plannedForeshadowNames(text: string): { plant: string[]; advance: string[] } {
   const names = { plant: [] as string[], advance: [] as string[] };
   for (const line of splitLines(text)) {
     const name = /「([^「」]{1,20})」/.exec(line)?.[1];
@@ -83,7 +83,7 @@ export function plannedForeshadowNames(text: string): { plant: string[]; advance
 }
 
 /** The beginning says what happens, the end how it comes out. */
-export function elideMiddle(text: string, length: number): string {
+function elideMiddle(text: string, length: number): string {
   const line = collapseBlanks(text);
   if (line.length <= length) return line;
   const head = Math.max(1, Math.ceil(length * 0.75));

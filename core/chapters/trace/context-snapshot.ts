@@ -20,7 +20,7 @@ import { chapterPacingSection } from "../prompts/chapter-user.ts";
 import { renderChapterTaskCard } from "../prompts/task-card.ts";
 import type { ContextSnapshot, SnapshotPart } from "./generation-traces.ts";
 
-export interface SnapshotMeta extends Pick<ContextSnapshot, "chapterKey" | "chapterIndex" | "chapterTitle" | "mode"> {
+interface SnapshotMeta extends Pick<ContextSnapshot, "chapterKey" | "chapterIndex" | "chapterTitle" | "mode"> {
   startedAt?: number;
 }
 

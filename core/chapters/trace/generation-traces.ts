@@ -50,20 +50,15 @@ export interface SnapshotSummary extends Omit<ContextSnapshot, "chapterKey" | "i
 
 const CAPACITY = 30;
 
-export class GenerationTraceStore {
-  readonly #capacity: number;
+class GenerationTraceStore {
   /** Oldest first. */
   readonly #snapshots = new Map<string, ContextSnapshot>();
-
-  constructor(capacity = CAPACITY) {
-    this.#capacity = capacity;
-  }
 
   record(snapshot: ContextSnapshot): void {
     this.#snapshots.delete(snapshot.chapterKey);
     this.#snapshots.set(snapshot.chapterKey, snapshot);
     for (const oldest of this.#snapshots.keys()) {
-      if (this.#snapshots.size <= this.#capacity) break;
+      if (this.#snapshots.size <= CAPACITY) break;
       this.#snapshots.delete(oldest);
     }
   }
@@ -83,7 +78,7 @@ export class GenerationTraceStore {
   }
 }
 
-export function summarizeGenerationTrace(snapshot: ContextSnapshot): SnapshotSummary {
+function summarizeGenerationTrace(snapshot: ContextSnapshot): SnapshotSummary {
   const { chapterKey: _, includedRecentChapters: __, parts, ...rest } = snapshot;
   return { ...rest, parts: parts.map(({ text, ...part }) => ({ ...part, hasText: text.trim() !== "" })) };
 }

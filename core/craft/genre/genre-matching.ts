@@ -81,7 +81,7 @@ export function detectDarkTone(genre = ""): Tone | undefined {
 }
 
 /** Where the first of the words begins, or -1. */
-export function firstMarkerIndex(text: string, markers: readonly string[]): number {
+function firstMarkerIndex(text: string, markers: readonly string[]): number {
   const found = markers.map((marker) => text.indexOf(marker)).filter((at) => at >= 0);
   return found.length === 0 ? -1 : Math.min(...found);
 }

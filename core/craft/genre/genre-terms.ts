@@ -12,7 +12,7 @@ interface GenreTerms {
   definition?: string;
 }
 
-export const DEFAULT_SELLING_POINT_HEADING = "卖点（金手指）";
+const DEFAULT_SELLING_POINT_HEADING = "卖点（金手指）";
 
 const GENRE_TERMS: Record<ChapterProfileId, GenreTerms> = {
   power: { unit: "爽点", peak: "爽点", sellingPoint: DEFAULT_SELLING_POINT_HEADING },

@@ -17,17 +17,17 @@ export interface DiversityInput {
 type DiversityChapter = DiversityInput["volumes"][number]["chapters"][number];
 
 const OTHER = "其他";
-export type ChapterType = PlotType | typeof OTHER;
-export type TypeCounts = Record<ChapterType, number>;
+type ChapterType = PlotType | typeof OTHER;
+type TypeCounts = Record<ChapterType, number>;
 
-export interface DiversityIssue {
+interface DiversityIssue {
   severity: "warn" | "info";
   where: string;
   message: string;
   suggestion: string;
 }
 
-export interface VolumeDiversity {
+interface VolumeDiversity {
   title: string;
   chapters: number;
   mainType: ChapterType;
@@ -35,7 +35,7 @@ export interface VolumeDiversity {
   maxConsecutive: number;
 }
 
-export interface DiversityReport {
+interface DiversityReport {
   issues: DiversityIssue[];
   stats: {
     totalChapters: number;
@@ -222,7 +222,7 @@ function hookDiversity(chapters: readonly DiversityChapter[]) {
 }
 
 /** Among equals the type met first. */
-function dominantOf<Type extends string>(types: readonly Type[]): Type | undefined {
+export function dominantOf<Type extends string>(types: readonly Type[]): Type | undefined {
   const counts = new Map<Type, number>();
   for (const type of types) counts.set(type, (counts.get(type) ?? 0) + 1);
   const [first] = [...counts].sort(([, a], [, b]) => b - a);

@@ -2,6 +2,7 @@
  * The eight kinds of plot that a long book takes turns with, each with the question that drives it and the words by which
  * a text is told to belong to it.
  */
+import { fnv1a32 } from "../../text/text-hash.ts";
 
 /** Their order settles every tie. */
 export const PLOT_TYPES = ["对抗", "揭秘", "关系", "资源", "探索", "成长", "日常", "规则"] as const;
@@ -10,7 +11,7 @@ export type PlotType = (typeof PLOT_TYPES)[number];
 /** How much more, or less, of a type the readers want; a type that isn't there weighs 0. */
 export type PlotWeights = Partial<Record<PlotType, number>>;
 
-export interface PlotTypeTraits {
+interface PlotTypeTraits {
   question: string;
   keywords: readonly string[];
 }
@@ -64,3 +65,8 @@ export const PLOT_TYPE_TRAITS: Readonly<Record<PlotType, PlotTypeTraits>> = {
     keywords: ["规则", "律法", "契约", "禁忌", "规矩", "审判", "制度", "禁令", "惩罚", "条例", "誓约"],
   },
 };
+
+/** Where a book of that genre begins among the types: always at the same one, so that asking again is no lottery. */
+export function plotTypeOffset(genre: string): number {
+  return fnv1a32(genre.trim() || "通用") % PLOT_TYPES.length;
+}

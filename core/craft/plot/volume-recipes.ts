@@ -2,8 +2,7 @@
  * Deals every volume of a book a recipe of its own, so that none is the one before it with a stronger enemy. Nothing is
  * left to chance: the same genre, length and wishes always give the same recipes, and nothing has to be stored.
  */
-import { fnv1a32 } from "../../text/text-hash.ts";
-import { PLOT_TYPES, type PlotType, type PlotWeights } from "./plot-types.ts";
+import { PLOT_TYPES, type PlotType, type PlotWeights, plotTypeOffset } from "./plot-types.ts";
 
 export interface VolumeRecipe {
   volumeNo: number;
@@ -30,7 +29,6 @@ export const MAX_RECIPES = 30;
 const DEFAULT_VOLUMES = 3;
 const COMPARED_VOLUMES = 3;
 const UNIQUENESS_ATTEMPTS = 40;
-const ANY_GENRE = "通用";
 
 const FIRST_FUNCTION = "入世";
 const SHOWDOWN_FUNCTION = "决战";
@@ -66,7 +64,7 @@ const ANTI_ROUTINES = [
   "读者以为主角在救人，实际在确认对方是否值得救",
 ];
 
-export interface RecipeRequest {
+interface RecipeRequest {
   totalVolumes: number;
   genre?: string;
   /** What readers liked comes earlier. */
@@ -75,7 +73,7 @@ export interface RecipeRequest {
 
 export function planVolumeRecipes({ totalVolumes, genre = "", weights = {} }: RecipeRequest): VolumeRecipe[] {
   const count = Number.isFinite(totalVolumes) ? clamp(Math.floor(totalVolumes), 1, MAX_RECIPES) : DEFAULT_VOLUMES;
-  const seed = fnv1a32(genre.trim() || ANY_GENRE) % PLOT_TYPES.length;
+  const seed = plotTypeOffset(genre);
   const weightOf = (type: PlotType) => weights[type] ?? 0;
   const types = [...PLOT_TYPES].sort((a, b) => weightOf(b) - weightOf(a));
 

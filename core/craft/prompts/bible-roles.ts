@@ -62,7 +62,7 @@ export const PREMISE_ROLE = [
 ].join("\n");
 
 /** How much a person weighs in the book, heaviest first. */
-export const CAST_TIERS = ["主角", "重要配角", "配角"] as const;
+const CAST_TIERS = ["主角", "重要配角", "配角"] as const;
 
 const [LEAD, MAJOR, MINOR] = CAST_TIERS;
 

@@ -13,7 +13,7 @@ import { CANON_SYNC_ROLE } from "./canon-sync-role.ts";
 import { FORESHADOW_STATUS_LINES } from "./ledger-formats.ts";
 import { buildSystem, type CanonSection } from "./system-prompt.ts";
 
-export interface CanonSyncPromptInput {
+interface CanonSyncPromptInput {
   persona: Pick<PersonaDocs, "premise" | "synopsis">;
   characters: string;
   world: string;

@@ -44,7 +44,7 @@ const { pacing: PACING, consistency: CONSISTENCY } = REVIEW_KIND_LABELS;
 const [FANDOM_DIMENSION = ""] = FANDOM_DIMENSIONS;
 
 /** The form of every remark. One dimension by another name, and the reader refuses the whole reply. */
-export function reviewOutputFormat(kind: ReviewMode): string {
+function reviewOutputFormat(kind: ReviewMode): string {
   const dimensions =
     kind === "full"
       ? [

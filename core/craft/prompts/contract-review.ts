@@ -26,7 +26,7 @@ import {
 } from "./report-format.ts";
 import { buildSystem, type CanonSection } from "./system-prompt.ts";
 
-export interface ContractReviewInput {
+interface ContractReviewInput {
   persona: PersonaDocs;
   /** Which chapters the opening is, such as 第1~3章. */
   rangeLabel: string;
@@ -136,7 +136,7 @@ export const CONTRACT_REVIEW_ROLE = roleFor("fanqie");
 
 /** `directives` is the premise's text of that name. A book without a platform is read for 番茄. */
 export function contractReviewRole(directives = ""): string {
-  return roleFor(parseDirectives(directives).pacing ?? "fanqie");
+  return parseDirectives(directives).pacing === "qidian" ? roleFor("qidian") : CONTRACT_REVIEW_ROLE;
 }
 
 /** An editor knows a submission by its premise, its story line and its text. */

@@ -9,10 +9,11 @@ import {
   DEVIATION_VERDICTS,
 } from "../../project/review/report-terms.ts";
 import type { Prompt } from "../prompt.ts";
+import { materialSection } from "./material-section.ts";
 import { fieldLines, fillingRules, oneOf } from "./report-format.ts";
 import { buildSystem } from "./system-prompt.ts";
 
-export interface DeviationCheckInput {
+interface DeviationCheckInput {
   persona: PersonaDocs;
   sourceWork: string;
   eventsText: string;
@@ -75,16 +76,15 @@ export const DEVIATION_CHECK_ROLE = [
 
 export function buildDeviationCheckPrompt(input: DeviationCheckInput): Prompt {
   const { persona, sourceWork, eventsText, lastWrittenChapter } = input;
-  const section = (heading: string, text = "") => (text.trim() ? [`## ${heading}`, text.trim(), ""] : []);
   const user = [
     `请对《${sourceWork}》同人作品做主线偏差体检：逐条核对下面的原作关键事件是否被已写正文有意识地处理，按约定格式输出体检报告。`,
     "",
-    ...section("原作关键事件（对账清单）", eventsText.trim() || "（无）"),
-    ...section("主线关键转折与伏笔（同样逐条核对）", input.turningPoints),
-    ...section("大纲卷走向（痕迹来源之一）", input.outlineBriefs),
-    ...section("卷摘要（痕迹来源之一）", input.volumeSummariesText),
-    ...section("已写章节梗概（痕迹来源之一，章号以此为准）", input.chapterSummariesText),
-    ...section(
+    ...materialSection("原作关键事件（对账清单）", eventsText.trim() || "（无）"),
+    ...materialSection("主线关键转折与伏笔（同样逐条核对）", input.turningPoints),
+    ...materialSection("大纲卷走向（痕迹来源之一）", input.outlineBriefs),
+    ...materialSection("卷摘要（痕迹来源之一）", input.volumeSummariesText),
+    ...materialSection("已写章节梗概（痕迹来源之一，章号以此为准）", input.chapterSummariesText),
+    ...materialSection(
       "已写到的位置",
       lastWrittenChapter > 0
         ? `全书已写到第${lastWrittenChapter}章：时间线不超过此章的事件才做四态判定，之后的列入「${DEVIATION_SECTIONS.normal}」并备注「${NOT_YET}」。`

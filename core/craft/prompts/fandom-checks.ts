@@ -59,7 +59,7 @@ export interface FactCheckEntry {
   line: string;
 }
 
-export interface FactCheckInput {
+interface FactCheckInput {
   sourceWork: string;
   /** Each with what the web says of it. */
   entries: readonly (FactCheckEntry & { hits: readonly { title: string; text: string }[] })[];

@@ -54,7 +54,7 @@ function genreLine({ genre }: Premise, use: string): string[] {
   return isPremiseFieldFilled(genre) ? [`本书题材：${genre.trim()}（仅用于排除同名作品，${use}）`] : [];
 }
 
-export interface FandomResearchInput extends SourceRequest {
+interface FandomResearchInput extends SourceRequest {
   title: string;
   premise: Premise;
   /** What the host has found already; without it the model searches itself. */
@@ -81,7 +81,7 @@ export function buildFandomResearchPrompt(input: FandomResearchInput): Prompt {
   return { system: withRule(FANDOM_RESEARCH_ROLE, rule), user: lines.join("\n") };
 }
 
-export interface FandomRosterInput extends SourceRequest {
+interface FandomRosterInput extends SourceRequest {
   title: string;
   premise: Premise;
   research?: string | undefined;
@@ -126,7 +126,7 @@ export function buildFandomRosterPrompt(input: FandomRosterInput): Prompt {
   return { system: withRule(FANDOM_ROSTER_ROLE, rule), user: lines.join("\n") };
 }
 
-export interface FandomSettingsInput extends SourceRequest {
+interface FandomSettingsInput extends SourceRequest {
   title: string;
   premise: Premise;
   /** The roster as it was settled. */
@@ -153,7 +153,7 @@ export function buildFandomSettingsPrompt(input: FandomSettingsInput): Prompt {
   return { system: withRule(FANDOM_SETTINGS_ROLE, rule), user: lines.join("\n") };
 }
 
-export interface FandomReviewInput extends SourceRequest {
+interface FandomReviewInput extends SourceRequest {
   research?: string | undefined;
   /** What the research brief was made from. */
   material?: string | undefined;
@@ -204,7 +204,7 @@ function draft(title: string, text = ""): string[] {
   return ["", `## 草稿 · ${title}`, text.trim() || EMPTY];
 }
 
-export interface FandomEventsAuditInput extends SourceRequest {
+interface FandomEventsAuditInput extends SourceRequest {
   events: string;
   material?: string | undefined;
   webSearch?: boolean;

@@ -6,7 +6,7 @@ import type { Prompt } from "../prompt.ts";
 import { FORM_RULE } from "./outline-formats.ts";
 import { buildSystem, type CanonSection } from "./system-prompt.ts";
 
-export interface OutlineDriftInput {
+interface OutlineDriftInput {
   persona: PersonaDocs;
   recapFrom: number;
   checkedThrough: number;

@@ -90,16 +90,16 @@ function indentedValue(label: string, text = ""): string[] {
 
 export function editorFeedbackSection(feedback = ""): string[] {
   return section(
-    feedback,
     "资深编辑对上一版卷规划的评审意见",
+    feedback,
     "每条意见都要落实，然后重新输出完整的卷规划。意见没提到、本来就合理的设计，照旧保留。",
   );
 }
 
 export function hotspotSection(hotspots = ""): string[] {
   return section(
-    hotspots,
     "近期可化用的社会情绪素材",
+    hotspots,
     "只借情绪的来路和场面，化进本书的人和事；热梗、热搜事件的名字、流行语一个都别出现。",
   );
 }
@@ -162,8 +162,8 @@ function beatText({ goal, conflict, turn, hook }: ChapterBeat): string {
 
 export function authorInstructionSection(instruction = ""): string[] {
   return section(
-    instruction,
     "作者修改要求（最高优先级，其余上下文服务于它）",
+    instruction,
     "严格照办：点了名的章，该改写的改写，该增删的增删；没点名的章，设计保持原样。人物设定、世界观和故事主线不能违背。",
   );
 }

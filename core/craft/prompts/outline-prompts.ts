@@ -38,10 +38,11 @@ import {
   inspirationSection,
   plotIntelSection,
   premiseFieldLines,
+  section,
   volumeInspirationSection,
 } from "./user-sections.ts";
 
-export interface SkeletonPromptInput {
+interface SkeletonPromptInput {
   bookTitle: string;
   /** The style sample is never sent: a plan has no style. */
   persona: PersonaDocs;
@@ -101,7 +102,7 @@ export interface VolumePromptInput extends ChapterListFrame {
   inspiration?: string | undefined;
 }
 
-export interface VolumeRevisionInput extends ChapterListFrame {
+interface VolumeRevisionInput extends ChapterListFrame {
   /** Some of the chapters are worked out further than `fidelity`, or less far. */
   isMixed?: boolean;
   currentChapters: string;
@@ -257,19 +258,19 @@ export function buildVolumeSequencePrompt(input: SequencePromptInput): Prompt {
   const lines = [
     `请为《${input.bookTitle}》第 ${volumeNo} 卷「${input.volumeTitle}」设计 4 幕 8 单元的情节序列。`,
     ...block(genre.trim() && `题材：${genre.trim()}`),
-    ...titled(
+    ...section(
       "故事主线（只取与本卷相关的部分，不要复述）",
       synopsis && cutToLength(synopsis, SEQUENCE_STORYLINE_LENGTH) + cut,
     ),
-    ...titled("本卷走向", input.brief.trim() || "（未写，请按主线与卷配方自行设计）"),
-    ...titled("本卷灵感（作者手记，优先落实）", input.volumeInspiration),
+    ...section("本卷走向", input.brief.trim() || "（未写，请按主线与卷配方自行设计）"),
+    ...section("本卷灵感（作者手记，优先落实）", input.volumeInspiration),
     ...block(input.recipe),
-    ...titled(
+    ...section(
       "本卷规模",
       `本卷约 ${chapterCount} 章：按 3~8 个单元分配（8 章左右 3~5 个，15 章以上 6~8 个），每个单元 2~5 章；每个单元开头先写一行 \`章数：<2~5 的整数>\`，各单元章数之和要贴近本卷规模（差 1~2 章可以）；单元按情节功能来分，别为了凑数把一章或一项功能拆成两个单元。`,
     ),
-    ...titled("前卷脉络（承接人物状态与未收的钩子，不要重复前卷情节）", previous.join("\n")),
-    ...titled("后续卷方向（本卷只做铺垫，不得提前兑现）", nextBrief),
+    ...section("前卷脉络（承接人物状态与未收的钩子，不要重复前卷情节）", previous.join("\n")),
+    ...section("后续卷方向（本卷只做铺垫，不得提前兑现）", nextBrief),
     "",
     "请严格按约定格式输出单元序列（单元数按本卷规模定）。",
   ];
@@ -283,10 +284,6 @@ function prompt(role: string, persona: PersonaDocs, lines: readonly string[]): P
 /** A finished text of several lines, set apart by an empty one. */
 function block(text = ""): string[] {
   return text.trim() ? ["", text.trim()] : [];
-}
-
-function titled(title: string, text = ""): string[] {
-  return text.trim() ? ["", `## ${title}`, text.trim()] : [];
 }
 
 function directionLines(frame: VolumeFrame, heading: string, nothing: string): string[] {

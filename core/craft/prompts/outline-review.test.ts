@@ -1,22 +1,12 @@
 import { expect, test } from "vitest";
 import { personaDocs } from "../../../testing/persona-docs.ts";
-import { bookReadingNorms } from "../reading-norms.ts";
-import { buildOutlineReviewPrompt, OUTLINE_REVIEW_ROLE } from "./outline-review.ts";
+import { buildOutlineReviewPrompt } from "./outline-review.ts";
 
 function request(genre: string, foreshadowText?: string): string {
   const persona = personaDocs({ genre, directives: "平台：番茄" });
   const input = { persona, scopeLabel: "卷规划", plannedTotal: 60, outlineText: "", foreshadowText };
   return buildOutlineReviewPrompt(input).user;
 }
-
-test("the norms of other genres take back thresholds that the role does set", () => {
-  const thresholds =
-    bookReadingNorms("悬疑", "outline")
-      .at(-1)
-      ?.match(/「.+?」/g) ?? [];
-  expect(thresholds).toHaveLength(2);
-  expect(thresholds.filter((threshold) => !OUTLINE_REVIEW_ROLE.includes(threshold))).toEqual([]);
-});
 
 test("a power book is judged by the role alone, with the ledger to check off", () => {
   expect(

@@ -15,7 +15,7 @@ import { planReportFormat, storyShapeRule } from "./plan-review-format.ts";
 import { adviceRule, fieldLines, scoreRule } from "./report-format.ts";
 import { buildSystem, type CanonSection } from "./system-prompt.ts";
 
-export interface OutlineReviewInput {
+interface OutlineReviewInput {
   persona: PersonaDocs;
   /** What is reviewed, such as the whole outline or the volume plan alone. */
   scopeLabel: string;

@@ -16,7 +16,13 @@ import {
   SYNOPSIS_ROLE,
 } from "./bible-roles.ts";
 import { buildSystem, type CanonSection } from "./system-prompt.ts";
-import { developmentPackSection, inspirationSection, plotIntelSection, premiseFieldLines } from "./user-sections.ts";
+import {
+  developmentPackSection,
+  inspirationSection,
+  plotIntelSection,
+  premiseFieldLines,
+  section,
+} from "./user-sections.ts";
 import { buildWorldRole, WORLD_ROLE_LINES } from "./world-role.ts";
 
 interface BibleRequest {
@@ -47,14 +53,9 @@ function systemOf(
   return buildSystem(role, { premise, fandom, characters, world, style: "" }, missing);
 }
 
-/** A section of the request, with its empty line; nothing for a blank text. */
-function optionalSection(heading: string, text = ""): string[] {
-  return text.trim() ? ["", `## ${heading}`, text.trim()] : [];
-}
-
 // Story line
 
-export interface SynopsisPromptInput extends BibleRequest {
+interface SynopsisPromptInput extends BibleRequest {
   characters: string;
   world: string;
   devPackStructure?: string | undefined;
@@ -93,7 +94,7 @@ export function buildSynopsisPrompt(input: SynopsisPromptInput): Prompt {
 
 const PACK_PEOPLE = "人物内核（人物圣经）";
 
-export interface RosterPromptInput extends BibleRequest {
+interface RosterPromptInput extends BibleRequest {
   world: string;
   devPackBible?: string | undefined;
 }
@@ -119,7 +120,7 @@ export function buildCharacterRosterPrompt(input: RosterPromptInput): Prompt {
   return { system: systemOf(CHARACTERS_ROSTER_ROLE, input, { world }), user: lines.join("\n") };
 }
 
-export interface CardPromptInput extends Omit<BibleRequest, "inspiration"> {
+interface CardPromptInput extends Omit<BibleRequest, "inspiration"> {
   world: string;
   devPackBible?: string | undefined;
   /** The whole cast, a line each. */
@@ -144,17 +145,14 @@ export function buildCharacterCardPrompt(input: CardPromptInput): Prompt {
       input.devPackBible,
       "开发包里写到这个人的，身份、欲望与需求、创伤、谎言、弧光、声音都要落进卡里；主角、对手的目标和弱点跟开发包一致。",
     ),
-    ...optionalSection("全书人物清单（关系只能写清单里的人物）", input.rosterText),
-    ...optionalSection(
-      "已确立的人物关系（你的卡里须呼应，不得矛盾；可从目标人物的视角换写法）",
-      relationLines.join("\n"),
-    ),
-    ...optionalSection(
+    ...section("全书人物清单（关系只能写清单里的人物）", input.rosterText),
+    ...section("已确立的人物关系（你的卡里须呼应，不得矛盾；可从目标人物的视角换写法）", relationLines.join("\n")),
+    ...section(
       "原作档案中的目标人物（身份/性格/说话风格/关系/绝不 须一致，可补充本书特有的目标与弧光）",
       input.fandomEntry,
     ),
-    ...optionalSection("原作档案中的相关设定（与目标人物相关，能力/组织/规则不得与其矛盾）", fandomSettings.join("\n")),
-    ...optionalSection("现有人物卡（在其基础上按作者要求重写，保留仍成立的设定）", input.existingCard),
+    ...section("原作档案中的相关设定（与目标人物相关，能力/组织/规则不得与其矛盾）", fandomSettings.join("\n")),
+    ...section("现有人物卡（在其基础上按作者要求重写，保留仍成立的设定）", input.existingCard),
     ...inspirationSection(input.instruction),
     "",
     `请直接输出 \`## ${name}\` 人物卡，不要输出其他内容。`,
@@ -164,7 +162,7 @@ export function buildCharacterCardPrompt(input: CardPromptInput): Prompt {
 
 // World
 
-export interface WorldPromptInput extends BibleRequest {
+interface WorldPromptInput extends BibleRequest {
   devPackWorld?: string | undefined;
   /** The titles of the document's sections now. */
   sections?: readonly string[] | null;

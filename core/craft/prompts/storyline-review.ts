@@ -11,7 +11,7 @@ import { planReportFormat, storyShapeRule } from "./plan-review-format.ts";
 import { adviceRule, scoreRule } from "./report-format.ts";
 import { buildSystem, type CanonSection } from "./system-prompt.ts";
 
-export interface SynopsisReviewInput {
+interface SynopsisReviewInput {
   persona: PersonaDocs;
   synopsisText: string;
   plannedTotal: number;

@@ -57,7 +57,7 @@ export function buildSystem(task: string, persona: PersonaDocs, excluded?: Reado
   return lines.join("\n");
 }
 
-export function renderPremiseLines(premise: Premise, hookHeading = sellingPointHeading()): string[] {
+function renderPremiseLines(premise: Premise, hookHeading = sellingPointHeading()): string[] {
   const lines = [...PREMISE_SECTION_KEYS].flatMap(([title, field]) => {
     if (UNLISTED_FIELDS.has(field) || !isPremiseFieldFilled(premise[field])) return [];
     const value = premise[field].trim();

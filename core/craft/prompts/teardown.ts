@@ -27,7 +27,7 @@ import {
   TEN_POINT_SCORE,
 } from "./report-format.ts";
 
-export interface TeardownReviewInput {
+interface TeardownReviewInput {
   bookTitle: string;
   /** How long the book is, and how many chapters were read. */
   rangeLabel: string;
@@ -39,7 +39,7 @@ export interface TeardownReviewInput {
   previewText?: string | undefined;
 }
 
-export interface TeardownPreviewInput {
+interface TeardownPreviewInput {
   bookTitle: string;
   rangeLabel: string;
   chaptersText: string;

@@ -8,8 +8,8 @@ import { DEFAULT_PLANNED_TOTAL, isPremiseFieldFilled, type Premise } from "../..
 /** What the author asks for in this one request. */
 export function inspirationSection(text = ""): string[] {
   return section(
-    text,
     "作者本次灵感 / 特别要求（仅本次生成参考，不要在输出中复述本小节）",
+    text,
     "优先落实这段灵感；上面的格式、设定、结构照样守住。跟既有设定冲突的地方以设定为准，把灵感顺着设定化进去。",
   );
 }
@@ -17,15 +17,15 @@ export function inspirationSection(text = ""): string[] {
 /** The author's note on one volume. */
 export function volumeInspirationSection(text = ""): string[] {
   return section(
-    text,
     "本卷灵感（作者为这一卷写的手记，不要在输出中复述本小节）",
+    text,
     "本卷的章节安排先落实这份手记：它比全书要求更具体，冲突时以它为准。故事主线和全书卷规划照样守住，因果和人物逻辑不能断。",
   );
 }
 
 /** Part of the plan that topic development made; `instruction` says what this request takes from it. */
 export function developmentPackSection(title: string, text: string | undefined, instruction: string): string[] {
-  return section(text ?? "", `${title}（质量模式开发包，仅本次生成参考，不要在输出中复述本小节标题）`, instruction);
+  return section(`${title}（质量模式开发包，仅本次生成参考，不要在输出中复述本小节标题）`, text, instruction);
 }
 
 /** Notes from the market or other books. They bring their own headings. */
@@ -35,9 +35,10 @@ export function plotIntelSection(text = ""): string[] {
   return text.trim() ? ["", text.trim(), "", instruction] : [];
 }
 
-/** Text from outside under its heading, with what the request wants done with it. */
-export function section(text: string, heading: string, instruction: string): string[] {
-  return text.trim() ? ["", `## ${heading}`, text.trim(), "", instruction] : [];
+/** A text under its heading, and what the request wants done with it. */
+export function section(heading: string, text = "", instruction = ""): string[] {
+  if (!text.trim()) return [];
+  return ["", `## ${heading}`, text.trim(), ...(instruction ? ["", instruction] : [])];
 }
 
 /** Says in one line each what the book is; `withChapterCount` for requests that plan its length. */

@@ -8,14 +8,14 @@ import {
 import type { Relationship } from "../premise-directives.ts";
 
 /** Rules are stored without a bullet; the sections add it. */
-export interface GenreRegister<Id extends string> {
+interface GenreRegister<Id extends string> {
   id: Id;
   label: string;
   rules: readonly string[];
 }
 
 export type EmotionGenreProfile = GenreRegister<EmotionGenreId>;
-export type MechanismGenreProfile = GenreRegister<MechanismGenreId>;
+type MechanismGenreProfile = GenreRegister<MechanismGenreId>;
 
 export const EMOTION_GENRE_PROFILES: { [Id in EmotionGenreId]: GenreRegister<Id> } = {
   "period-romance": {

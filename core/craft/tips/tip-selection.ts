@@ -7,7 +7,7 @@ import { type CraftTip, FIRST_CHAPTER_TRIGGER, GENERAL_TIP_TAG } from "./tip-sou
 export type TipChapter = Pick<OutlineChapter, "index" | "title" | "summary">;
 
 /** What is chosen among: tips beside the built-in ones, and what the author switched off. */
-export interface TipChoice {
+interface TipChoice {
   /** Without it no tip is left out for its genre. */
   genre?: string | undefined;
   disabledIds?: readonly string[];
