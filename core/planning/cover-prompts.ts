@@ -25,7 +25,7 @@ const REROLL = "🔄 换一批";
 const COVER_PROMPT_SYSTEM =
   "你是番茄小说这类网文平台的资深封面设计，最清楚什么样的封面能让读者在书库里停下来点进去，也知道即梦、豆包这些国产绘图工具听得懂怎样的画面描述。";
 
-export interface CoverInput {
+interface CoverInput {
   bookTitle: string;
   /** What the book is, in short. */
   context: string;

@@ -4,7 +4,7 @@ import type { ScriptedAnswer } from "../../testing/scripted-author.ts";
 import { type ScriptedProvider, startScriptedProvider } from "../../testing/scripted-provider.ts";
 import { createTestContext } from "../../testing/test-context.ts";
 import { PLACEHOLDER_CHAPTER_SUMMARY } from "../project/outline/outline-model.ts";
-import { buildExpectationCard, generateExpectations, renderExpectationCheck } from "./expectation-generation.ts";
+import { buildExpectationCard, generateExpectations } from "./expectation-generation.ts";
 
 const TABLE = `| # | 期待 | 类型 | 开于 | 承诺 | 强度 | 最迟还 | 状态 | 还于 |
 |---|---|---|---|---|---|---|---|---|
@@ -75,9 +75,6 @@ test("the studio's card counts up to the last written chapter", async () => {
   const project = await loadProject(store, "书");
   expect(await buildExpectationCard(project)).toMatchObject({ currentChapter: 11, total: 1, overdue: 1 });
   expect(await buildExpectationCard(project, 10)).toMatchObject({ currentChapter: 10, overdue: 0 });
-  expect(await renderExpectationCheck(project, 11)).toContain(
-    "- 总览：共 1 条，开着 1 条、已还 0 条、搁置 0 条，逾期 1 条。",
-  );
   await store.writeFile("书/expectations.md", "# 期待线台账\n");
   expect(await buildExpectationCard(await loadProject(store, "书"))).toBeNull();
 });

@@ -28,10 +28,6 @@ export async function buildExpectationCard(project: Project, currentChapter?: nu
   return { ...figures, currentChapter: chapter, summary: formatExpectationCheckSection(check) };
 }
 
-export async function renderExpectationCheck(project: Project, currentChapter?: number): Promise<string | null> {
-  return (await buildExpectationCard(project, currentChapter))?.summary ?? null;
-}
-
 /** True when a new ledger was written. */
 export async function generateExpectations(ctx: ProjectContext): Promise<boolean> {
   const written = await withProject(ctx, async (project) => {

@@ -38,7 +38,7 @@ const LABEL = "人物设定";
 /** Each card would get the relations of all others, people squared. */
 const RELATIONS_MAX_TOKENS = 2000;
 
-export interface CardsOptions {
+interface CardsOptions {
   mode: "full" | "fill";
   inspiration: string | undefined;
   devPackBible: string | undefined;

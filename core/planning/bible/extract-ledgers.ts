@@ -2,6 +2,7 @@
 import type { ChapterFile } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { docPath } from "../../../src/platform/book/project-docs.ts";
+import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { requireSynopsis, withProject } from "../../ai/command-kit.ts";
@@ -22,14 +23,14 @@ import { normalizeTimeline, parseTimeline, validateTimeline } from "../../projec
 import { generatedLedger } from "../../text/generated-document.ts";
 import { CANON_CHAPTERS_MAX_TOKENS, fitChaptersToBudget, listWrittenChapters } from "../canon/chapter-window.ts";
 
-export interface LedgerTarget {
+interface LedgerTarget {
   target: "foreshadowing" | "entities" | "timeline";
   label: string;
   description: string;
   extract(ctx: ProjectContext, project: Project): Promise<boolean>;
 }
 
-export const LEDGER_TARGETS: readonly LedgerTarget[] = [
+const LEDGER_TARGETS: readonly LedgerTarget[] = [
   {
     target: "foreshadowing",
     label: "伏笔台账",
@@ -162,9 +163,11 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
     return false;
   }
   const current = await readTextForUpdate(project.fs, docPath(project, kind));
-  const { chaptersText, range } = nextChapters(written, ledger.lastChapter(current));
+  // Chapters without a new name leave no trace in the ledger itself.
+  const readThrough = count(current) > 0 ? project.meta.ledgersReadThrough?.[kind] : undefined;
+  const { chaptersText, range, last } = nextChapters(written, readThrough ?? ledger.lastChapter(current));
   const note = range && `（正文较多，已截取${range}，共 ${written.length} 章；${ledger.noteEnd}）`;
-  return runExtractionFlow(ctx, project, {
+  const isWritten = await runExtractionFlow(ctx, project, {
     kind,
     label: ledger.label,
     rawName: kind,
@@ -187,6 +190,11 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
       ledger.successMessage + (range && `正文较多，本次读了${range}（共 ${written.length} 章），再次提取会接着读。`),
     maxTokens: CANON_MAX_TOKENS,
   });
+  if (isWritten) {
+    const ledgersReadThrough = { ...project.meta.ledgersReadThrough, [kind]: last };
+    await saveProjectMeta(project, { ...project.meta, ledgersReadThrough });
+  }
+  return isWritten;
 }
 
 /** All chapters where they fit; else as many as fit behind those that the ledger knows, or from the beginning on. */
@@ -197,12 +205,15 @@ function nextChapters(
   chaptersText: string;
   /** In words; "" for all. */
   range: string;
+  /** The number of the last one. */
+  last: number;
 } {
   const whole = fitChaptersToBudget(written, CANON_CHAPTERS_MAX_TOKENS);
-  if (whole.omitted === 0) return { ...whole, range: "" };
+  const lastOf = (chapters: readonly ChapterFile[]) => chapters.at(-1)?.index ?? 0;
+  if (whole.omitted === 0) return { ...whole, range: "", last: lastOf(whole.kept) };
   const later = written.filter(({ index }) => index > lastKnown);
   const isLater = later.length > 0 && later.length < written.length;
   const { kept, chaptersText } = isLater ? fitChaptersToBudget(later, CANON_CHAPTERS_MAX_TOKENS) : whole;
-  const range = isLater ? `第 ${kept[0]?.index}~${kept.at(-1)?.index} 章` : `前 ${kept.length} 章`;
-  return { chaptersText, range };
+  const last = lastOf(kept);
+  return { chaptersText, range: isLater ? `第 ${kept[0]?.index}~${last} 章` : `前 ${kept.length} 章`, last };
 }

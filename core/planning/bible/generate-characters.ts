@@ -27,7 +27,7 @@ export interface BibleArgs {
 }
 
 /** "full" writes the list and every card anew, "fill" only the cards that are missing. */
-export type CastMode = "full" | "fill";
+type CastMode = "full" | "fill";
 
 export async function generateCharacters(ctx: ProjectContext, { inspiration }: BibleArgs = {}): Promise<void> {
   await withProject(ctx, async (project) => {

@@ -67,6 +67,15 @@ describe("ledgers out of the chapters", () => {
     expect(book.read("timeline.md")).toContain("## 事9\n- 章：9\n- 时间：\n");
   });
 
+  test("go on behind chapters that held no new name", async () => {
+    const entities = "## 林舟\n- 类型：人物\n- 首现章：1";
+    const answers = ["accept", "继续覆盖", "accept"];
+    const book = await openBook({ files: chapters, replies: [entities, entities], answers });
+    await extractLedger(book.context, { ledgerTargets: ["entities"] });
+    await extractLedger(book.context, { ledgerTargets: ["entities"] });
+    expect(noteOf(request(book, 1))).toMatch(/^（正文较多，已截取第 12~19 章/);
+  });
+
   test("have labels that can be read, whatever the model made of them", async () => {
     const reply = "好的：\n\n## **林舟**\n- **类型**：人物\n- **别名：** 阿舟";
     const book = await openBook({ replies: [reply], answers: ["accept"] });

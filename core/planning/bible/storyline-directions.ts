@@ -1,15 +1,13 @@
 /** Three ways for one story to go, each driven by another question, so that the author has something to choose between. */
-import { PLOT_TYPE_TRAITS, PLOT_TYPES, type PlotType } from "../../craft/plot/plot-types.ts";
+import { PLOT_TYPE_TRAITS, PLOT_TYPES, type PlotType, plotTypeOffset } from "../../craft/plot/plot-types.ts";
 import type { Prompt } from "../../craft/prompt.ts";
-import { fnv1a32 } from "../../text/text-hash.ts";
 
 /** Output cap of each of them. */
 export const SYNOPSIS_CANDIDATES_MAX_TOKENS = 4096;
 const DIRECTIONS = 3;
-const ANY_GENRE = "通用";
 
 /** Where a story ends that is driven by such a question. */
-export const SYNOPSIS_DIRECTION_ENDINGS: Readonly<Record<PlotType, string>> = {
+const SYNOPSIS_DIRECTION_ENDINGS: Readonly<Record<PlotType, string>> = {
   对抗: "主角赢下正面冲突，但代价落在关系或名声上；赢的方式必须带选择成本",
   揭秘: "真相揭开，主角发现自己也在局中；答案要推翻他开局时的一个判断",
   关系: "主角在关系里做出不可逆选择，放弃原目标的一部分；选择后关系格局回不去",
@@ -20,9 +18,9 @@ export const SYNOPSIS_DIRECTION_ENDINGS: Readonly<Record<PlotType, string>> = {
   规则: "主角利用规则赢，也被规则反噬；赢法必须留下一个可继续追的隐患",
 };
 
-/** The same genre always gets the same three: asking again is no lottery. */
+/** The same genre always gets the same three. */
 export function buildSynopsisDirectionVariants({ system, user }: Prompt, genre: string): Prompt[] {
-  const start = fnv1a32(genre.trim() || ANY_GENRE) % PLOT_TYPES.length;
+  const start = plotTypeOffset(genre);
   return Array.from({ length: DIRECTIONS }, (_, n) => {
     const driver = PLOT_TYPES[(start + n) % PLOT_TYPES.length] as PlotType;
     const direction = [

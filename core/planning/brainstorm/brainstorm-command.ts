@@ -8,15 +8,13 @@ import { notifyProjectChanged } from "../../../src/platform/change-notification.
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { PRESETS_FILE } from "../../../src/platform/project-layout.ts";
 import { requireApiKey } from "../../ai/api-key-dialog.ts";
-import { chatWithRetry } from "../../ai/chat-client.ts";
+import type { ChatResult } from "../../ai/chat-types.ts";
 import { withProject } from "../../ai/command-kit.ts";
+import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { isCutOff } from "../../ai/generation/reply-text.ts";
-import { formatLlmError } from "../../ai/llm-errors.ts";
-import { clampMaxTokens, modelForTier } from "../../ai/model-limits.ts";
-import { providerConnection } from "../../ai/provider-options.ts";
+import { formatLlmError, LlmError } from "../../ai/llm-errors.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { releaseTaskLock, tryAcquireTaskLock } from "../../ai/task-lock.ts";
-import { recordReplyUsage } from "../../ai/usage/ledger-file.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { parseCustomPresets } from "../../craft/rewrite/custom-presets.ts";
 import { hotspotInjectionText } from "../../project/notes/hotspots-file.ts";
@@ -53,10 +51,9 @@ export async function commandBrainstorm(
       if (source === "local") await runLocalNaming(ctx, openPanel, project);
       if (source !== "ai") return;
     }
-    const apiKey = await requireApiKey(ctx);
-    if (!apiKey) return;
+    if (!(await requireApiKey(ctx))) return;
     const target = await resolveBrainstormTarget(ctx, project, start);
-    if (target) await openBrainstorm(ctx, project, openPanel, { mode, target, apiKey });
+    if (target) await openBrainstorm(ctx, project, openPanel, { mode, target });
   });
 }
 
@@ -81,7 +78,6 @@ async function pickMode(ctx: ProjectContext, project: Project): Promise<Brainsto
 interface Brainstorm {
   mode: BrainstormMode;
   target: BrainstormTarget;
-  apiKey: string;
 }
 
 /** Settles with the first batch; the panel lives on. */
@@ -89,7 +85,7 @@ async function openBrainstorm(
   ctx: ProjectContext,
   project: Project,
   openPanel: BrainstormPanelOpener,
-  { mode, target, apiKey }: Brainstorm,
+  { mode, target }: Brainstorm,
 ): Promise<void> {
   const { premise, synopsis, meta, root } = project;
   const withProsCons = mode.id === BRAINSTORM_PLOT_MODE && target.volume !== undefined;
@@ -113,7 +109,7 @@ async function openBrainstorm(
     }
     try {
       panel.setStreaming();
-      const reply = await requestIdeas(ctx, prompt, apiKey, batches++, (text) => panel.appendDelta(text));
+      const reply = await requestIdeas(ctx, prompt, batches++, (text) => panel.appendDelta(text));
       if (!reply.text.trim()) {
         panel.fail("生成结果为空，请「换一批」重试。");
         return;
@@ -143,27 +139,17 @@ async function openBrainstorm(
   await runBatch();
 }
 
+/** With the key and the provider of this moment: the author may have changed them while the panel was open. */
 async function requestIdeas(
   ctx: ProjectContext,
-  { system, user }: Prompt,
-  apiKey: string,
+  prompt: Prompt,
   batch: number,
   onDelta: (text: string) => void,
-) {
-  const settings = getSettings(ctx);
-  const model = modelForTier(settings, "planning");
-  const reply = await chatWithRetry({
-    ...providerConnection(ctx, apiKey),
-    messages: [
-      { role: "system", content: system },
-      { role: "user", content: user },
-    ],
-    model,
-    temperature: batchTemperature(settings, batch),
-    maxTokens: clampMaxTokens(BATCH_MAX_TOKENS, settings),
-    onDelta,
-  });
-  await recordReplyUsage(ctx, model, reply, system, { category: "头脑风暴" });
+): Promise<ChatResult> {
+  const temperature = batchTemperature(getSettings(ctx), batch);
+  const options = { tier: "planning", temperature, category: "头脑风暴", onDelta } as const;
+  const reply = await runCheapTask(ctx, prompt, BATCH_MAX_TOKENS, options);
+  if (!reply) throw new LlmError("未配置 API Key", "auth");
   notifyProjectChanged();
   return reply;
 }

@@ -6,19 +6,19 @@ import { headByTokens, tailByTokens } from "../../text/token-budget.ts";
 import { truncateWithEllipsis } from "../../text/word-count.ts";
 import { BRAINSTORM_CONTEXT_LIMITS as LIMITS } from "./brainstorm-modes.ts";
 
-export interface VolumeTitles {
+interface VolumeTitles {
   volumeTitle: string;
   chapterTitles: readonly string[];
 }
 
-export interface VolumeMaterial {
+interface VolumeMaterial {
   title: string;
   brief?: string;
   inspiration?: string;
   chapters: readonly { title: string; summary: string }[];
 }
 
-export interface ChapterMaterial {
+interface ChapterMaterial {
   index: number;
   title: string;
   summary?: string;
@@ -27,7 +27,7 @@ export interface ChapterMaterial {
   text?: string;
 }
 
-export interface SelectionMaterial {
+interface SelectionMaterial {
   chapterLabel?: string;
   before?: string;
   text: string;
@@ -40,7 +40,7 @@ export type BrainstormScope =
   | { scope: "chapter"; chapter: ChapterMaterial; volume?: VolumeMaterial }
   | { scope: "selection"; selection: SelectionMaterial };
 
-export type BrainstormContextInput = BrainstormScope & {
+type BrainstormContextInput = BrainstormScope & {
   bookTitle: string;
   premise: Pick<Premise, "genre" | "conflict" | "hook" | "summary">;
   synopsis: string;

@@ -2,7 +2,7 @@
 import type { Prompt } from "../../craft/prompt.ts";
 import { BRAINSTORM_SYSTEM_PROMPT } from "./brainstorm-modes.ts";
 
-export interface BrainstormPromptInput {
+interface BrainstormPromptInput {
   typeLabel: string;
   /** What the author's type of idea asks for. */
   instruction: string;

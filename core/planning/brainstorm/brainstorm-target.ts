@@ -12,7 +12,7 @@ import { type BrainstormScope, bookOutlineTitles, chapterName } from "./brainsto
 import { BRAINSTORM_CONTEXT_LIMITS } from "./brainstorm-modes.ts";
 
 /** A passage of a text file of the book, by its offsets in the whole text. */
-export interface BrainstormSelection {
+interface BrainstormSelection {
   file: string;
   start: number;
   end: number;

@@ -15,9 +15,12 @@ import type { BrainstormTarget } from "./brainstorm-target.ts";
 export async function copyItem(ctx: ProjectContext, panel: BrainstormPanel, index: number): Promise<void> {
   const text = panel.itemAt(index)?.text;
   if (text === undefined) return;
-  await ctx.adapter.interaction
-    .copyText(text)
-    .catch((error) => ctx.adapter.notify.warn(`复制失败：${failureText(error, "请长按文字手动复制")}`));
+  try {
+    await ctx.adapter.interaction.copyText(text);
+  } catch (error) {
+    panel.releaseButtons();
+    ctx.adapter.notify.warn(`复制失败：${failureText(error, "请长按文字手动复制")}`);
+  }
 }
 
 /** The dialog that starts the next chapter begins with it. */
@@ -52,7 +55,7 @@ export async function adoptAsVolumeInspiration(
     const inspiration = [noted, item.text].filter(Boolean).join("\n");
     await saveVolumeInspiration(ctx, project, volume.index, { inspiration }, volume.title);
   } catch (error) {
-    notify.error(failureText(error, "卷灵感没有写入，请再试一次。"));
+    notify.error(failureText(error, "卷灵感没有写入，请重试。"));
     panel.releaseButtons();
     return;
   }
@@ -69,6 +72,6 @@ export async function adoptAsVolumeInspiration(
       await regenerateOutlineVolume(ctx, { volumeIndex: volume.index, volumeTitle: volume.title });
     });
   } catch (error) {
-    notify.error(failureText(error, "本卷章节没有重新生成，请再试一次。"));
+    notify.error(failureText(error, "本卷章节没有重新生成，请重试。"));
   }
 }

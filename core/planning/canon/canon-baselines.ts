@@ -34,7 +34,7 @@ const PROMPT_FRAME_TOKENS = 4000;
 /** A longer overview takes too much of the reply to be written anew with every change. */
 const OVERVIEW_REWRITE_MAX_TOKENS = 1500;
 
-export interface SyncedTexts {
+interface SyncedTexts {
   characters: string;
   world: string;
   /** Absent while the ledger has no entries. */

@@ -8,9 +8,9 @@ import { hostCommands } from "../../ai/host-registry.ts";
 import { pendingCanonPatches } from "../../project/canon/staged-patches-file.ts";
 
 /** Chapters that the story bible may lag behind. */
-export const CANON_REMIND_GAP = 10;
+const CANON_REMIND_GAP = 10;
 /** Chapters whose patches may wait to be merged. */
-export const CANON_PATCH_REMIND_GAP = 10;
+const CANON_PATCH_REMIND_GAP = 10;
 
 const SYNC_REMINDED_KEY = "novel.canonSyncRemindedThrough";
 const PATCH_REMINDED_KEY = "novel.canonPatchRemindedThrough";

@@ -7,7 +7,7 @@ import { estimateTokens } from "../../text/token-budget.ts";
 /** Room for chapters in whatever reads settings, entities or events out of them. */
 export const CANON_CHAPTERS_MAX_TOKENS = 24_000;
 
-export interface ChapterWindow {
+interface ChapterWindow {
   /** In reading order. */
   kept: ChapterFile[];
   chaptersText: string;

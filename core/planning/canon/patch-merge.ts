@@ -126,7 +126,7 @@ function stateField(part: string): [label: string, value: string] {
   return end > 0 && end <= STATE_LABEL_MAX_LENGTH && value ? [part.slice(0, end), value] : ["状态", part];
 }
 
-export function mergePatchEntities(text: string, blocks: MergedBlocks): string {
+function mergePatchEntities(text: string, blocks: MergedBlocks): string {
   const known = titlesOf(text);
   const entries: string[] = [];
   for (const { chapter, name, body } of itemsOf(blocks, "entities")) {
@@ -151,7 +151,7 @@ export function mergePatchEntities(text: string, blocks: MergedBlocks): string {
   return appendEntries(text, "# 实体词表\n", entries);
 }
 
-export function mergePatchTimeline(text: string, blocks: MergedBlocks): string {
+function mergePatchTimeline(text: string, blocks: MergedBlocks): string {
   const known = titlesOf(text);
   const entries: string[] = [];
   for (const { chapter, name, body } of itemsOf(blocks, "timeline")) {
@@ -185,7 +185,7 @@ const STATUS_WORDS: ReadonlyMap<string, ClueStatus> = new Map([
   ["丢弃", "废弃"],
 ]);
 
-export function mergePatchForeshadow(text: string, blocks: MergedBlocks): string {
+function mergePatchForeshadow(text: string, blocks: MergedBlocks): string {
   const added: NewLedgerEntry[] = [];
   const updates = new Map<number, ForeshadowUpdate[]>();
   for (const { chapter, name, body } of itemsOf(blocks, "foreshadow")) {

@@ -31,11 +31,11 @@ import {
   isNoChangeSection,
   mergeCanonSections,
   parseCanonSectionPatches,
-  titleFinder,
 } from "../../project/canon/section-patches.ts";
 import { type SyncedDocument, splitCanonSyncReply } from "../../project/canon/sync-reply.ts";
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
 import { writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
+import { titleFinder } from "../../project/ledgers/name-keys.ts";
 import { parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
 import { cardHeadingOf } from "../bible/card-writing.ts";
 import { buildCanonBaselines, CANON_SYNC_MAX_TOKENS, type CanonBaselines } from "./canon-baselines.ts";

@@ -1,4 +1,5 @@
 /** Makes names out of the word banks, and finds those that the book has already. */
+import { mentionCounter } from "../../checks/names/appearances.ts";
 import { buildEntityNameIndex, type EntityEntry } from "../../project/bible/entities.ts";
 import { MIN_NAME_FORM_LENGTH } from "../../project/bible/person-names.ts";
 import { NAME_GENRE_KEYWORDS, NAME_WORD_BANKS, type NameGenre } from "./word-banks.ts";
@@ -23,7 +24,7 @@ export function createSeededRandom(seed: number = Date.now()): () => number {
   };
 }
 
-export function shuffleInPlace<Item>(items: Item[], random: () => number): Item[] {
+function shuffleInPlace<Item>(items: Item[], random: () => number): Item[] {
   for (let last = items.length - 1; last > 0; last--) {
     const other = Math.floor(random() * (last + 1));
     [items[last], items[other]] = [items[other] as Item, items[last] as Item];
@@ -31,7 +32,7 @@ export function shuffleInPlace<Item>(items: Item[], random: () => number): Item[
   return items;
 }
 
-export interface NameRequest {
+interface NameRequest {
   genre: NameGenre;
   categoryId: string;
   count: number;
@@ -72,19 +73,17 @@ export function checkNameClashes(
   chapterTexts: readonly string[],
 ): (NameClash | undefined)[] {
   const titles = new Map(buildEntityNameIndex(entities).map(({ name, title }) => [name, title]));
+  const searched = names.filter((name) => name.length >= MIN_NAME_FORM_LENGTH);
+  const countMentions = mentionCounter(searched.map((name) => ({ name, words: [name] })));
+  const totals = new Map<string, number>();
+  for (const text of chapterTexts) {
+    for (const [name, mentions] of countMentions(text)) totals.set(name, (totals.get(name) ?? 0) + mentions);
+  }
   return names.map((name) => {
     const entityTitle = titles.get(name);
-    const mentions = name.length < MIN_NAME_FORM_LENGTH ? 0 : countMentions(name, chapterTexts);
+    const mentions = totals.get(name) ?? 0;
     return mentions > 0 || entityTitle !== undefined
       ? { mentions, ...(entityTitle !== undefined && { entityTitle }) }
       : undefined;
   });
-}
-
-function countMentions(name: string, texts: readonly string[]): number {
-  let mentions = 0;
-  for (const text of texts) {
-    for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + name.length)) mentions++;
-  }
-  return mentions;
 }

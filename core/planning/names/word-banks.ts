@@ -10,7 +10,7 @@ export interface NameCategory {
   second: readonly string[];
 }
 
-export interface NameBank {
+interface NameBank {
   label: string;
   categories: readonly NameCategory[];
 }
@@ -29,7 +29,7 @@ export const NAME_WORD_BANKS: Readonly<Record<NameGenre, NameBank>> = {
           顾 陆 楚 沈 萧 叶 林 苏 秦 白 谢 裴 江 云 洛 墨 宁 季 温 晏
           姜 燕 凌 霍 薛 柳 韩 纪 祁 卫 慕容 上官 司徒 南宫 独孤 欧阳 诸葛 令狐 百里 闻人`),
         second: words(`
-          孤鸿 惊澜 长歌 听雪 问舟 怀瑾 照夜 停云 観 归远 寒川 青崖 无咎 玄度 扶摇 令仪 知微 晚照 疏影 折枝
+          孤鸿 惊澜 长歌 听雪 问舟 怀瑾 照夜 停云 见山 归远 寒川 青崖 无咎 玄度 扶摇 令仪 知微 晚照 疏影 折枝
           临渊 千山 不语 南枝 见微 敬之 子虚 承影 流萤 霜序 观澜 望舒 长庚 既明 云起 未央 拾遗 清和 守拙 若水
           逐光 断鸿 枕书 藏锋 沧溟 重光 鹤归 星阑 惟一 朝歌 忘机`),
       },

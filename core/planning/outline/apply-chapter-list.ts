@@ -20,13 +20,13 @@ import { type PreparedOutline, prepareSaveOutline } from "../../project/restruct
 import { failureText } from "../../text/failure-text.ts";
 import { reviewOutlinePlan } from "./commit-outline.ts";
 import { type OutlineChange, syncOutlineForeshadowFromBeats } from "./foreshadow-sync.ts";
-import { type LocatedVolume, readChapter, readOutlineBlocks } from "./locate-volume.ts";
+import { type LocatedVolume, readChapter, readSettledOutline } from "./locate-volume.ts";
 import { autoOutlineRecheck } from "./outline-recheck.ts";
 import { closeTrace, type PlanMaterial, planningRequest, tracedPrompt } from "./plan-material.ts";
 import { type PlannedChapter, plannedChapter, withOmittedPlan } from "./planned-chapter.ts";
 import { notifyDiversityWarnings } from "./volume-diversity.ts";
 
-export interface ChapterListTask {
+interface ChapterListTask {
   label: string;
   /** Names the file of a reply that was of no use. */
   rawName: string;
@@ -125,7 +125,7 @@ async function spliceChapters(
   { range, note, isRevision }: ChapterListTask,
   planned: readonly PlannedChapter[],
 ): Promise<SplicedOutline> {
-  const blocks = await readOutlineBlocks(project);
+  const blocks = await readSettledOutline(project);
   const present = chapterIndexList(blocks);
   if (present.length !== expected.length || present.some(({ title }, at) => title !== expected[at]?.title)) {
     throw new Error("大纲在本次操作期间被外部修改，请重新执行。");

@@ -1,7 +1,7 @@
 /** The common last step of every change that a model makes to the outline. */
-import { pendingArchiveName, savePendingText } from "../../../src/platform/book/ai-output-files.ts";
 import type { DiffChoice } from "../../../src/platform/interaction.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { saveAcceptedText } from "../../ai/generation/accepted-text.ts";
 import type { PreparedOutline } from "../../project/restructure/outline-commit.ts";
 import { failureText } from "../../text/failure-text.ts";
 import type { OutlineChange } from "./foreshadow-sync.ts";
@@ -25,16 +25,17 @@ async function commitOutlinePlan(
   plan: PreparedOutline,
   hooks: OutlineCommitHooks,
 ): Promise<boolean> {
-  const { notify } = ctx.adapter;
   try {
-    await hooks.beforeCommit?.();
-    if (await plan.commit()) return true;
-    hooks.cancelNotice?.();
+    return await saveAcceptedText(ctx, label, plan.finalRaw, async () => {
+      await hooks.beforeCommit?.();
+      const isWritten = await plan.commit();
+      if (!isWritten) hooks.cancelNotice?.();
+      return isWritten !== undefined;
+    });
   } catch (error) {
-    notify.error(`应用大纲失败：${failureText(error, "未知错误")}`);
-    notify.info(`你接受的这一版已存档到 ${pendingArchiveName(label)}，可从该文件取回。`);
+    ctx.adapter.notify.error(`应用大纲失败：${failureText(error, "未知错误")}`);
+    return false;
   }
-  return false;
 }
 
 /** Nothing that fails here can take the outline back. */
@@ -75,8 +76,7 @@ export async function reviewOutlinePlan(
     ...(!regenerate && { canRegenerate: false }),
   });
   // The recheck takes a while: were the program ended in it, a copy would claim that the outline was never written.
-  const committed =
-    choice === "accept" && (await savePendingText(ctx, label, () => commitOutlinePlan(ctx, label, plan, hooks)));
+  const committed = choice === "accept" && (await commitOutlinePlan(ctx, label, plan, hooks));
   if (committed) await followUp(ctx, plan, hooks);
   return { choice, committed };
 }

@@ -17,6 +17,7 @@ import { parseVolumeChapterList } from "../../project/outline/volume-plan.ts";
 import { volumeRecipe } from "./book-recipes.ts";
 import { contextChapter } from "./locate-volume.ts";
 import {
+  chapterFormat,
   closeTrace,
   expectationLinesFor,
   type PlanMaterial,
@@ -26,10 +27,9 @@ import {
 } from "./plan-material.ts";
 import { planVolumeSequence, shouldPlanVolumeSequence } from "./plan-volume-sequence.ts";
 import { plannedChapter } from "./planned-chapter.ts";
-import { chapterFormat } from "./volume-operations.ts";
 import { renderVolumeSequenceLines, sequenceChapterTotal } from "./volume-sequence.ts";
 
-export interface ExpansionInput {
+interface ExpansionInput {
   /** Its volumes have their notes, and no chapters yet. */
   outline: Outline;
   /** Chapters planned for each volume. */
@@ -42,7 +42,7 @@ export interface ExpansionInput {
   copyLabel: string;
 }
 
-export type Expansion =
+type Expansion =
   | { kind: "done"; truncated: boolean }
   | { kind: "cancelled" }
   /** `expanded`: the volumes that have their chapters. */

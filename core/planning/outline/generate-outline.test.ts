@@ -56,7 +56,7 @@ test("a list that can't be read ends the run; finished volumes stay beside the b
   expect(read("pending-生成大纲.raw.md")).toContain("### 第1章 夜");
   expect(told().slice(-2)).toEqual([
     "生成大纲中断：展开「第二卷 落」失败：没解析出任何章节。旧大纲保持不变。",
-    "已展开的 1 卷已存档到 pending-生成大纲.raw.md，可从该文件取回。",
+    "已展开的 1 卷仍保留在存档中，下次打开项目可取回或删除。",
   ]);
 });
 

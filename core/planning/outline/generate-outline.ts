@@ -2,7 +2,6 @@
 import {
   deletePendingArchive,
   keepPendingArchive,
-  pendingArchiveName,
   writePendingArchive,
 } from "../../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
@@ -17,7 +16,6 @@ import { planVolumeRecipes, renderRecipeSummaryLines, suggestVolumeCount } from 
 import type { Prompt } from "../../craft/prompt.ts";
 import { buildOutlineSkeletonPrompt } from "../../craft/prompts/outline-prompts.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
-import { fandomInjectionBudget } from "../../project/bible/fandom-budget.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { inferFidelity } from "../../project/outline/chapter-header.ts";
 import { carryVolumeInspirations } from "../../project/outline/outline-merge.ts";
@@ -43,11 +41,11 @@ import {
   gatherPlanMaterial,
   PLANNING_CATEGORY,
   type PlanMaterial,
+  planPersona,
   tracedPrompt,
   writtenDigestUpTo,
 } from "./plan-material.ts";
 import { shouldPlanVolumeSequence } from "./plan-volume-sequence.ts";
-import { buildCanonPersona, planningPersona } from "./planning-canon.ts";
 import { reviewVolumePlan } from "./review-volume-plan.ts";
 import { chooseStoryShape } from "./story-shape.ts";
 import { readBrief } from "./volume-brief.ts";
@@ -80,8 +78,7 @@ export async function generateOutline(
     const counts = sizeVolumes(material, plans);
     const outline = newOutline(project, plans);
 
-    const highlightText = plans.map(({ brief }) => brief).join("\n");
-    const persona = planningPersona(project, reducedCanon(material, highlightText));
+    const persona = planPersona(material, plans.map(({ brief }) => brief).join("\n"));
     const input = {
       outline,
       counts,
@@ -105,7 +102,7 @@ export async function generateOutline(
       keepPendingArchive(ctx, LABEL);
       notify.error(`生成大纲中断：${expansion.reason.replace(/。$/, "")}。旧大纲保持不变。`);
       const kept = expansion.expanded ? `已展开的 ${expansion.expanded} 卷` : "卷规划";
-      notify.info(`${kept}已存档到 ${pendingArchiveName(LABEL)}，可从该文件取回。`);
+      notify.info(`${kept}仍保留在存档中，下次打开项目可取回或删除。`);
       return;
     }
     if (material.settings.plotDiversityEngine) notifyDiversityWarnings(ctx, outline);
@@ -119,12 +116,6 @@ async function engineWeights({ ctx, project, settings }: PlanMaterial): Promise<
   const feedback = await loadReaderFeedback(project);
   if (Object.keys(feedback.weights).length) ctx.adapter.notify.info(readerFeedbackSummary(feedback));
   return feedback.weights;
-}
-
-function reducedCanon({ project, settings, trigger }: PlanMaterial, highlightText = "") {
-  const { characters, world, fandom } = project;
-  const fandomBudget = fandomInjectionBudget(settings.contextTokenBudget);
-  return buildCanonPersona({ characters, world, fandom, trigger, highlightText, fandomBudget });
 }
 
 interface VolumePlanning {
@@ -141,7 +132,7 @@ async function planVolumes(
 ): Promise<string | undefined> {
   const { ctx, project, settings } = material;
   const { notify } = ctx.adapter;
-  const persona = planningPersona(project, reducedCanon(material));
+  const persona = planPersona(material);
   const writtenText = writtenDigestUpTo(material, Math.max(0, ...material.written));
   const promptFor = await skeletonPrompts(material, planning, persona, writtenText);
 

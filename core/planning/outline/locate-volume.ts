@@ -1,8 +1,6 @@
 /** The volume that an operation is about, as the outline file has it now, with what the volumes around it hold. */
 import { listChapters } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
-import { docPath } from "../../../src/platform/book/project-docs.ts";
-import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { baseName } from "../../../src/platform/store-paths.ts";
 import type { VolumePhase } from "../../craft/prompts/outline-prompt-sections.ts";
@@ -15,7 +13,6 @@ import {
   chapterIdsInOrder,
   chapterIndexList,
   type OutlineBlocks,
-  parseOutlineBlocks,
   volumeBlockTitle,
 } from "../../project/outline/outline-blocks.ts";
 import { readHeading } from "../../project/outline/outline-headings.ts";
@@ -27,6 +24,7 @@ import {
 import { settleChapterIds } from "../../project/outline/structure-ops.ts";
 import { parseVolumeNote } from "../../project/outline/volume-note.ts";
 import { settleIdsByFiles } from "../../project/restructure/chapter-file-match.ts";
+import { readOutlineBlocks } from "../../project/restructure/outline-commit.ts";
 import type { PlannedChapter } from "./planned-chapter.ts";
 
 export interface VolumeArgs {
@@ -54,8 +52,8 @@ export interface LocatedVolume {
 const UNTITLED_VOLUME = "正文";
 
 /** Every chapter has an id, unless the outline is too flat to have chapters. */
-export async function readOutlineBlocks(project: Project): Promise<OutlineBlocks> {
-  const blocks = parseOutlineBlocks(await readTextForUpdate(project.fs, docPath(project, "outline")));
+export async function readSettledOutline(project: Project): Promise<OutlineBlocks> {
+  const blocks = await readOutlineBlocks(project);
   if (blocks.degraded) return blocks;
   if (chapterIdsInOrder(blocks).every(isChapterId)) {
     settleChapterIds(blocks);
@@ -76,7 +74,7 @@ export async function locateOutlineVolume(
   args: VolumeArgs,
 ): Promise<LocatedVolume | undefined> {
   const { notify } = ctx.adapter;
-  const blocks = await readOutlineBlocks(project);
+  const blocks = await readSettledOutline(project);
   if (blocks.degraded) {
     notify.warn("大纲缺少三级章节结构（只有卷级 ## 标题），请先让 AI 重新生成大纲后再操作单卷。");
     return undefined;

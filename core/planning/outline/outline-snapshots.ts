@@ -22,7 +22,7 @@ const SNAPSHOT_NAME_RE = /^outline-(\d{8}-\d{6}-\d{3})\.md$/;
 const UNCHANGED = "已取消恢复，大纲保持原样。";
 
 /** The time of the write-back, as its entry has it. */
-export interface SnapshotArgs {
+interface SnapshotArgs {
   snapshotAt?: string | undefined;
 }
 

@@ -9,9 +9,11 @@ import { formatLlmError } from "../../ai/llm-errors.ts";
 import { getSettings, type Settings } from "../../ai/settings/settings-model.ts";
 import { traceWriteAssist, updateGenerationTrace } from "../../chapters/trace/generation-traces.ts";
 import type { Prompt } from "../../craft/prompt.ts";
+import { fandomInjectionBudget } from "../../project/bible/fandom-budget.ts";
+import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { expectationVolumeLines } from "../../project/ledgers/expectations.ts";
 import { hotspotInjectionText } from "../../project/notes/hotspots-file.ts";
-import { completePlanPrompt } from "./planning-canon.ts";
+import { buildCanonPersona, completePlanPrompt } from "./planning-canon.ts";
 import { buildWrittenDigest } from "./written-digest.ts";
 
 export interface PlanMaterial {
@@ -41,6 +43,21 @@ export async function gatherPlanMaterial(ctx: ProjectContext, project: Project):
   };
 }
 
+/**
+ * The documents that planning requests stand on. People of the source work whom `highlightText` names stay when its
+ * archive is cut. A plan has no style, so the style sample stays out.
+ */
+export function planPersona({ project, settings, trigger }: PlanMaterial, highlightText = ""): PersonaDocs {
+  const { premise, synopsis, characters, world, fandom } = project;
+  const fandomBudget = fandomInjectionBudget(settings.contextTokenBudget);
+  const canon = buildCanonPersona({ characters, world, fandom, trigger, highlightText, fandomBudget });
+  return { premise, synopsis, ...canon, style: "" };
+}
+
+export function chapterFormat({ settings }: PlanMaterial): "rolling" | "beats" {
+  return settings.beatsRollingGenerate ? "rolling" : "beats";
+}
+
 /** What is written up to that chapter. */
 export function writtenDigestUpTo({ project, written }: PlanMaterial, upToChapter: number): string {
   const { recap, volumeSummaries } = project;
@@ -53,7 +70,7 @@ export function expectationLinesFor({ project, settings }: PlanMaterial, current
   return expectationVolumeLines(project.expectations.entries, { currentChapter }).join("\n").trim();
 }
 
-export interface PlanTrace {
+interface PlanTrace {
   /** "outline", or "volume:" and the volume's number from 1. */
   key: string;
   title: string;

@@ -30,17 +30,16 @@ import {
 } from "../../project/bible/fandom-entries.ts";
 import { fandomRosterNames } from "../../project/bible/fandom-roster.ts";
 import { findMentionedNames, MIN_NAME_FORM_LENGTH, personNameForms } from "../../project/bible/person-names.ts";
-import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import type { Premise } from "../../project/bible/premise.ts";
 import { splitDocCards } from "../../project/bible/setting-cards.ts";
 
-export interface CanonDocs {
+interface CanonDocs {
   characters: string;
   world: string;
   fandom: string;
 }
 
-export interface CanonPersonaInput extends CanonDocs {
+interface CanonPersonaInput extends CanonDocs {
   /** Absent while the author has the documents sent whole. */
   trigger: CanonTrigger | undefined;
   /** People of the source work who are named here keep their entries when the archive is cut. */
@@ -75,7 +74,7 @@ function trimArchive(archive: string, highlightText: string, budgetTokens: numbe
   return trimmed ? markdown : archive;
 }
 
-export interface TriggeredCanonInput extends CanonDocs {
+interface TriggeredCanonInput extends CanonDocs {
   trigger: CanonTrigger | undefined;
   scanText: string;
   premise: Premise;
@@ -150,10 +149,4 @@ export function completePlanPrompt(
     system: appendSceneCraftTips(ctx, prompt.system, "outline", project.premise.genre),
     user: appendTriggeredCanon(project, trigger, prompt),
   };
-}
-
-/** The documents that outline prompts stand on. A plan has no style, so the style sample stays out. */
-export function planningPersona(project: Project, canon: CanonDocs): PersonaDocs {
-  const { premise, synopsis } = project;
-  return { premise, synopsis, ...canon, style: "" };
 }

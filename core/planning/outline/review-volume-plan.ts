@@ -10,7 +10,7 @@ import { parseVolumePlan } from "../../project/outline/volume-plan.ts";
 import { outlineReviewVerdict } from "../../project/review/plan-reports.ts";
 import { OUTLINE_REVIEW_VERDICTS } from "../../project/review/report-terms.ts";
 import { stripCodeFence } from "../../text/code-fence.ts";
-import { closeTrace, PLANNING_CATEGORY, type PlanMaterial, planningRequest, tracedPrompt } from "./plan-material.ts";
+import { closeTrace, type PlanMaterial, planningRequest, tracedPrompt } from "./plan-material.ts";
 import { appendTriggeredCanon } from "./planning-canon.ts";
 
 const REVIEW_MAX_TOKENS = 4096;
@@ -18,7 +18,7 @@ const REVISE = "按评审意见修订卷规划（带着评审意见重新生成�
 const KEEP = "照旧展开（忽略评审意见）";
 const SHOW = "查看完整评审意见";
 
-export interface VolumePlanReview {
+interface VolumePlanReview {
   persona: PersonaDocs;
   planText: string;
   /** The request for a plan, with what the editor found. */
@@ -84,10 +84,7 @@ async function revisePlan(
   const { ctx, project } = material;
   const trace = { key: "outline", title: "全书卷规划（按评审修订）", writtenText };
   const prompt = tracedPrompt(material, revisionPrompt(review), trace);
-  const result = await runGeneration(ctx, {
-    ...planningRequest(material, prompt, "生成大纲 · 卷规划（按评审修订）"),
-    category: PLANNING_CATEGORY,
-  });
+  const result = await runGeneration(ctx, planningRequest(material, prompt, "生成大纲 · 卷规划（按评审修订）"));
   closeTrace(material, trace.key, result);
   if (!result.ok) {
     reportFailure(ctx, result);

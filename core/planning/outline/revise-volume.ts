@@ -17,16 +17,16 @@ import { cutToLength } from "../../text/word-count.ts";
 import { recordVolumeReroll } from "../plot-engine/experiment-log-file.ts";
 import { applyVolumeChapterList, type ChapterListOutcome } from "./apply-chapter-list.ts";
 import type { LocatedVolume, VolumeArgs } from "./locate-volume.ts";
-import { type PlanMaterial, planningRequest } from "./plan-material.ts";
+import { chapterFormat, type PlanMaterial, planningRequest } from "./plan-material.ts";
 import { completePlanPrompt } from "./planning-canon.ts";
 import { readBrief } from "./volume-brief.ts";
 import { buildVolumeDiversityInstruction } from "./volume-diversity.ts";
 import { currentChaptersText, openingBeats, volumeFrame, volumeStructure } from "./volume-frame.ts";
-import { chapterFormat, openVolume } from "./volume-operations.ts";
+import { openVolume } from "./volume-operations.ts";
 
 const CATEGORY = "AI 修改";
 
-export interface ReviseVolumeArgs extends VolumeArgs {
+interface ReviseVolumeArgs extends VolumeArgs {
   instruction?: string | undefined;
 }
 

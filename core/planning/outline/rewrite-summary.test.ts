@@ -39,6 +39,20 @@ test.each([
   expect(book.told()).toEqual([told]);
 });
 
+test("an outline that can't be read just now is not taken for one without the chapter", async () => {
+  const book = await openBookAtWork({
+    replies: () => {
+      book.store.beforeCall = ({ operation, path }) => {
+        if (operation === "readFile" && path.endsWith("outline.md")) throw new Error("磁盘忙");
+      };
+      return "新的梗概。";
+    },
+    answers: [""],
+  });
+  await rewriteChapterSynopsis(book.context, { chapterIndex: 3 });
+  expect(book.told()).toEqual([expect.stringMatching(/^梗概写入大纲失败：.*磁盘忙/)]);
+});
+
 test("another version is written with the same request", async () => {
   const book = await openBookAtWork({
     replies: ["甲。", "乙。"],

@@ -1,7 +1,7 @@
 /** Has the summary of one chapter written anew. What the chapter plants and pays off was decided for the whole book: it stays. */
 import { savePendingText } from "../../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
-import { collectPersonaDocs, readProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { INSTRUCTION_MAX } from "../../ai/author-text.ts";
@@ -10,34 +10,35 @@ import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
 import { LlmError } from "../../ai/llm-errors.ts";
 import { type ChapterArgs, chapterLabel, pickOutlineChapter } from "../../chapters/pick-chapter.ts";
+import {
+  type ChapterPlan,
+  decidedForeshadowText,
+  gatherChapterPlan,
+  volumePlanLines,
+} from "../../chapters/prompts/chapter-plan.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { CHAPTER_SYNOPSIS_REWRITE_ROLE } from "../../craft/prompts/chapter-plan-roles.ts";
 import { buildSystem } from "../../craft/prompts/system-prompt.ts";
+import { section } from "../../craft/prompts/user-sections.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
-import { foreshadowNamedInPlan, foreshadowPlanLines } from "../../project/ledgers/foreshadow-lines.ts";
-import { formatRecapLines, pickRecapEntries, RECAP_GUARANTEED_RECENT } from "../../project/ledgers/recap.ts";
 import { replaceChapterSummary, splitChapterFidelity } from "../../project/outline/chapter-header.ts";
-import { findChapterBlock, parseOutlineBlocks } from "../../project/outline/outline-blocks.ts";
-import { buildOutlineExcerpt, renderVolumeNoteText } from "../../project/outline/outline-excerpt.ts";
-import { type OutlineChapter, volumeOfChapter } from "../../project/outline/outline-model.ts";
+import { findChapterBlock } from "../../project/outline/outline-blocks.ts";
+import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { foreshadowMarkerLines, splitChapterSummary } from "../../project/outline/scene-beats.ts";
-import { type PreparedOutline, prepareSaveOutline } from "../../project/restructure/outline-commit.ts";
+import {
+  type PreparedOutline,
+  prepareSaveOutline,
+  readOutlineBlocks,
+} from "../../project/restructure/outline-commit.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { recordSynopsisRewrite } from "../plot-engine/experiment-log-file.ts";
 import { readParagraph } from "./volume-brief.ts";
 
 const SUMMARY_MAX_TOKENS = 512;
-const RECAP_TOKENS = 1200;
 
-export interface SummaryPromptInput {
+interface SummaryPromptInput extends ChapterPlan {
   persona: PersonaDocs;
-  chapter: OutlineChapter;
-  volumeNoteText: string;
-  outlineExcerpt: string;
-  recapText: string;
-  /** What the ledger wants of this chapter. */
-  foreshadowPlannedText: string;
   /** The author's wish, or "". */
   instruction: string;
 }
@@ -53,7 +54,7 @@ export async function rewriteChapterSynopsis(ctx: ProjectContext, args: ChapterA
 
 async function rewriteSummary(ctx: ProjectContext, project: Project, args: ChapterArgs): Promise<void> {
   const { notify, interaction } = ctx.adapter;
-  if (parseOutlineBlocks(await readProjectDoc(project, "outline")).degraded) {
+  if ((await readOutlineBlocks(project)).degraded) {
     notify.warn("大纲缺少三级章节结构（只有卷级 ## 标题），请先让 AI 重新生成大纲后再重写本章梗概。");
     return;
   }
@@ -130,7 +131,7 @@ async function prepareSummary(
   chapter: OutlineChapter,
   prose: string,
 ): Promise<PreparedOutline | undefined> {
-  const blocks = parseOutlineBlocks(await readProjectDoc(project, "outline"));
+  const blocks = await readOutlineBlocks(project);
   const block = findChapterBlock(blocks, chapter);
   if (!block) {
     ctx.adapter.notify.warn(
@@ -144,40 +145,22 @@ async function prepareSummary(
 }
 
 function summaryPrompt(project: Project, chapter: OutlineChapter, instruction: string): Prompt {
-  const { index, summary } = chapter;
-  const volume = volumeOfChapter(project.outline, index);
-  const options = { guaranteeRecentCount: RECAP_GUARANTEED_RECENT };
-  return buildChapterSynopsisRewritePrompt({
-    persona: collectPersonaDocs(project, { includeStyle: false }),
-    chapter,
-    volumeNoteText: renderVolumeNoteText(volume?.note),
-    outlineExcerpt: volume ? buildOutlineExcerpt(volume, index) : "",
-    recapText: formatRecapLines(pickRecapEntries(project.recap, index, RECAP_TOKENS, options)),
-    foreshadowPlannedText: foreshadowPlanLines(foreshadowNamedInPlan(project.foreshadow, index, summary), index),
-    instruction,
-  });
+  const persona = collectPersonaDocs(project, { includeStyle: false });
+  return buildChapterSynopsisRewritePrompt({ ...gatherChapterPlan(project, chapter), persona, instruction });
 }
 
 export function buildChapterSynopsisRewritePrompt(input: SummaryPromptInput): Prompt {
-  const { chapter, volumeNoteText, outlineExcerpt, recapText, foreshadowPlannedText, instruction } = input;
+  const { chapter, recapText, instruction } = input;
   const { index, title } = chapter;
-  const { prose, foreshadow } = splitChapterSummary(chapter.summary);
-  const decided = [
-    foreshadow.plant.length > 0 && `埋：${foreshadow.plant.join("、")}`,
-    foreshadow.resolve.length > 0 && `收：${foreshadow.resolve.join("、")}`,
-  ].filter(Boolean);
-  const planned = [decided.join("；"), foreshadowPlannedText].filter(Boolean).join("\n");
-  const section = (heading: string, text: string) => (text ? ["", `## ${heading}`, text] : []);
+  const { prose } = splitChapterSummary(chapter.summary);
   const lines = [
-    ...(volumeNoteText ? ["## 本卷走向与作者手记（本卷整体基调，务必遵守）", volumeNoteText, ""] : []),
-    "## 当前卷章节列表",
-    outlineExcerpt || "（无）",
+    ...volumePlanLines(input),
     ...section("前情提要（已写章节的关键事件与伏笔，新梗概必须接得住）", recapText),
     ...section(
       `当前梗概（第${index}章 ${title}，待重写）`,
       prose.trim() || "（暂无梗概，请依据卷走向与相邻章安排补写）",
     ),
-    ...section("本章伏笔安排（卷纲级决策，新梗概必须原样落实，不得新增或取消）", planned),
+    ...section("本章伏笔安排（卷纲级决策，新梗概必须原样落实，不得新增或取消）", decidedForeshadowText(input)),
     ...section("作者重写要求（最高优先级，其余上下文服务于它）", instruction),
     "",
     `请输出第${index}章《${title}》的新梗概：一段 60~120 字的纯情节总述，不要章节标题、不要伏笔行、不要节拍行、不要解释、不要代码围栏。`,

@@ -4,7 +4,6 @@ import { renderActStructure, renderVolumeRecipe } from "../../craft/plot/recipe-
 import type { ChapterBeat } from "../../craft/prompts/outline-prompt-sections.ts";
 import type { VolumeFrame } from "../../craft/prompts/outline-prompts.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
-import { fandomInjectionBudget } from "../../project/bible/fandom-budget.ts";
 import { formatFidelityLines } from "../../project/outline/chapter-header.ts";
 import { type OutlineChapter, outlineChapters } from "../../project/outline/outline-model.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
@@ -12,28 +11,19 @@ import { leastDropped } from "../../text/token-budget.ts";
 import { truncateWithEllipsis } from "../../text/word-count.ts";
 import { feedbackWeights, volumeRecipe } from "./book-recipes.ts";
 import type { LocatedVolume } from "./locate-volume.ts";
-import type { PlanMaterial } from "./plan-material.ts";
-import { buildCanonPersona, planningPersona } from "./planning-canon.ts";
+import { type PlanMaterial, planPersona } from "./plan-material.ts";
 
 const EXCERPT_LENGTH = 40;
 /** Enough for a hundred chapters. An imported book is one volume of thousands. */
 const PRIOR_CHAPTERS_TOKENS = 6000;
 
 export function volumeFrame(material: PlanMaterial, located: LocatedVolume): VolumeFrame {
-  const { project, settings, trigger, plannedTotal, hotspots } = material;
+  const { project, plannedTotal, hotspots } = material;
   const { volumeIndex, volumeTitle, note, start, volumes, phasePlan } = located;
   const highlights = [note.brief, note.canonProgress ?? "", note.inspiration].filter((text) => text.trim());
-  const canon = buildCanonPersona({
-    characters: project.characters,
-    world: project.world,
-    fandom: project.fandom,
-    trigger,
-    highlightText: highlights.join("\n"),
-    fandomBudget: fandomInjectionBudget(settings.contextTokenBudget),
-  });
   return {
     bookTitle: project.meta.title,
-    persona: planningPersona(project, canon),
+    persona: planPersona(material, highlights.join("\n")),
     volumeNo: volumeIndex + 1,
     volumeTitle,
     brief: note.brief,

@@ -136,7 +136,7 @@ test("an accepted list that can't be written is kept, and he is told where", asy
   };
   await extendOutlineRange(context, { volumeIndex: 0, rangeCount: 2 });
   expect(leftovers()).toEqual(["pending-续排 · 第一卷 起.raw.md"]);
-  expect(told().at(-1)).toBe("你接受的这一版已存档到 pending-续排 · 第一卷 起.raw.md，可从该文件取回。");
+  expect(told()).toEqual([expect.stringMatching(/存储空间不足.*这一版仍保留在存档中，下次打开项目可取回或删除。$/)]);
 });
 
 test("a change of the chapters under the model's hands keeps the reply, and the outline", async () => {

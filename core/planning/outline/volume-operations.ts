@@ -10,18 +10,24 @@ import { cutToLength } from "../../text/word-count.ts";
 import { recordRangeExpand, recordVolumeReroll } from "../plot-engine/experiment-log-file.ts";
 import { applyVolumeChapterList } from "./apply-chapter-list.ts";
 import { type LocatedVolume, locateOutlineVolume, type VolumeArgs } from "./locate-volume.ts";
-import { expectationLinesFor, gatherPlanMaterial, type PlanMaterial, writtenDigestUpTo } from "./plan-material.ts";
+import {
+  chapterFormat,
+  expectationLinesFor,
+  gatherPlanMaterial,
+  type PlanMaterial,
+  writtenDigestUpTo,
+} from "./plan-material.ts";
 import { openingBeats, priorChapterLines, volumeFrame, volumeStructure } from "./volume-frame.ts";
 
 const DEFAULT_RANGE = 8;
 const MAX_RANGE = 20;
 
-export interface RegenerateVolumeArgs extends VolumeArgs {
+interface RegenerateVolumeArgs extends VolumeArgs {
   /** An empty text takes the volume's inspiration away. */
   inspiration?: string | undefined;
 }
 
-export interface ExtendRangeArgs extends VolumeArgs {
+interface ExtendRangeArgs extends VolumeArgs {
   /** Place within the volume, from 1; behind its last chapter unless given. */
   from?: number | undefined;
   rangeCount?: number | undefined;
@@ -128,10 +134,6 @@ export async function extendOutlineRange(ctx: ProjectContext, args: ExtendRangeA
     });
     if (outcome.kind === "committed") await recordRangeExpand(ctx, project, volumeTitle, outcome.chapters);
   });
-}
-
-export function chapterFormat({ settings }: PlanMaterial): "rolling" | "beats" {
-  return settings.beatsRollingGenerate ? "rolling" : "beats";
 }
 
 function clamp(value: number, least: number, most: number): number {

@@ -4,9 +4,9 @@ import { readChapterCount } from "../../project/outline/volume-plan.ts";
 import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { splitLines } from "../../text/lines.ts";
 
-export type SequenceAct = (typeof VOLUME_SEQUENCE_ACTS)[number];
+type SequenceAct = (typeof VOLUME_SEQUENCE_ACTS)[number];
 
-export interface SequenceUnit {
+interface SequenceUnit {
   /** From 1. */
   index: number;
   act: SequenceAct;

@@ -15,8 +15,8 @@ import {
   sortProposals,
 } from "../../checks/reports/sync-proposals.ts";
 import { runOutlineRevision } from "../../checks/revision/revise-outline.ts";
-import { parseOutlineBlocks } from "../../project/outline/outline-blocks.ts";
 import { isPlaceholderOutline } from "../../project/outline/outline-model.ts";
+import { readOutlineBlocks } from "../../project/restructure/outline-commit.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { pruneOutlineSyncSnapshots } from "./outline-snapshots.ts";
@@ -74,7 +74,7 @@ async function hasOutline(ctx: ProjectContext, project: Project): Promise<boolea
     notify.warn("还没有可回写的大纲，请先生成大纲或在 outline.md 里手写。");
     return false;
   }
-  if (parseOutlineBlocks(await readTextForUpdate(project.fs, docPath(project, "outline"))).degraded) {
+  if ((await readOutlineBlocks(project)).degraded) {
     notify.warn("大纲缺少三级章节结构（只有卷级 ## 标题），请先让 AI 重新生成大纲后再回写。");
     return false;
   }

@@ -3,7 +3,7 @@ import { formatRecapLines, type RecapEntry } from "../../project/ledgers/recap.t
 import { formatVolumeSummaryLines, type VolumeSummary } from "../../project/ledgers/volume-summaries.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 
-export interface WrittenDigestInput {
+interface WrittenDigestInput {
   recap: readonly RecapEntry[];
   volumeSummaries: readonly VolumeSummary[];
   /** The chapters that have a text. */

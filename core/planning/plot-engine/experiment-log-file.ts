@@ -21,9 +21,9 @@ import {
 } from "./experiment-log.ts";
 import { appendLogLine } from "./log-lines.ts";
 
-export const PLOT_EXPERIMENT_FILE = "情节引擎实验.md";
+const PLOT_EXPERIMENT_FILE = "情节引擎实验.md";
 
-export function plotExperimentPath({ root }: BookFolder): string {
+function plotExperimentPath({ root }: BookFolder): string {
   return joinPath(root, MATERIALS_DIR, PLOT_EXPERIMENT_FILE);
 }
 

@@ -26,7 +26,7 @@ export type PlotEvent = PlotEventInput & {
   engine: boolean;
 };
 
-export interface PlotSideSummary {
+interface PlotSideSummary {
   outlines: number;
   accepted: number;
   /** Of all generated outlines. */
@@ -91,14 +91,15 @@ export function parsePlotEvents(text: string): PlotEvent[] {
     const line = rawLine.trim();
     if (!line.startsWith("-")) return [];
     const fields = line.slice(1).split(/[｜|]/);
-    const value = (label: string) => labelledValue(fields, label);
+    const value = (label: string) => fieldValue(fields, label);
     const details = readDetails(value);
     const date = /\d{4}-\d{2}-\d{2}/.exec(line)?.[0] ?? "";
     return details ? [{ ...details, date, engine: value("引擎") === "开" }] : [];
   });
 }
 
-function labelledValue(fields: readonly string[], label: string): string {
+/** What stands behind a label and its colon in one of the fields of a line; "" when nothing does. */
+export function fieldValue(fields: readonly string[], label: string): string {
   for (const field of fields) {
     const text = field.trim();
     if (!text.startsWith(label)) continue;

@@ -4,6 +4,7 @@
  */
 import { chapterProfileOf } from "../../craft/genre/genre-matching.ts";
 import { payoffUnitName } from "../../craft/genre/genre-terms.ts";
+import { dominantOf } from "../../craft/plot/plot-diversity.ts";
 import { extractTeardownInsight, parseTeardownPlot } from "../../market/web-teardown/teardown-insight.ts";
 import { localDayKey } from "../../text/dates.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
@@ -15,7 +16,7 @@ export interface TeardownNote {
   text: string;
 }
 
-export interface MarketReference {
+interface MarketReference {
   /** The notes that went into it. */
   reportCount: number;
   text: string;
@@ -138,12 +139,9 @@ function filledLine(label: string, value: string, advice = ""): string[] {
   return value ? [`- ${label}：${value}${advice}`] : [];
 }
 
-/** Among equals the value met first; "" when there is none. */
+/** "" when there is none. */
 function mostCommon(values: readonly string[]): string {
-  const counts = new Map<string, number>();
-  for (const value of values) if (value) counts.set(value, (counts.get(value) ?? 0) + 1);
-  const [first] = [...counts].sort(([, a], [, b]) => b - a);
-  return first?.[0] ?? "";
+  return dominantOf(values.filter(Boolean)) ?? "";
 }
 
 function volumeTurnRule(text: string): string {

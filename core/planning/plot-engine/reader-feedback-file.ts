@@ -18,9 +18,9 @@ import {
   readFeedbackFields,
 } from "./reader-feedback.ts";
 
-export const READER_FEEDBACK_FILE = "读者反馈.md";
+const READER_FEEDBACK_FILE = "读者反馈.md";
 
-export function readerFeedbackPath({ root }: BookFolder): string {
+function readerFeedbackPath({ root }: BookFolder): string {
   return joinPath(root, MATERIALS_DIR, READER_FEEDBACK_FILE);
 }
 
@@ -28,7 +28,7 @@ export async function loadReaderFeedback(project: BookFolder): Promise<ReaderFee
   return parseReaderFeedback(await readTextOrEmpty(project.fs, readerFeedbackPath(project)));
 }
 
-export interface FeedbackArgs {
+interface FeedbackArgs {
   /** What the author typed. */
   instruction?: string | undefined;
   /** From 0. */

@@ -3,9 +3,9 @@ import { PLOT_TYPE_TRAITS, PLOT_TYPES, type PlotType, type PlotWeights } from ".
 import { stripVolumePrefix } from "../../project/ledgers/volume-summaries.ts";
 import { normalizeNewlines, splitLines } from "../../text/lines.ts";
 import { collapseBlanks, joinLines } from "../../text/one-line.ts";
-import type { Retention } from "./experiment-log.ts";
+import { fieldValue, RETENTIONS, type Retention } from "./experiment-log.ts";
 
-export interface ReaderFeedback {
+interface ReaderFeedback {
   /** YYYY-MM-DD, or "". */
   date: string;
   /** 0 for the whole book. */
@@ -31,7 +31,6 @@ export const READER_FEEDBACK_HEADER = [
   "> 好评/差评只写情节类型或类型关键词（关系、揭秘、对抗、资源、探索、成长、日常、规则），软件据此校准后续卷的配方权重。",
 ].join("\n");
 
-const RETENTIONS: readonly Retention[] = ["高", "中", "低"];
 const NONE = "无";
 const VOLUME_RE = /第\s?(\d{1,4})\s?卷/;
 const WEIGHT_STEP = 2;
@@ -77,16 +76,13 @@ export function formatFeedbackLine(entry: ReaderFeedback): string {
   ].join("｜");
 }
 
-export function parseFeedbackLine(line: string): ReaderFeedback | undefined {
+function parseFeedbackLine(line: string): ReaderFeedback | undefined {
   const text = line.trim();
   if (!text.startsWith("-")) return undefined;
   const parts = text.slice(1).split(/[｜|]/);
   if (parts.length < 2) return undefined;
   const fields = parts.map((part) => part.trim());
-  const readValue = (label: string) => {
-    const field = fields.find((part) => part.startsWith(label) && /^[：:]/.test(part.slice(label.length).trimStart()));
-    return field?.slice(label.length).trimStart().slice(1).trim();
-  };
+  const readValue = (label: string) => fieldValue(fields, label);
   const [prefix = "", volume = ""] = fields.map((part) => VOLUME_RE.exec(part)).find((match) => match) ?? [];
   const volumeField = fields.find((part) => prefix && part.includes(prefix)) ?? "";
   return {

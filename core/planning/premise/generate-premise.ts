@@ -25,7 +25,7 @@ const TEARDOWN_CATEGORY = "拆书灵感";
 const ANY_GENRE = "不限定题材（自由发挥）";
 
 /** Drafts the archive of the source work that the book names; true when there is one afterwards. */
-export type DraftFandomArchive = (
+type DraftFandomArchive = (
   ctx: ProjectContext,
   project: Project,
   options: { inspiration?: string },
