@@ -5,16 +5,20 @@
  */
 import type { Project } from "../../src/platform/book/project.ts";
 import { collectPersonaDocs } from "../../src/platform/book/project-docs.ts";
+import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import { buildChapterCanonTrigger } from "../ai/context/canon-trigger.ts";
-import type { Settings } from "../ai/settings/settings-model.ts";
+import { getSettings, type Settings } from "../ai/settings/settings-model.ts";
+import { estimatePromptTokens } from "../ai/usage/cost-notice.ts";
 import { injectSettings } from "../chapters/context/setting-injection.ts";
+import type { Prompt } from "../craft/prompt.ts";
+import { appendSceneCraftTips } from "../craft/tips/tip-injection.ts";
 import { parseFandomArchive } from "../project/bible/fandom-archive.ts";
 import { fandomInjectionBudget, trimFandomForBudget } from "../project/bible/fandom-budget.ts";
 import { listRosterNames } from "../project/bible/fandom-roster.ts";
 import { findMentionedNames } from "../project/bible/person-names.ts";
 import type { PersonaDocs } from "../project/bible/persona-docs.ts";
 
-export interface PassageCanon {
+interface PassageCanon {
   persona: PersonaDocs;
   /** The cards that the passage names, or "". */
   cards: string;
@@ -33,6 +37,21 @@ export function canonForPassage(
   const { canonTriggeredText, worldTriggeredText, fandomTriggeredText, fandomEventsTriggeredText } = injected;
   const cards = [canonTriggeredText, worldTriggeredText, fandomTriggeredText, fandomEventsTriggeredText];
   return { persona: injected.persona, cards: cards.filter(Boolean).join("\n\n") };
+}
+
+/** The request with the whole story bible or, where that is too much, with what the passage names of it. */
+export function promptForPassage(
+  ctx: ProjectContext,
+  project: Project,
+  passage: Parameters<typeof canonForPassage>[2],
+  build: (persona: PersonaDocs, settingCards?: string) => Prompt,
+): Prompt {
+  const settings = getSettings(ctx);
+  const whole = build(collectPersonaDocs(project));
+  const isTooLong = estimatePromptTokens(whole.system, whole.user) > settings.contextTokenBudget;
+  const canon = isTooLong ? canonForPassage(settings, project, passage) : undefined;
+  const { system, user } = canon ? build(canon.persona, canon.cards) : whole;
+  return { system: appendSceneCraftTips(ctx, system, "review", project.premise.genre), user };
 }
 
 /** The archive within its share of a request; the people whom the text names stay in it. */

@@ -1,8 +1,8 @@
 /** What local rules have found in a chapter: a model need not find it again, and may see the sense behind it. */
 import type { Project } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
-import type { ChapterText } from "../../project/knowledge/leak-check.ts";
 import { checkTimeline } from "../../project/ledgers/timeline-check.ts";
+import type { ChapterText } from "../../project/review/issue-occurrence.ts";
 import { consistencyContext, consistencyIssues, scanChapterConsistency } from "../names/consistency.ts";
 import { lintOptionsFromConfig } from "../prose/lint-options.ts";
 import { filterLintIssues, runStyleLint } from "../prose/style-lint.ts";

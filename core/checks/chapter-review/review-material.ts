@@ -19,7 +19,7 @@ const DEEP_CHAPTER_TOKENS = 3000;
 const RECAP_SHARE = 0.08;
 const STATE_SHARE = 0.03;
 
-export type ReviewMaterial = Pick<
+type ReviewMaterial = Pick<
   ChapterReviewInput,
   | "outlineExcerpt"
   | "recapText"

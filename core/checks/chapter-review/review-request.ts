@@ -3,12 +3,13 @@ import type { Project } from "../../../src/platform/book/project.ts";
 import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
+import { estimatePromptTokens } from "../../ai/usage/cost-notice.ts";
 import { findOwnFile } from "../../chapters/chapter-reference.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { buildChapterReviewPrompt, type ChapterReviewInput } from "../../craft/prompts/chapter-review.ts";
 import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
-import type { ChapterText } from "../../project/knowledge/leak-check.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
+import type { ChapterText } from "../../project/review/issue-occurrence.ts";
 import { type ReviewMode, reviewFingerprintHash } from "../../project/review/review-cadence.ts";
 import { estimateTokens, headByTokens } from "../../text/token-budget.ts";
 import { canonForPassage, fandomForPassage } from "../passage-canon.ts";
@@ -17,7 +18,7 @@ import { reviewMaterial, textBefore } from "./review-material.ts";
 /** A chapter is never cut below this. */
 const MIN_CHAPTER_TOKENS = 1000;
 
-export interface ReviewRequest {
+interface ReviewRequest {
   prompt: Prompt;
   /** What of the chapter is in it: nothing else can be quoted. */
   sentText: string;
@@ -67,7 +68,7 @@ function fitPrompt(
     return { system: system + tips, user };
   };
   const textTokens = estimateTokens(chapterText);
-  const roomIn = ({ system, user }: Prompt) => budget - (estimateTokens(system) + estimateTokens(user) - textTokens);
+  const roomIn = ({ system, user }: Prompt) => budget - estimatePromptTokens(system, user) + textTokens;
 
   const fandom = fandomForPassage(settings, project, chapterText);
   let changes: Partial<ChapterReviewInput> = { fandomText: fandom.markdown };

@@ -15,8 +15,9 @@ const issuesOf = (report = "") =>
 test("a chapter without faults is done with until its text changes", async () => {
   const book = await openBookAtWork({ replies: ["### 无问题"], answers: ["accept"] });
   expect(await diagnoseChapter(book.context, idle, "pacing", { chapterIndex: 1 })).toBe(true);
-  expect(book.told()).toEqual(["节奏体检完成：1 章共 0 条意见，已写入 review.md。检查中心可查看。"]);
+  expect(book.told()).toEqual(["节奏体检完成：1 章没有发现问题，已写入 review.md。检查中心可查看。"]);
   expect(issuesOf(book.read("review.md"))).toEqual({ 1: [] });
+  expect(book.read("review.md")).toContain("没有发现问题。");
 
   book.author.expect("节奏体检（节奏与钩子）", undefined);
   await reviewChapter(book.context, idle);
@@ -36,7 +37,7 @@ test("a chapter without faults is done with until its text changes", async () =>
 test("what the author writes while a model reads counts as unread", async () => {
   const book = await openBookAtWork({ replies: ["无问题"] });
   book.author.expect(async () => {
-    await saveGeneratedChapter(book.context, book.project, 1, "开端", "新的正文");
+    await saveGeneratedChapter(book.project, 1, "开端", "新的正文");
     return "accept";
   }, undefined);
   await diagnoseChapter(book.context, idle, "pacing", { chapterIndex: 1 });

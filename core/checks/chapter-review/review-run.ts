@@ -17,7 +17,7 @@ import { localFindings } from "./local-findings.ts";
 import { type ReviewedChapter, type ReviewRun, reviewOneChapter } from "./review-chapter.ts";
 import { withReviewResults } from "./review-results.ts";
 
-export interface ReviewArgs extends ChapterArgs {
+interface ReviewArgs extends ChapterArgs {
   reviewMode?: string | undefined;
 }
 
@@ -80,7 +80,8 @@ async function reviewAndCompare(
   await saveProjectMeta(project, { ...project.meta, reviewFingerprints });
   notifyProjectChanged();
   const count = results.reduce((sum, { issues }) => sum + issues.length, 0);
-  notify.info(`${name}完成：${results.length} 章共 ${count} 条意见，已写入 review.md。检查中心可查看。`);
+  const found = count > 0 ? `共 ${count} 条意见` : "没有发现问题";
+  notify.info(`${name}完成：${results.length} 章${found}，已写入 review.md。检查中心可查看。`);
   return true;
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { parseEntities } from "../../project/bible/entities.ts";
-import { appearanceCollector, appearanceWarnings, appearanceWordLists, countMentions } from "./appearances.ts";
+import { appearanceCollector, appearanceWarnings, appearanceWordLists, mentionCounter } from "./appearances.ts";
 
 const entities = parseEntities(
   "## 林晚\n- 别名：晚晚、阿晚\n\n## 旧王城\n- 类型：地点\n\n## 甲\n\n## 陈平\n- 类型：人物\n- 状态：死亡\n\n## 苏白",
@@ -15,10 +15,10 @@ test("people are followed by every name of theirs that is long enough to tell th
 });
 
 test("who is gone for ten chapters is missed, unless he is dead", async () => {
-  const lists = appearanceWordLists(entities);
+  const count = mentionCounter(appearanceWordLists(entities));
   const collect = appearanceCollector();
   const mentions = (texts: readonly string[]) =>
-    texts.map((text, i) => ({ chapter: i + 1, counts: countMentions(text, lists) })).reverse();
+    texts.map((text, i) => ({ chapter: i + 1, counts: count(text) })).reverse();
   const texts = ["林晚晚晚来了，陈平也来了。", "旧王城空了。", "阿晚走了。"];
   const records = await collect(mentions(texts), entities);
   const lin = { name: "林晚", chapters: [1, 3], perChapter: { 1: 2, 3: 1 }, totalMentions: 3, lastChapter: 3 };

@@ -5,12 +5,12 @@ import { pauseWhenDue } from "../../text/long-work.ts";
 import { wordSearch } from "../../text/word-search.ts";
 
 /** A single character stands in too many other words. */
-export const APPEARANCE_MIN_WORD_LENGTH = 2;
+const APPEARANCE_MIN_WORD_LENGTH = 2;
 /** Chapters without a character after which readers begin to forget him. */
 export const APPEARANCE_WARN_AFTER = 10;
 
 /** A character with all that the text calls him. */
-export interface AppearanceWords {
+interface AppearanceWords {
   name: string;
   words: string[];
 }
@@ -23,7 +23,7 @@ export function appearanceWordLists(entities: readonly EntityEntry[]): Appearanc
 }
 
 /** How often each name occurs in a text; names that don't are left out. */
-export type MentionCounter = (text: string) => Map<string, number>;
+type MentionCounter = (text: string) => Map<string, number>;
 
 export function mentionCounter(lists: readonly AppearanceWords[]): MentionCounter {
   const namesOf = new Map<string, string[]>();
@@ -40,11 +40,7 @@ export function mentionCounter(lists: readonly AppearanceWords[]): MentionCounte
   };
 }
 
-export function countMentions(text: string, lists: readonly AppearanceWords[]): Map<string, number> {
-  return mentionCounter(lists)(text);
-}
-
-export interface ChapterMentions {
+interface ChapterMentions {
   chapter: number;
   counts: ReadonlyMap<string, number>;
 }
@@ -53,7 +49,7 @@ export interface ChapterMentions {
 const FEW_CHAPTERS = 10;
 
 /** Everybody who is named at least once, in the order of the entity list. */
-export type AppearanceCollector = (
+type AppearanceCollector = (
   chapters: readonly ChapterMentions[],
   entities: readonly EntityEntry[],
 ) => Promise<AppearanceRecord[]>;
@@ -139,7 +135,7 @@ function emptyRecords(entities: readonly EntityEntry[]): Map<string, AppearanceR
   );
 }
 
-export function isDeadCharacter({ status, deathChapter }: Pick<AppearanceRecord, "status" | "deathChapter">): boolean {
+function isDeadCharacter({ status, deathChapter }: Pick<AppearanceRecord, "status" | "deathChapter">): boolean {
   return status === "死亡" || deathChapter !== null;
 }
 

@@ -3,10 +3,8 @@
  * Both are guesses from the letters alone, so they are told as hints.
  */
 import { type EntityEntry, isPerson } from "../../project/bible/entities.ts";
-import type { ChapterText } from "../../project/knowledge/leak-check.ts";
 import type { ConsistencyIssue } from "../../project/review/check-issue.ts";
-import type { IssueOccurrence } from "../../project/review/issue-occurrence.ts";
-import { lineStarts, positionAt } from "../../text/positions.ts";
+import { type ChapterText, type IssueOccurrence, occurrenceAt } from "../../project/review/issue-occurrence.ts";
 import { markPlaces, type WordPlace, wordSearch } from "../../text/word-search.ts";
 import { findMisspellings, MIN_NAME_LENGTH, type Misspelling, type SpellingIndex, spellingIndex } from "./spelling.ts";
 
@@ -22,7 +20,7 @@ export interface ConsistencyContext {
   dead: readonly DeadEntity[];
 }
 
-export interface DriftCandidate {
+interface DriftCandidate {
   /** What the text has. */
   word: string;
   /** The title that it is close to. */
@@ -31,7 +29,7 @@ export interface DriftCandidate {
   occurrence: IssueOccurrence;
 }
 
-export interface ResurrectionHit {
+interface ResurrectionHit {
   title: string;
   occurrence: IssueOccurrence;
 }
@@ -61,21 +59,20 @@ export function consistencyContext(entities: readonly EntityEntry[]): Consistenc
 
 export function scanChapterConsistency(
   { findNames, spellings, dead }: ConsistencyContext,
-  { index, content }: ChapterText,
+  chapter: ChapterText,
 ): ChapterConsistency {
+  const { index, content } = chapter;
   const names = findNames(content);
-  let starts: number[] | undefined;
-  const occurrence = (start: number, length: number): IssueOccurrence => {
-    starts ??= lineStarts(content);
-    return { chapter: index, ...positionAt(starts, start), length };
-  };
   const misspellings = findMisspellings(spellings, content, markPlaces(content.length, names));
   const deadBefore = new Set(dead.flatMap(({ title, deathChapter }) => (deathChapter < index ? [title] : [])));
   return {
-    drift: misspellings.map(({ start, ...found }) => ({ ...found, occurrence: occurrence(start, found.word.length) })),
+    drift: misspellings.map(({ start, ...found }) => ({
+      ...found,
+      occurrence: occurrenceAt(chapter, start, found.word.length),
+    })),
     resurrection: names
       .filter((place) => deadBefore.has(place.word) && !isPartOfLonger(place, names) && acts(content, place))
-      .map(({ word, start }) => ({ title: word, occurrence: occurrence(start, word.length) })),
+      .map(({ word, start }) => ({ title: word, occurrence: occurrenceAt(chapter, start, word.length) })),
   };
 }
 

@@ -17,8 +17,8 @@ import {
   upsertReviewChapter,
 } from "../../project/review/review-issues.ts";
 import { failureClause } from "../../text/failure-text.ts";
-import { type NameNearMiss, type NearMissFinder, nearMissFinder } from "../name-near-misses.ts";
 import { canonNameForms } from "./known-names.ts";
+import { findNameNearMisses, type NameNearMiss } from "./near-misses.ts";
 
 const HITS_PER_CHAPTER = 3;
 const EXAMPLES = 3;
@@ -37,7 +37,7 @@ interface CheckedChapter {
   title: string;
 }
 
-export interface NameDriftOptions {
+interface NameDriftOptions {
   /** False for a batch, which warns once at its end. */
   warn?: false;
   /** The book's known names, from a caller who checks many chapters. */
@@ -54,7 +54,7 @@ export async function checkChapterNameDrift(
   const { notify } = ctx.adapter;
   let drift: ChapterNameDrift | undefined;
   try {
-    drift = findNameDrift(nearMissFinder(canonical ?? canonNameForms(project)), chapter, text);
+    drift = findNameDrift(canonical ?? canonNameForms(project), chapter, text);
   } catch (error) {
     if (warn !== false) notify.warn(`人名漂移检测异常（${failureClause(error)}），本章跳过核对，不影响正文。`);
     return undefined;
@@ -91,11 +91,11 @@ export function chapterNumbers(chapters: readonly { index: number }[]): string {
 }
 
 export function findNameDrift(
-  findNearMisses: NearMissFinder,
+  canonical: readonly string[],
   { index, title }: CheckedChapter,
   text: string,
 ): ChapterNameDrift | undefined {
-  const hits = findNearMisses(text, HITS_PER_CHAPTER);
+  const hits = findNameNearMisses(canonical, text, { limit: HITS_PER_CHAPTER });
   return hits.length > 0 ? { index, title, hits } : undefined;
 }
 

@@ -5,9 +5,8 @@ import { notifyProjectChanged } from "../../../src/platform/change-notification.
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { withProject } from "../../ai/command-kit.ts";
 import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
-import { nearMissFinder } from "../name-near-misses.ts";
 import { canonNameForms } from "./known-names.ts";
-import { chapterNumbers, findNameDrift, recordNameDrifts } from "./name-drift.ts";
+import { type ChapterNameDrift, chapterNumbers, findNameDrift, recordNameDrifts } from "./name-drift.ts";
 
 const REPLACE = "全部替换";
 
@@ -20,7 +19,7 @@ export async function fixNameDriftAll(
 }
 
 /** Gives nothing when nothing was replaced. */
-export async function fixNameDriftEverywhere(
+async function fixNameDriftEverywhere(
   ctx: ProjectContext,
   project: Project,
   replaceFrom: string,
@@ -42,7 +41,8 @@ export async function fixNameDriftEverywhere(
   const options = { level: "warn", modal: true } as const;
   if ((await interaction.confirm(question, [REPLACE, "取消"], options)) !== REPLACE) return undefined;
 
-  const replaced: { chapter: ChapterFile; text: string }[] = [];
+  const names = canonNameForms(project);
+  const replaced: { chapter: ChapterFile; drift: ChapterNameDrift | undefined }[] = [];
   let occurrences = 0;
   const replaceIn = async (chapter: ChapterFile) => {
     let text = "";
@@ -58,7 +58,7 @@ export async function fixNameDriftEverywhere(
       },
       "proofread",
     );
-    if (isChanged) replaced.push({ chapter, text });
+    if (isChanged) replaced.push({ chapter, drift: findNameDrift(names, chapter, text) });
   };
   try {
     await interaction.withProgress({ title: `正在替换「${from}」…`, cancellable: true }, async (progress, signal) => {
@@ -70,9 +70,7 @@ export async function fixNameDriftEverywhere(
     });
   } finally {
     // Also after a chapter that could not be written: those before it stay replaced.
-    const find = nearMissFinder(canonNameForms(project));
-    const checked = replaced.map(({ chapter, text }) => ({ chapter, drift: findNameDrift(find, chapter, text) }));
-    await recordNameDrifts(project, checked).catch(() => {});
+    await recordNameDrifts(project, replaced).catch(() => {});
     notifyProjectChanged();
   }
   if (replaced.length === 0) {

@@ -16,7 +16,7 @@ const SPEECH: ReadonlySet<string> = new Set(
   "的了是在不这那他她它你我们着过把被就都也还又很个么呢吧啊吗说道走来去看听问想笑喊叫站坐跑拿给让对从向往和与或但而却且只才刚已将要会能得地里上下前后外边人没有些什怎为几两每此其之以于",
 );
 
-export interface KnownTitle {
+interface KnownTitle {
   title: string;
   isPerson: boolean;
 }

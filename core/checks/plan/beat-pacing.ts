@@ -1,18 +1,18 @@
 /** Reads the rise and fall of a book from the beats in its outline: payoffs without a low before them wear out. */
-import { getSettings, type Settings } from "../../ai/settings/settings-model.ts";
-import type { Outline, OutlineChapter } from "../../project/outline/outline-model.ts";
-import { outlineChapters } from "../../project/outline/outline-model.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { type Outline, type OutlineChapter, outlineChapters } from "../../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import type { PacingIssue } from "../../project/review/check-issue.ts";
 
 /** 0 or false switches a rule off. */
-export interface PacingOptions {
+interface PacingOptions {
   climaxRunCount: number;
   noLowland: boolean;
   lowlandGapChapters: number;
 }
 
-export function pacingLintOptions(ctx: { readonly adapter: { readonly config: { get(): Settings } } }): PacingOptions {
+export function pacingLintOptions(ctx: ProjectContext): PacingOptions {
   const settings = getSettings(ctx);
   return {
     climaxRunCount: settings.lintClimaxRunCount,

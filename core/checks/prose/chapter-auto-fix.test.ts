@@ -38,9 +38,10 @@ test.each([
   ["等等......走", "等等……走", ["英文句点改为省略号「……」×1"]],
   ["等………走", "等……走", ["超长省略号归一为「……」×1"]],
   ["你现在在哪里？他对对方点了点头，的的确确。", undefined, []],
+  ["成了众矢之的的他，拦下一辆亮灯的的士。打的的钱，他有。", undefined, []],
   ["“是是是，小的这就去。”为了了解，一把把长剑，不了了之。", undefined, []],
-])("repairs %j", async (text, fixed, repairs) => {
-  expect(await fix(text)).toEqual({ text: fixed ?? text, repairs, aiRewritten: false });
+])("repairs %j", async (text, fixed, notes) => {
+  expect(await fix(text)).toEqual({ text: fixed ?? text, notes });
 });
 
 const TALK = "他进了门。\n“走吧。”她说。\n“今晚谁也别想睡，把灯都点上，把门都守住。”\n雨停了。";
@@ -48,7 +49,7 @@ const TALK = "他进了门。\n“走吧。”她说。\n“今晚谁也别想�
 test("the paragraph with the most speech is rewritten, out of its fence", async () => {
   const result = await fix(TALK, { max: 30 }, "```text\n他让人点灯守门。\n```");
   expect(result.text).toBe("他进了门。\n“走吧。”她说。\n他让人点灯守门。\n雨停了。");
-  expect(result).toMatchObject({ repairs: ["对白占比超上限，已对目标段定向改写"], aiRewritten: true });
+  expect(result).toMatchObject({ notes: ["对白占比超上限，已对目标段定向改写"] });
   const [, { content }] = provider.requests[0]?.body.messages ?? [];
   expect(content).toContain("本章对白占比约 69%，超过上限 30%。");
   expect(content).toContain("## 前文（仅供衔接参考，不要改写）\n\n他进了门。\n“走吧。”她说。\n");
@@ -61,6 +62,6 @@ test.each<[string, string, { max?: number; min?: number }, ScriptedReply[]]>([
   ["speech between marks that nobody counts", '他进了门。\n"走吧。"她说。', { min: 15 }, []],
   ["a share within the limits", TALK, { max: 70, min: 15 }, []],
 ])("%s leaves the text alone", async (_, text, limits, replies) => {
-  expect(await fix(text, limits, ...replies)).toEqual({ text, repairs: [], aiRewritten: false });
+  expect(await fix(text, limits, ...replies)).toEqual({ text, notes: [] });
   expect(provider.requests.length > 0).toBe(replies.length > 0);
 });

@@ -6,7 +6,6 @@ import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { stripCodeFence } from "../../text/code-fence.ts";
 import { lineSpans } from "../../text/lines.ts";
-import { headByTokens, tailByTokens } from "../../text/token-budget.ts";
 import { countWords } from "../../text/word-count.ts";
 import { scanDegeneration } from "./degeneration.ts";
 import { dialogueImbalance } from "./density-rules.ts";
@@ -14,9 +13,7 @@ import type { LintOptions } from "./lint-options.ts";
 import { fixProse, type ProseFix } from "./prose-fixes.ts";
 import { dialogueSpans, type TextSpan } from "./speech-spans.ts";
 
-const SURROUNDING_TOKENS = 600;
-
-export interface AutoFixInput {
+interface AutoFixInput {
   chapter: Pick<OutlineChapter, "index" | "title">;
   /** As the author, or the batch for him, has accepted it. */
   text: string;
@@ -25,22 +22,11 @@ export interface AutoFixInput {
   signal: AbortSignal;
 }
 
-export interface AutoFixResult {
-  text: string;
-  repairs: string[];
-  /** A model has rewritten a paragraph. */
-  aiRewritten: boolean;
-}
-
 /** Never fails: what can't be repaired stays as it was. */
-export async function autoFixChapterLint(ctx: ProjectContext, input: AutoFixInput): Promise<AutoFixResult> {
+export async function autoFixChapterLint(ctx: ProjectContext, input: AutoFixInput): Promise<ProseFix> {
   const fixed = fixProse(input.text);
   const balanced = await balanceDialogue(ctx, input, fixed.text);
-  return {
-    text: balanced?.text ?? fixed.text,
-    repairs: [...fixed.notes, ...(balanced?.notes ?? [])],
-    aiRewritten: balanced !== undefined,
-  };
+  return balanced ? { text: balanced.text, notes: [...fixed.notes, ...balanced.notes] } : fixed;
 }
 
 /** Has the paragraph rewritten that does most to put the share of speech outside the author's limits. */
@@ -59,7 +45,7 @@ async function balanceDialogue(
     ? `${share}，超过上限 ${lintOptions.dialogueMaxPercent}%。请把下面这段对白改写为以叙述为主：保留情节信息与说话要点，压缩直接引语，最多保留一两句最关键的台词。`
     : `${share}，低于下限 ${lintOptions.dialogueMinPercent}%。请把下面这段叙述改写为以对白推进的场景：让角色通过对话呈现其中的关键信息，情节走向不变。`;
 
-  const { buildRewritePrompt } = await import("../rewrite/rewrite-prompt.ts");
+  const { buildRewritePrompt, surroundingOf } = await import("../rewrite/rewrite-prompt.ts");
   const before = text.slice(0, target.start);
   const after = text.slice(target.end);
   const request = {
@@ -68,10 +54,7 @@ async function balanceDialogue(
       selectedText: text.slice(target.start, target.end),
       mode: "instruction",
       instruction,
-      surrounding: {
-        before: tailByTokens(before, SURROUNDING_TOKENS).trim(),
-        after: headByTokens(after, SURROUNDING_TOKENS).trim(),
-      },
+      surrounding: surroundingOf(before, after),
     }),
     label: `第${chapter.index}章 ${chapter.title}（lint 定向修复）`,
     temperature: getSettings(ctx).temperaturePolish,

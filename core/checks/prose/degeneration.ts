@@ -2,10 +2,9 @@
  * Text that no reader may see: a model repeats itself, stops in the middle, speaks about itself, or leaks its
  * instructions. Whoever saves a generated chapter asks here first, so a false alarm costs the author a question.
  */
-import type { ChapterText } from "../../project/knowledge/leak-check.ts";
 import type { DegenerationIssue } from "../../project/review/check-issue.ts";
+import { type ChapterText, occurrenceAt } from "../../project/review/issue-occurrence.ts";
 import { lineSpans } from "../../text/lines.ts";
-import { lineStarts, positionAt } from "../../text/positions.ts";
 import { SENTENCE_CLOSERS, SENTENCE_END_MARKS, splitSentences } from "../../text/sentences.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { openIssues } from "./issue-order.ts";
@@ -44,7 +43,7 @@ const TELLING_PATTERNS: readonly TellingPattern[] = [
     message: "出现模型自指/拒绝语，这不是正文内容。",
     mayBeSpoken: true,
     pattern:
-      /作为\s*(?:一个)?\s*(?:AI|人工智能|语言模型|助手)|我(?:是|作为)(?:一个)?\s*(?:AI|人工智能)|我无法继续|无法继续生成|抱歉[，,]?\s*我(?:不能|无法)/g,
+      /作为\s*(?:一个\s*)?(?:AI|人工智能|语言模型|助手)|我(?:是|作为)(?:一个)?\s*(?:AI|人工智能)|我无法继续|无法继续生成|抱歉[，,]?\s*我(?:不能|无法)/g,
   },
   {
     kind: "meta",
@@ -69,12 +68,12 @@ const ENGINEERING_WORDS = [
 ];
 const DOUBTFUL_WORDS = ["本章", "下一章", "上一章", "本节", "章节"];
 
-export function scanDegeneration({ index, content }: ChapterText): DegenerationIssue[] {
+export function scanDegeneration(chapter: ChapterText): DegenerationIssue[] {
+  const { index, content } = chapter;
   if (!content.trim()) return [];
   const issues: DegenerationIssue[] = [];
   const ids = new Set<string>();
   const inSpeech = spanTest(quotedSpans(content));
-  let starts: number[] | undefined;
   const report = (
     kind: DegenerationIssue["kind"],
     severity: DegenerationIssue["severity"],
@@ -82,15 +81,13 @@ export function scanDegeneration({ index, content }: ChapterText): DegenerationI
     start: number,
     end: number,
   ) => {
-    starts ??= lineStarts(content);
-    const { line, character } = positionAt(starts, start);
+    const place = occurrenceAt(chapter, start, Math.max(1, end - start));
     const quote = cutToLength(content.slice(start, end).trim(), QUOTE_MAX_LENGTH);
-    const id = `degeneration:${kind}:${index}:${line}:${character}`;
+    const id = `degeneration:${kind}:${index}:${place.line}:${place.character}`;
     // 本章任务 holds 本章: whoever dismisses the one still has to see the other.
     const ownId = ids.has(id) ? `${id}:${quote}` : id;
     ids.add(ownId);
-    const occurrences = [{ chapter: index, line, character, length: Math.max(1, end - start) }];
-    issues.push({ id: ownId, kind, severity, message, quote, occurrences });
+    issues.push({ id: ownId, kind, severity, message, quote, occurrences: [place] });
   };
 
   for (const { start, end, count } of repeatedSentences(content)) {

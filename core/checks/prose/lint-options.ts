@@ -1,5 +1,5 @@
 /** The limits of the style lint, as the author has set them; 0 or false switches a rule off. */
-import { getSettings, type Settings } from "../../ai/settings/settings-model.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
 
 export interface LintOptions {
   pairing: boolean;
@@ -20,9 +20,7 @@ export interface LintOptions {
 }
 
 /** Stored results are recognised by the text of this record, so its members keep their order. */
-export function lintOptionsFromConfig(ctx: {
-  readonly adapter: { readonly config: { get(): Settings } };
-}): LintOptions {
+export function lintOptionsFromConfig(ctx: Parameters<typeof getSettings>[0]): LintOptions {
   const settings = getSettings(ctx);
   return {
     pairing: settings.lintPairing,

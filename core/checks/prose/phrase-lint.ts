@@ -1,9 +1,8 @@
 /** Finds the phrases of `phrase-rules.ts` in a chapter, but for speech and what the author has exempted. */
 
-import type { ChapterText } from "../../project/knowledge/leak-check.ts";
 import type { PhraseIssue } from "../../project/review/check-issue.ts";
+import { type ChapterText, occurrenceAt } from "../../project/review/issue-occurrence.ts";
 import { splitLines } from "../../text/lines.ts";
-import { lineStarts, positionAt } from "../../text/positions.ts";
 import { splitSentences } from "../../text/sentences.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { openIssues } from "./issue-order.ts";
@@ -21,12 +20,12 @@ const ADVICE: Readonly<Record<PhraseRule["review"], string>> = {
 };
 
 /** In the order of the rules, within one rule in that of the text. */
-export function lintPhrases({ index, content }: ChapterText, whitelist: readonly string[] = []): PhraseIssue[] {
+export function lintPhrases(chapter: ChapterText, whitelist: readonly string[] = []): PhraseIssue[] {
+  const { index, content } = chapter;
   if (!content.trim()) return [];
   const inSpeech = spanTest(quotedSpans(content));
   const isExempt = exemptionTest(content, whitelist);
   let length: number | undefined;
-  let starts: number[] | undefined;
   return PHRASE_RULES.flatMap((rule) => {
     const from = rule.tailOnly ? Math.max(0, content.length - TAIL_LENGTH) : 0;
     const hits = [...content.slice(from).matchAll(rule.pattern)]
@@ -40,20 +39,18 @@ export function lintPhrases({ index, content }: ChapterText, whitelist: readonly
       if (density < rule.perKilo) return [];
       message += `（全文 ${hits.length} 处，约 ${density.toFixed(1)}/千字，阈值 ${rule.perKilo}）`;
     }
-    starts ??= lineStarts(content);
-    const lines = starts;
     return hits.slice(0, MAX_HITS_SHOWN).map(({ text, start }): PhraseIssue => {
-      const { line, character } = positionAt(lines, start);
+      const place = occurrenceAt(chapter, start, text.length);
       const quote = rule.quotesSentence ? sentenceAround(content, start) : text;
       return {
-        id: `phrase:${rule.id}:${index}:${line}:${character}`,
+        id: `phrase:${rule.id}:${index}:${place.line}:${place.character}`,
         rule: rule.id,
         severity: rule.severity,
         review: rule.review,
         message,
         advice: ADVICE[rule.review],
         quote: cutToLength(quote.trim(), QUOTE_MAX_LENGTH),
-        occurrences: [{ chapter: index, line, character, length: text.length }],
+        occurrences: [place],
       };
     });
   });

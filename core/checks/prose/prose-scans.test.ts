@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import { filterDegenerationIssues, scanDegeneration } from "./degeneration.ts";
 import { filterPhraseIssues, lintPhrases, parsePhraseWhitelist } from "./phrase-lint.ts";
 
@@ -106,9 +107,11 @@ test("repeated sentences and lines are told once, from a length at which chance 
   expect(faults("他把灯放在桌上了。\n\n他把灯放在桌上了。")).toEqual([]);
 });
 
-test("a chapter of openings that never close is read at once", () => {
-  const start = performance.now();
-  faults("（此处省略".repeat(20_000));
-  phrases(`不是${" ".repeat(40_000)}不${" ".repeat(40_000)}`);
-  expect(performance.now() - start).toBeLessThan(2000);
+test("a chapter of openings that never close, or of blanks, is read at once", async () => {
+  const taken = await cpuTime(() => {
+    faults("（此处省略".repeat(20_000));
+    faults(`作为${" ".repeat(80_000)}`);
+    phrases(`不是${" ".repeat(40_000)}不${" ".repeat(40_000)}`);
+  });
+  expect(taken).toBeLessThan(2000);
 });

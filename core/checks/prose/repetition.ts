@@ -14,6 +14,11 @@ const CORRECT_DOUBLES: readonly string[] = [
   "了了解",
   "的的确",
   "目的的",
+  "标的的",
+  "之的的",
+  "中的的",
+  "打的的",
+  "的的士",
   "是是否",
   "一把把",
   "一对对",
@@ -24,7 +29,7 @@ const CORRECT_DOUBLES: readonly string[] = [
 
 const REPEAT_IGNORED_RE = /[\s，。！？、；：…—·（）《》〈〉【】「」『』,.!?;:()[\]"']+/g;
 
-export interface DoubledMark {
+interface DoubledMark {
   offset: number;
   character: string;
   isPunctuation: boolean;

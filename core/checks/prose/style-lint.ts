@@ -1,7 +1,6 @@
 /** Looks through the mechanics of a chapter's prose, without a model. Every limit is the author's. */
-import type { ChapterText } from "../../project/knowledge/leak-check.ts";
 import type { LintIssue } from "../../project/review/check-issue.ts";
-import { lineStarts, positionAt } from "../../text/positions.ts";
+import { type ChapterText, occurrenceAt } from "../../project/review/issue-occurrence.ts";
 import { adverbDensity, dialogueRatio, ellipsisDensity, exclaimDensity, wordCountOver } from "./density-rules.ts";
 import { openIssues } from "./issue-order.ts";
 import type { LintOptions } from "./lint-options.ts";
@@ -24,17 +23,16 @@ const RULES: readonly LintRule[] = [
 ];
 
 /** In the order of the rules. */
-export function runStyleLint({ index, content }: ChapterText, options: LintOptions): LintIssue[] {
+export function runStyleLint(chapter: ChapterText, options: LintOptions): LintIssue[] {
+  const { index, content } = chapter;
   if (!content.trim()) return [];
   const prose = readProse(content);
   const wholeChapter = { start: 0, end: prose.lines[0]?.end ?? 0 };
-  let starts: number[] | undefined;
   return RULES.flatMap(({ id, severity, run }) =>
     run(prose, options).map(({ span: { start, end } = wholeChapter, message }): LintIssue => {
-      starts ??= lineStarts(content);
-      const { line, character } = positionAt(starts, start);
-      const occurrences = [{ chapter: index, line, character, length: Math.max(1, end - start) }];
-      return { id: `lint:${id}:${index}:${line}:${character}`, rule: id, severity, message, occurrences };
+      const place = occurrenceAt(chapter, start, Math.max(1, end - start));
+      const ownId = `lint:${id}:${index}:${place.line}:${place.character}`;
+      return { id: ownId, rule: id, severity, message, occurrences: [place] };
     }),
   );
 }

@@ -5,10 +5,8 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
 import { hostCommands, openStudioDoc, withCommandLock, withProject } from "../../ai/command-kit.ts";
 import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
-import { generateOnlyOneShot } from "../../ai/generation/one-shot.ts";
-import { formatLlmError } from "../../ai/llm-errors.ts";
+import { generateChecked } from "../../ai/generation/checked-reply.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { rejectToRawFile } from "../../ai/task-reports.ts";
 import { writtenOutlineChapters } from "../../chapters/written-chapters.ts";
 import { buildDeviationCheckPrompt } from "../../craft/prompts/deviation-check.ts";
 import { parseFandomArchive } from "../../project/bible/fandom-archive.ts";
@@ -60,7 +58,7 @@ async function writeReport(ctx: ProjectContext, project: Project): Promise<strin
   for (const warning of warnings) notify.warn(warning);
   const prompt = buildDeviationCheckPrompt({ persona: collectPersonaDocs(project), ...materials });
   warnIfPromptOverBudget(ctx, NAME, prompt.system, prompt.user);
-  const result = await generateOnlyOneShot(ctx, {
+  const request = {
     ...prompt,
     label: NAME,
     category: NAME,
@@ -68,16 +66,14 @@ async function writeReport(ctx: ProjectContext, project: Project): Promise<strin
     tier: "cheap",
     maxTokens: REPORT_MAX_TOKENS,
     autoContinue: true,
+  } as const;
+  return generateChecked(ctx, project, request, {
+    read(reply) {
+      const report = parseDeviationReport(generatedLedger(reply));
+      const [problem] = validateDeviationReport(report);
+      return problem === undefined ? { content: renderDeviationReport(report) } : { problem };
+    },
+    rawName: "deviation",
+    refusal: (reason) => `体检报告${reason}，未写入报告`,
   });
-  if (!result.ok) {
-    if (result.error.kind !== "aborted") notify.error(`生成失败：${formatLlmError(result.error)}`);
-    return undefined;
-  }
-  const report = parseDeviationReport(generatedLedger(result.text));
-  const [problem] = validateDeviationReport(report);
-  if (!result.truncated && problem === undefined) return renderDeviationReport(report);
-  const reason = result.truncated ? "被输出上限截断" : `不符合约定格式（${problem}）`;
-  const message = (path: string) => `体检报告${reason}，未写入报告；原样保存到 ${path}。`;
-  await rejectToRawFile(ctx, project, "deviation", result.text, message);
-  return undefined;
 }

@@ -4,13 +4,13 @@ import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
 import { withCommandLock, withProject } from "../../ai/command-kit.ts";
-import { getSettings } from "../../ai/settings/settings-model.ts";
+import { textTokenBudget } from "../../ai/context/text-budget.ts";
 import { type WrittenChapter, writtenOutlineChapters } from "../../chapters/written-chapters.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { buildContractReviewPrompt } from "../../craft/prompts/contract-review.ts";
 import { buildOutlineExcerpt } from "../../project/outline/outline-excerpt.ts";
 import { volumeOfChapter } from "../../project/outline/outline-model.ts";
-import { estimateTokens, headByTokens } from "../../text/token-budget.ts";
+import { headByTokens } from "../../text/token-budget.ts";
 import { CONTRACT_REPORT, reviewWithReport } from "./report-review.ts";
 
 /** By these an editor decides. */
@@ -61,7 +61,6 @@ async function pickScope(ctx: ProjectContext, written: number): Promise<Contract
 
 /** The request with as much of the chapters as it can hold. It speaks of those alone that are in it. */
 function contractPrompt(ctx: ProjectContext, project: Project, chapters: readonly WrittenChapter[]): Prompt {
-  const budget = getSettings(ctx).contextTokenBudget;
   const persona = collectPersonaDocs(project);
   const blocks = chapters.map(({ index, title, text }) => `## 第${index}章 ${title}\n\n${text}`);
   const build = (count: number, chaptersText: string, truncatedNote?: string) => {
@@ -73,8 +72,7 @@ function contractPrompt(ctx: ProjectContext, project: Project, chapters: readonl
   };
   const whole = blocks.join("\n\n");
   const prompt = build(chapters.length, whole);
-  const overhead = estimateTokens(prompt.system) + estimateTokens(prompt.user) - estimateTokens(whole);
-  const sent = headByTokens(whole, Math.max(MIN_TEXT_TOKENS, budget - overhead));
+  const sent = headByTokens(whole, textTokenBudget(ctx, prompt, whole, MIN_TEXT_TOKENS));
   if (sent.length === whole.length) return prompt;
   ctx.adapter.notify.warn(`评估范围超出上下文预算，本次只评估了前 ${sent.length}/${whole.length} 字。`);
   let start = 0;

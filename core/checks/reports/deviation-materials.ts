@@ -12,7 +12,7 @@ const CHAPTERS_BUDGET = 12_000;
 /** For the events and the three materials after them. */
 const MATERIAL_BUDGET = 24_000;
 
-export interface Trimmed {
+interface Trimmed {
   text: string;
   kept: number;
   total: number;
@@ -47,7 +47,7 @@ export function trimChapterSummaries(blocks: readonly string[], budget: number):
   return { text: kept.join("\n\n"), kept: kept.length, total: blocks.length };
 }
 
-export interface DeviationMaterials {
+interface DeviationMaterials {
   sourceWork: string;
   eventsText: string;
   turningPoints?: string;

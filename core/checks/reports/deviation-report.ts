@@ -20,7 +20,7 @@ export interface DeviationIssue {
   extra: ExtraField[];
 }
 
-export interface DeviationReport {
+interface DeviationReport {
   summary: string;
   /** What the check covered. */
   scopeText: string;

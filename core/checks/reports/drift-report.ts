@@ -10,7 +10,7 @@ export interface DriftItem {
   suggestion: string;
 }
 
-export interface DriftReport {
+interface DriftReport {
   /** First chapter of the compared recap. */
   recapFrom: number;
   checkedThrough: number;

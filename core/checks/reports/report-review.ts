@@ -1,15 +1,14 @@
 /** One road for the reports in which a model judges the opening, the outline or the story line. */
-import { savePendingText } from "../../../src/platform/book/ai-output-files.ts";
+
 import type { Project } from "../../../src/platform/book/project.ts";
 import { readProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { DOC_FILES, type DocKind } from "../../../src/platform/project-layout.ts";
+import { saveAcceptedText } from "../../ai/generation/accepted-text.ts";
+import { generateChecked } from "../../ai/generation/checked-reply.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
-import { generateOnlyOneShot } from "../../ai/generation/one-shot.ts";
-import { formatLlmError } from "../../ai/llm-errors.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { rejectToRawFile } from "../../ai/task-reports.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { validateContractReview } from "../../project/review/contract-report.ts";
 import { validateOutlineReview, validateSynopsisReview } from "../../project/review/plan-reports.ts";
@@ -20,7 +19,7 @@ import { saveReport } from "./report-files.ts";
 
 const REPORT_MAX_TOKENS = 4096;
 
-export interface ReviewReport {
+interface ReviewReport {
   kind: DocKind;
   /** What the author asked for. */
   name: string;
@@ -93,7 +92,7 @@ export async function offerReport(
     notify.info(`已放弃本次${result}结果，报告保持不变。`);
     return;
   }
-  await savePendingText(ctx, label, async () => {
+  await saveAcceptedText(ctx, label, decision.version, async () => {
     await saveReport(project, kind, decision.version);
     return true;
   });
@@ -102,36 +101,34 @@ export async function offerReport(
   notify.info(`${name}完成，已写入 ${DOC_FILES[kind]}，检查中心可查看。${archived}`);
 }
 
-async function generateReport(
+function generateReport(
   ctx: ProjectContext,
   project: Project,
   report: ReviewReport,
   prompt: Prompt,
 ): Promise<string | undefined> {
   const { kind, name, title, titled } = report;
-  const result = await generateOnlyOneShot(ctx, {
+  const request = {
     ...prompt,
     label: `AI ${name}`,
     temperature: getSettings(ctx).temperaturePlanning,
     tier: "planning",
     maxTokens: REPORT_MAX_TOKENS,
     autoContinue: true,
+  } as const;
+  return generateChecked(ctx, project, request, {
+    read(reply) {
+      const document = generatedDocument(reply);
+      const content = titled.test(stripCodeFence(reply)) ? document : `# ${title}\n\n${document}`;
+      const problem = reportProblem(report, content);
+      return problem === undefined ? { content } : { problem };
+    },
+    rawName: DOC_FILES[kind].replace(/\.md$/, ""),
+    refusal: (reason) => `${name}结果${reason}，未写入报告`,
   });
-  if (!result.ok) {
-    if (result.error.kind !== "aborted") ctx.adapter.notify.error(`生成失败：${formatLlmError(result.error)}`);
-    return undefined;
-  }
-  const reply = generatedDocument(result.text);
-  const text = titled.test(stripCodeFence(result.text)) ? reply : `# ${title}\n\n${reply}`;
-  const problem = result.truncated ? undefined : reportProblem(report, text);
-  if (!result.truncated && problem === undefined) return text;
-  const reason = problem === undefined ? "被输出上限截断" : `不符合约定格式（${problem}）`;
-  const message = (path: string) => `${name}结果${reason}，未写入报告；原样保存到 ${path}。`;
-  await rejectToRawFile(ctx, project, DOC_FILES[kind].replace(/\.md$/, ""), result.text, message);
-  return undefined;
 }
 
-export interface PlanReviewRules<Review> {
+interface PlanReviewRules<Review> {
   /** What is judged, as the texts call it. */
   subject: "大纲" | "主线";
   /** The verdict after which nothing is revised. */

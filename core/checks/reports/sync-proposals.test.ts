@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import { parseDriftReport, renderDriftReport } from "./drift-report.ts";
 import { outlineSyncInstruction, readSyncProposals, syncProposalLabel } from "./sync-proposals.ts";
 
@@ -7,7 +8,7 @@ const drift = (...lines: string[]) => ["> 检测范围：已写至第 10 章", .
 const event = (name: string, verdict: string, chapters: string) =>
   `### ${name}\n- 判定：${verdict}\n- 依据：有\n- 建议：改\n- 涉及章节：${chapters}\n`;
 
-test("the drift report reads back to its findings, whatever the bars and bullets", () => {
+test("the drift report reads back to its findings, whatever the bars and bullets", async () => {
   const text =
     "- 第20章|冲突|甲|建议：乙｜丙\n第12章 ｜ 微调 ｜ 丁 ｜ 戊\n第12章｜失效｜己｜庚\n第3章｜别的｜甲｜乙\n第4章｜冲突｜｜乙";
   const { items } = parseDriftReport(text);
@@ -20,9 +21,7 @@ test("the drift report reads back to its findings, whatever the bars and bullets
   expect(report).toContain("## 漂移清单（3 处）\n\n- 第12章｜微调｜丁｜建议：戊\n");
   expect(parseDriftReport(report)).toEqual({ checkedThrough: 10, items });
   expect(parseDriftReport("")).toEqual({ checkedThrough: 0, items: [] });
-  const start = performance.now();
-  parseDriftReport(`第1章${" ".repeat(200_000)}第`);
-  expect(performance.now() - start).toBeLessThan(500);
+  expect(await cpuTime(() => parseDriftReport(`第1章${" ".repeat(200_000)}第`))).toBeLessThan(500);
 });
 
 test("the most urgent proposals come first, each once, and dealt-with events give none", () => {

@@ -38,7 +38,7 @@ export function readSyncProposals(driftReport: string, deviationReport: string):
   ]);
 }
 
-export function driftProposal({ chapterIndex, kind, detail, suggestion }: DriftItem): OutlineSyncProposal {
+function driftProposal({ chapterIndex, kind, detail, suggestion }: DriftItem): OutlineSyncProposal {
   return {
     id: DRIFT_PROPOSAL_PREFIX + shortHash36(`${chapterIndex}|${kind}`),
     source: "drift",
@@ -53,7 +53,7 @@ export function driftProposal({ chapterIndex, kind, detail, suggestion }: DriftI
 }
 
 /** Nothing for an event that the book has dealt with. */
-export function deviationProposal(issue: DeviationIssue): OutlineSyncProposal | undefined {
+function deviationProposal(issue: DeviationIssue): OutlineSyncProposal | undefined {
   const severity = deviationSeverity(issue.verdict);
   if (!severity) return undefined;
   const [event, kind] = [issue.event.trim(), issue.verdict.trim()];

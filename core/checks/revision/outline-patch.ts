@@ -39,7 +39,7 @@ function headingLevels(text: string): { firstVolume: number; firstChapter: numbe
   return { firstVolume: levels.indexOf(2), firstChapter: levels.indexOf(3) };
 }
 
-export interface OutlinePatch extends OutlineMerge {
+interface OutlinePatch extends OutlineMerge {
   /** Gives the chapters the ids that their texts are found by. `old` is the present list, every chapter with its id. */
   settleIds(old: readonly ChapterListEntry[]): void;
 }

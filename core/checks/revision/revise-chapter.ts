@@ -1,7 +1,6 @@
 /** Rewrites a chapter by an instruction: the author chooses among versions, and the old text stays in its history. */
 import { askChapterIdConflict, type ChapterIdConflict } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
-import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
 import { saveGeneratedChapter } from "../../../src/platform/book/save-chapter.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
@@ -10,18 +9,14 @@ import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
 import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { revisionMaxTokens, withCommandLock, withProject } from "../../ai/command-kit.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
-import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile, reportAdoptedTruncated } from "../../ai/task-reports.ts";
 import { resolveOutlineChapter, sanitizeChapterRef } from "../../chapters/chapter-reference.ts";
 import { runChapterLedger } from "../../chapters/ledger/chapter-ledger.ts";
 import { confirmChapterOverwrite } from "../../chapters/overwrite-guard.ts";
-import type { Prompt } from "../../craft/prompt.ts";
-import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
 import { stripCodeFence } from "../../text/code-fence.ts";
-import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToLength } from "../../text/word-count.ts";
-import { canonForPassage } from "../passage-canon.ts";
-import { buildRevisionPrompt, type RevisionInput } from "./revision-prompt.ts";
+import { promptForPassage } from "../passage-canon.ts";
+import { buildRevisionPrompt } from "./revision-prompt.ts";
 
 const WRITE_ANYWAY = "仍要写入";
 
@@ -68,7 +63,9 @@ export async function runChapterRevision(
   const label = `AI 修改 · 第${index}章 ${title}`;
   let revised: string | undefined;
   const chosen = await runCandidates(ctx, openCandidates, {
-    ...chapterPrompt(ctx, project, { chapter, currentText: text, instruction }),
+    ...promptForPassage(ctx, project, { summary: chapter.summary, text }, (persona, settingCards) =>
+      buildRevisionPrompt({ kind: "chapter", persona, settingCards, chapter, currentText: text, instruction }),
+    ),
     label,
     category: "AI 修改",
     original: text,
@@ -87,7 +84,7 @@ export async function runChapterRevision(
       }
       const onIdConflict = (conflict: ChapterIdConflict) => askChapterIdConflict(ctx, conflict);
       const ownId = chapter.id ? { id: chapter.id } : {};
-      await saveGeneratedChapter(ctx, project, index, title, next, { ...ownId, onIdConflict });
+      await saveGeneratedChapter(project, index, title, next, { ...ownId, onIdConflict });
       revised = next;
       return true;
     },
@@ -104,21 +101,4 @@ async function confirmTruncated(ctx: ProjectContext, index: number): Promise<boo
   const question = `第${index}章的修改稿达到输出上限，自动续写补全后仍可能不完整。继续写入会覆盖现有正文。`;
   const options = { level: "warn", modal: true } as const;
   return (await ctx.adapter.interaction.confirm(question, [WRITE_ANYWAY, "放弃"], options)) === WRITE_ANYWAY;
-}
-
-/** With the whole story bible, or, where that is too much, with what concerns the chapter. */
-function chapterPrompt(
-  ctx: ProjectContext,
-  project: Project,
-  input: Required<Pick<RevisionInput, "chapter" | "currentText" | "instruction">>,
-): Prompt {
-  const settings = getSettings(ctx);
-  const whole = buildRevisionPrompt({ ...input, kind: "chapter", persona: collectPersonaDocs(project) });
-  const isTooLong = estimateTokens(whole.system) + estimateTokens(whole.user) > settings.contextTokenBudget;
-  const passage = { summary: input.chapter.summary, text: input.currentText };
-  const canon = isTooLong ? canonForPassage(settings, project, passage) : undefined;
-  const { system, user } = canon
-    ? buildRevisionPrompt({ ...input, kind: "chapter", persona: canon.persona, settingCards: canon.cards })
-    : whole;
-  return { system: appendSceneCraftTips(ctx, system, "review", project.premise.genre), user };
 }

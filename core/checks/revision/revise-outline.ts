@@ -11,6 +11,7 @@ import { offerVersions } from "../../ai/generation/offer-versions.ts";
 import { clampMaxTokens, contextWindowForModel, type ModelTier, modelForTier } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile } from "../../ai/task-reports.ts";
+import { estimatePromptTokens } from "../../ai/usage/cost-notice.ts";
 import { type OutlineCommitHooks, reviewOutlinePlan } from "../../planning/outline/commit-outline.ts";
 import { syncOutlineForeshadowFromBeats } from "../../planning/outline/foreshadow-sync.ts";
 import { autoOutlineRecheck } from "../../planning/outline/outline-recheck.ts";
@@ -18,12 +19,11 @@ import { parseOutline } from "../../project/outline/outline-document.ts";
 import { isPlaceholderOutline, outlineChapters } from "../../project/outline/outline-model.ts";
 import { type PreparedOutline, prepareApplyOutline } from "../../project/restructure/outline-commit.ts";
 import { failureText } from "../../text/failure-text.ts";
-import { estimateTokens } from "../../text/token-budget.ts";
 import { dropPatchCopy, generatePatch } from "./generate-patch.ts";
 import { mergeOutlinePatch, outlineNamedIn, parseOutlinePatch } from "./outline-patch.ts";
 import { buildRevisionPrompt, OUTLINE_PATCH_CONTINUATION_HINT } from "./revision-prompt.ts";
 
-export interface OutlineRevisionOptions {
+interface OutlineRevisionOptions {
   /** What the author has asked for; part of the comparison's title. */
   label?: string;
   temperature?: number;
@@ -114,7 +114,7 @@ function revisionRequest(
   const maxTokens = revisionMaxTokens(whole);
   let prompt = build(whole);
   const window = contextWindowForModel(modelForTier(settings, tier));
-  const needed = estimateTokens(prompt.system) + estimateTokens(prompt.user) + clampMaxTokens(maxTokens, settings);
+  const needed = estimatePromptTokens(prompt.system, prompt.user) + clampMaxTokens(maxTokens, settings);
   if (window !== undefined && needed > window) {
     const named = outlineNamedIn(instruction, parseOutline(whole));
     if (named) prompt = build(named, "全书太长：只给出修改要求点到的卷，其余各卷只列标题，一律不要输出");

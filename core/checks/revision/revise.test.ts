@@ -118,7 +118,7 @@ test("a revised chapter asks before it takes the place of what the author wrote 
     settings: { autoContinueOnTruncate: false },
     answers: [
       async () => {
-        await saveGeneratedChapter(book.context, book.project, 2, "追兵", "他自己写的。");
+        await saveGeneratedChapter(book.project, 2, "追兵", "他自己写的。");
         return "仍要写入";
       },
       "放弃",

@@ -44,7 +44,7 @@ const ONLY_WHAT_WAS_ASKED =
   "- 只按作者给出的修改要求改动；未提及的内容、结构、信息量与文风尽量原样保留，不要借机全篇重写";
 const NO_NEW_SETTINGS = "- 不要引入与创作要求、人物卡、世界观相矛盾的新设定";
 
-export const REVISION_ROLE = [
+const REVISION_ROLE = [
   CHIEF,
   "修改要求：",
   ONLY_WHAT_WAS_ASKED,
@@ -52,7 +52,7 @@ export const REVISION_ROLE = [
   NO_NEW_SETTINGS,
 ].join("\n");
 
-export const REVISION_PATCH_ROLE = [
+const REVISION_PATCH_ROLE = [
   CHIEF,
   "修改要求：",
   ONLY_WHAT_WAS_ASKED,
@@ -60,7 +60,7 @@ export const REVISION_PATCH_ROLE = [
   NO_NEW_SETTINGS,
 ].join("\n");
 
-export const SECTION_PATCH_RULE =
+const SECTION_PATCH_RULE =
   "不要输出整份文档：只输出需要改动的小节，每个小节以「## 更新：小节名」（整节覆盖写，小节名与原文逐字一致）、「## 新增：小节名」（原文没有的新小节）或「## 移除：小节名」（只写这一行标题）起节；未提及的小节会原样保留，一个字都不要写；禁止代码围栏。";
 const SECTIONS_RULE = `保持 Markdown 文档形态与原有的 ## 小节结构。${SECTION_PATCH_RULE}`;
 

@@ -66,7 +66,7 @@ async function chooseTarget(
   return undefined;
 }
 
-export function buildSlimInstruction({ kind, tokens, target }: SlimTarget): string {
+function buildSlimInstruction({ kind, tokens, target }: SlimTarget): string {
   const goal = `把这份${REVISION_LABELS[kind]}压缩到约 ${target} token（当前约 ${tokens} token）`;
   return kind === "characters"
     ? `${goal}：合并戏份少的次要人物，删除已退场且不再影响后续剧情的角色，去掉重复表述与流水账；主角与核心人物的关键设定、重要关系、与未回收伏笔相关的信息必须保留。人物有增删时，用「## 更新：人物总览」同步清单小节。`

@@ -5,6 +5,7 @@ import { ALL_CANON_SECTIONS, buildSystem } from "../../craft/prompts/system-prom
 import { CONDENSE_ROLE, EXPAND_ROLE, POLISH_ROLE, REWRITE_ROLE } from "../../craft/prompts/writing-roles.ts";
 import type { RewriteMode } from "../../craft/rewrite/rewrite-flavors.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
+import { headByTokens, tailByTokens } from "../../text/token-budget.ts";
 
 export interface RewritePromptInput extends PersonaDocs {
   selectedText: string;
@@ -14,6 +15,16 @@ export interface RewritePromptInput extends PersonaDocs {
   surrounding?: { before: string; after: string } | undefined;
   /** Setting cards that the passage names, where the persona has only what always stays. */
   settingCards?: string | undefined;
+}
+
+const SURROUNDING_TOKENS = 600;
+
+/** The end of what stands before the passage and the beginning of what stands behind it, for the seams. */
+export function surroundingOf(before: string, after: string): { before: string; after: string } {
+  return {
+    before: tailByTokens(before, SURROUNDING_TOKENS).trim(),
+    after: headByTokens(after, SURROUNDING_TOKENS).trim(),
+  };
 }
 
 /** `keep` is told with every request, so that the plot stays what it was. */

@@ -1,7 +1,7 @@
 /** Rewrites a passage that the author has marked. Nothing else of the file changes. */
 import { changeChapterText, chapterInfoFromPath } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
-import { collectPersonaDocs, updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { bookPath, readProjectFile, updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
@@ -9,23 +9,19 @@ import { DOC_FILES, isDocKind, PRESETS_FILE } from "../../../src/platform/projec
 import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { withProject } from "../../ai/command-kit.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
-import { getSettings } from "../../ai/settings/settings-model.ts";
 import { reportAdoptedTruncated } from "../../ai/task-reports.ts";
-import type { Prompt } from "../../craft/prompt.ts";
 import { parseCustomPresets } from "../../craft/rewrite/custom-presets.ts";
 import { BUILTIN_REWRITE_FLAVORS, mergeRewriteFlavors, rewriteMaxTokens } from "../../craft/rewrite/rewrite-flavors.ts";
-import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
 import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
 import { recordWritingDelta } from "../../project/stats/writing-stats-file.ts";
 import { stripCodeFence } from "../../text/code-fence.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
-import { estimateTokens, headByTokens, tailByTokens } from "../../text/token-budget.ts";
+import { estimateTokens } from "../../text/token-budget.ts";
 import { countWords, cutToLength } from "../../text/word-count.ts";
-import { canonForPassage } from "../passage-canon.ts";
+import { promptForPassage } from "../passage-canon.ts";
 import { pickRewriteAction, type RewriteAction } from "./rewrite-menu.ts";
-import { buildRewritePrompt, type RewritePromptInput } from "./rewrite-prompt.ts";
+import { buildRewritePrompt, surroundingOf } from "./rewrite-prompt.ts";
 
-const SURROUNDING_TOKENS = 600;
 const EXCERPT_LENGTH = 40;
 
 /** By offsets in the file's text, the line with a chapter's id included. */
@@ -89,13 +85,13 @@ async function rewrite(
   const isChapter = chapterInfoFromPath(project, bookPath(project, file), fileText) !== undefined;
   const withoutId = (text: string) => (isChapter ? stripChapterIdMarker(text) : text);
   const selectedText = withoutId(selection.text);
-  const surrounding = {
-    before: tailByTokens(withoutId(fileText.slice(0, start)), SURROUNDING_TOKENS).trim(),
-    after: headByTokens(fileText.slice(end), SURROUNDING_TOKENS).trim(),
-  };
+  const surrounding = surroundingOf(withoutId(fileText.slice(0, start)), fileText.slice(end));
+  const { before, after } = surrounding;
   let isReplaced = false;
   const chosen = await runCandidates(ctx, openCandidates, {
-    ...rewritePrompt(ctx, project, { selectedText, mode, instruction, surrounding }),
+    ...promptForPassage(ctx, project, { text: [before, selectedText, after].join("\n") }, (persona, settingCards) =>
+      buildRewritePrompt({ ...persona, selectedText, mode, instruction, surrounding, settingCards }),
+    ),
     label,
     category: "选区改写",
     original: selection.text,
@@ -109,7 +105,7 @@ async function rewrite(
   });
   if (!chosen || !isReplaced) return;
   notifyProjectChanged();
-  await recordWritingDelta(ctx, countWords(stripCodeFence(chosen.text)) - countWords(selectedText));
+  await recordWritingDelta(project, countWords(stripCodeFence(chosen.text)) - countWords(selectedText), "ai");
   notify.info(`${label}完成。`);
   reportAdoptedTruncated(ctx, chosen.truncated);
 }
@@ -118,24 +114,6 @@ async function rewrite(
 function inPlaceOf(passage: string, rewritten: string): string {
   const start = passage.length - passage.trimStart().length;
   return passage.slice(0, start) + rewritten + passage.slice(passage.trimEnd().length);
-}
-
-/** With the whole story bible, or, where that is too much, with what the passage names of it. */
-function rewritePrompt(
-  ctx: ProjectContext,
-  project: Project,
-  request: Pick<RewritePromptInput, "selectedText" | "mode" | "instruction" | "surrounding">,
-): Prompt {
-  const settings = getSettings(ctx);
-  const whole = buildRewritePrompt({ ...collectPersonaDocs(project), ...request });
-  const isTooLong = estimateTokens(whole.system) + estimateTokens(whole.user) > settings.contextTokenBudget;
-  const { before = "", after = "" } = request.surrounding ?? {};
-  const text = [before, request.selectedText, after].join("\n");
-  const canon = isTooLong ? canonForPassage(settings, project, { text }) : undefined;
-  const { system, user } = canon
-    ? buildRewritePrompt({ ...canon.persona, ...request, settingCards: canon.cards })
-    : whole;
-  return { system: appendSceneCraftTips(ctx, system, "review", project.premise.genre), user };
 }
 
 /** False when the file no longer holds the passage: then nothing is written. */

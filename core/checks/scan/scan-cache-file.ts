@@ -1,5 +1,5 @@
 /** The scan results of the open book: one cache at a time, and a copy in the book's folder for the next start. */
-import { isFileMissing, writeTextFile } from "../../../src/platform/book/text-files.ts";
+import { isFileMissing, writeProjectFile } from "../../../src/platform/book/text-files.ts";
 import type { FileStore } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { PROJECT_META_FILE, SCAN_CACHE_FILE } from "../../../src/platform/project-layout.ts";
@@ -9,7 +9,7 @@ import { parseScanCacheSnapshot, type ScanSnapshot, type ScanStamp, writeScanSna
 
 const SAVE_GAP_MS = 2000;
 /** In characters of the file. */
-export const SCAN_CACHE_SIZE_CAP = 2_097_152;
+const SCAN_CACHE_SIZE_CAP = 2_097_152;
 
 let current: { root: string; cache: ScanCache } | undefined;
 
@@ -52,7 +52,7 @@ export async function saveScanCache(
     const text = await writeScanSnapshot(cache.toSnapshot(stamp), maxBytes);
     // The author may have deleted the book while it was scanned: its folder must not come back.
     if (!(await isFileMissing(fs, joinPath(root, PROJECT_META_FILE)))) {
-      await writeTextFile(fs, joinPath(root, SCAN_CACHE_FILE), text);
+      await writeProjectFile({ fs, root }, SCAN_CACHE_FILE, text);
       return true;
     }
   } catch {

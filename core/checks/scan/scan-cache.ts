@@ -3,7 +3,6 @@
  * only when its own text has changed, or what a family of scans is given besides: limits, word lists, names.
  */
 import { type EntityEntry, isPerson } from "../../project/bible/entities.ts";
-import type { ChapterText } from "../../project/knowledge/leak-check.ts";
 import type { AppearanceRecord } from "../../project/review/appearance-record.ts";
 import type {
   ConsistencyIssue,
@@ -12,6 +11,7 @@ import type {
   PhraseIssue,
   TermIssue,
 } from "../../project/review/check-issue.ts";
+import type { ChapterText } from "../../project/review/issue-occurrence.ts";
 import { pauseWhenDue } from "../../text/long-work.ts";
 import { djb2 } from "../../text/text-hash.ts";
 import { appearanceCollector, appearanceWordLists, mentionCounter } from "../names/appearances.ts";
@@ -30,7 +30,7 @@ import { buildTermScanner, TERM_FAMILIES, termHitsToIssues } from "../words/term
 import type { ChapterResults, InputName, ResultField, ScanSnapshot, ScanStamp } from "./scan-snapshot.ts";
 
 /** Counts up with every change of a rule. */
-export const SCAN_CACHE_RULES_VERSION = 3;
+export const SCAN_CACHE_RULES_VERSION = 4;
 
 export interface ScanInputs {
   lint: LintOptions;

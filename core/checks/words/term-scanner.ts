@@ -1,8 +1,6 @@
 /** Looks for the words of a list in chapters, however many words it has. */
-import type { ChapterText } from "../../project/knowledge/leak-check.ts";
 import type { TermIssue } from "../../project/review/check-issue.ts";
-import type { IssueOccurrence } from "../../project/review/issue-occurrence.ts";
-import { columnAtOffset, lineAtOffset } from "../../text/positions.ts";
+import { type ChapterText, type IssueOccurrence, occurrenceAt } from "../../project/review/issue-occurrence.ts";
 import { firstCharacters, markPlaces, wordSearch } from "../../text/word-search.ts";
 import type { TermList } from "./term-list.ts";
 
@@ -13,7 +11,7 @@ export interface TermHit {
 }
 
 /** Hits of one chapter, in the order of the text. */
-export type TermScanner = (chapter: ChapterText) => TermHit[];
+type TermScanner = (chapter: ChapterText) => TermHit[];
 
 /** What begins with the characters that lead here. */
 interface TermTree {
@@ -27,7 +25,8 @@ export function buildTermScanner({ mustFix, warn, whitelist }: TermList): TermSc
   for (const term of warn) plant(tree, term, "warn");
   const begins = firstCharacters([...tree.next.keys()].map((character) => character.charCodeAt(0)));
   const findAllowed = wordSearch(whitelist);
-  return ({ index, content }) => {
+  return (chapter) => {
+    const { content } = chapter;
     const hits: TermHit[] = [];
     const allowed = whitelist.length > 0 ? markPlaces(content.length, findAllowed(content)) : undefined;
     for (let at = 0; at < content.length; ) {
@@ -38,9 +37,7 @@ export function buildTermScanner({ mustFix, warn, whitelist }: TermList): TermSc
         continue;
       }
       const { length, level } = found;
-      const place = { line: lineAtOffset(content, at), character: columnAtOffset(content, at) };
-      const word = content.slice(at, at + length);
-      hits.push({ word, level, occurrence: { chapter: index, ...place, length } });
+      hits.push({ word: content.slice(at, at + length), level, occurrence: occurrenceAt(chapter, at, length) });
       at += length;
     }
     return hits;
@@ -75,7 +72,7 @@ function longestTerm(
   return longest;
 }
 
-export interface TermFamily {
+interface TermFamily {
   idPrefix: string;
   labels: Readonly<Record<TermIssue["level"], string>>;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { findNameNearMisses } from "./name-near-misses.ts";
+import { findNameNearMisses } from "./near-misses.ts";
 
 test.each<[string, string[], string, string[]]>([
   ["one later character differs", ["陆远舟"], "陆远州到了，陆远州没说话。", ["陆远州→陆远舟 ×2"]],

@@ -1,6 +1,6 @@
 /** Spellings that differ from a known name in one character: a typo, a drifting transliteration, or somebody new. */
-import { areTakenForEachOther } from "../text/likeness.ts";
-import { isOrdinaryWord } from "../text/ordinary-words.ts";
+import { areTakenForEachOther } from "../../text/likeness.ts";
+import { isOrdinaryWord } from "../../text/ordinary-words.ts";
 
 export interface NameNearMiss {
   /** The known name. */
@@ -10,7 +10,7 @@ export interface NameNearMiss {
   count: number;
 }
 
-export type NearMissFinder = (text: string, limit?: number) => NameNearMiss[];
+type NearMissFinder = (text: string, limit?: number) => NameNearMiss[];
 
 const MIN_LENGTH = 3;
 /** Of a name that may begin a stretch: a single character begins far too many. */
@@ -51,7 +51,7 @@ export function nearMissFinder(names: readonly string[], minLength = MIN_LENGTH)
         if (!alike) continue;
         const found = text.slice(start, start + length);
         if (all.has(found) || !IDEOGRAPHS_RE.test(found)) continue;
-        const expected = alike.find((name) => differences(name, found) === 1);
+        const expected = alike.find((name) => differInOneCharacter(name, found));
         if (!expected || beginsWithName(found) || endsInSpeech(found, expected)) continue;
         const miss = misses.get(found);
         if (miss) miss.count++;
@@ -74,9 +74,9 @@ function endsInSpeech(found: string, expected: string): boolean {
 
 const IDEOGRAPHS_RE = /^[\u3400-\u9fff]+$/;
 
-/** In how many places two texts of the same length differ. */
-export function differences(a: string, b: string): number {
-  let count = 0;
-  for (let i = 0; i < a.length; i++) if (a.charCodeAt(i) !== b.charCodeAt(i)) count++;
-  return count;
+/** One character stands in the place of another; the rest is the same. */
+export function differInOneCharacter(a: string, b: string): boolean {
+  let differences = 0;
+  for (let i = 0; i < a.length; i++) if (a.charCodeAt(i) !== b.charCodeAt(i)) differences++;
+  return a.length === b.length && differences === 1;
 }
