@@ -40,7 +40,7 @@ export async function auditFandomEvents(ctx: ProjectContext): Promise<void> {
     else {
       const { label } = providerPreset(settings.provider);
       ctx.adapter.notify.warn(
-        `补全原作事件需要联网检索：请先开启「原作档案联网检索」并使用智谱、百炼或 DeepSeek 供应商（当前：${label}）。`,
+        `补全原作事件需要联网检索：请先开启「联网检索」并使用智谱、百炼或 DeepSeek 供应商（当前：${label}）。`,
       );
     }
   });

@@ -6,7 +6,7 @@ const MIN_KEY_LENGTH = 2;
 /** Fewer facts say nothing about the others. */
 const MIN_CHECKED = 6;
 
-export interface BriefGrounding {
+interface BriefGrounding {
   checked: number;
   grounded: number;
   lowCoverage: boolean;

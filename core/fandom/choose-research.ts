@@ -93,7 +93,7 @@ async function confirmWithoutSearch(
 
 async function confirmFromMemory(ctx: ProjectContext, project: Project, sourceWork: string): Promise<boolean> {
   const { interaction, notify } = ctx.adapter;
-  const message = `「原作档案联网检索」未开启：本次会完全凭模型记忆起草《${sourceWork}》的人物与设定，容易出现虚构人物、身份张冠李戴与译名错误（原作档案是同人书所有生成内容的锚，写歪会一路带下去）。`;
+  const message = `「联网检索」未开启：本次会完全凭模型记忆起草《${sourceWork}》的人物与设定，容易出现虚构人物、身份张冠李戴与译名错误（原作档案是同人书所有生成内容的锚，写歪会一路带下去）。`;
   const choices = ["仍凭记忆生成", "先去填检索底稿", "取消"] as const;
   const answer = await interaction.confirm(message, choices, { level: "warn", modal: true });
   if (answer === "仍凭记忆生成") notify.warn("本次按模型记忆生成：确认前请逐个核对人物是否真属于这部原作。");

@@ -28,7 +28,7 @@ export interface ArchiveDraft {
   notes: ReviewNote[];
 }
 
-export interface DraftInput {
+interface DraftInput {
   sourceWork: string;
   /** The archive as it stands. */
   current: FandomArchive;

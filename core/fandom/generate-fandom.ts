@@ -25,7 +25,7 @@ const ACTION = "生成原作档案";
 /** So many notices can be read at one time. */
 const NOTICES_AT_ONCE = 3;
 
-export interface FandomOptions {
+interface FandomOptions {
   inspiration?: string | undefined;
 }
 

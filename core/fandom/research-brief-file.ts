@@ -20,7 +20,7 @@ export interface ResearchBriefStatus {
   usable?: ResearchBrief & { path: string };
 }
 
-export function fandomResearchBriefPath(book: BookFolder): string {
+function fandomResearchBriefPath(book: BookFolder): string {
   return joinPath(book.root, MATERIALS_DIR, RESEARCH_BRIEF_FILE);
 }
 

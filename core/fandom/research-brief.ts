@@ -108,7 +108,7 @@ function findMarker(text: string): { json: string; end: number } | undefined {
 }
 
 /** Without the title and the notes to the reader that stand above the facts. */
-export function stripBriefPreamble(text: string): string {
+function stripBriefPreamble(text: string): string {
   const lines = splitLines(text);
   const first = lines.findIndex((line) => line.trim() && !/^(?:>|#\s)/.test(line.trim()));
   return first < 0 ? "" : lines.slice(first).join("\n").trim();
@@ -127,7 +127,7 @@ export function isResearchBriefUsable(brief: string): boolean {
   return facts >= MIN_FACTS;
 }
 
-export interface BriefSection {
+interface BriefSection {
   /** "" for facts that stand above the first heading. */
   title: string;
   lines: string[];

@@ -32,7 +32,7 @@ export interface SourceResearch {
   characters: SourceCharacter[];
 }
 
-export interface ResearchRequest {
+interface ResearchRequest {
   sourceWork: string;
   deviation: string;
 }

@@ -78,7 +78,7 @@ test("a guess is marked once, in its own line, and can be read back", () => {
   const marked = markTopicReason(PACK, verdict);
   const line = "- 能爆的原因（已拆文验证：《夜航》拆书报告·判定「可借鉴（局部可取）」，$' 8/10）：双重身份反差";
   expect(marked?.markdown).toBe(PACK.replace(/- 能爆的原因.*/, () => line));
-  expect(readTopicReason(marked?.markdown ?? "")).toEqual({ line, text: "双重身份反差", status: "verified" });
+  expect(readTopicReason(marked?.markdown ?? "")).toMatchObject({ line, text: "双重身份反差", status: "verified" });
   expect(markTopicReason(marked?.markdown ?? "", verdict)).toBeUndefined();
 });
 

@@ -16,7 +16,7 @@ import { parseBeatLines } from "./topic/beat-lines.ts";
 import { PACK_HEADINGS, PACK_PERSON_LABELS, packSectionLines, TOPIC_REASON_LABEL } from "./topic/pack-format.ts";
 
 /** Each section begins with its own heading; "" for one that the pack doesn't have. */
-export interface DevPackSections {
+interface DevPackSections {
   bible: string;
   world: string;
   structure: string;
@@ -24,12 +24,12 @@ export interface DevPackSections {
 }
 
 /** Who the two documents are about. */
-export interface DevPackMismatch {
+interface DevPackMismatch {
   premiseNames: string[];
   packNames: string[];
 }
 
-export type DevPackLoad =
+type DevPackLoad =
   { sections: DevPackSections; mismatch?: undefined } | { sections?: undefined; mismatch: DevPackMismatch } | undefined;
 
 export function devPackPath(root: string): string {
@@ -47,7 +47,7 @@ export async function usableDevPack(ctx: ProjectContext, project: Project): Prom
   return pack?.sections;
 }
 
-export async function loadDevPackSections(book: BookFolder, premise: Premise): Promise<DevPackLoad> {
+async function loadDevPackSections(book: BookFolder, premise: Premise): Promise<DevPackLoad> {
   const text = await readDevPack(book);
   if (!text.trim()) return undefined;
   const sections = extractDevPackSections(text);
@@ -121,13 +121,13 @@ function plausibleNames(names: readonly string[]): string[] {
   return [...new Set(names.map((name) => name.trim()).filter(isName))];
 }
 
-export function devPackMismatchNotice({ premiseNames, packNames }: DevPackMismatch): string {
+function devPackMismatchNotice({ premiseNames, packNames }: DevPackMismatch): string {
   return `选题开发包与创作要求对不上：开发包里的人是「${packNames.join("、")}」，创作要求的主角是「${premiseNames.join("、")}」。这是另一版故事的骨架，本次不注入开发包——只按创作要求与已落盘的世界观/人物来生成。要按开发包写，请先在素材箱更新「选题开发.md」，或把创作要求改回那一版。`;
 }
 
 // Why the book should sell: a guess until a successful book has been taken apart
 
-export type TopicReasonStatus = "pending" | "verified" | "refuted";
+type TopicReasonStatus = "pending" | "verified" | "refuted";
 
 export const TOPIC_REASON_STATUS_LABELS: Readonly<Record<TopicReasonStatus, string>> = {
   pending: "待拆文验证",
@@ -135,26 +135,24 @@ export const TOPIC_REASON_STATUS_LABELS: Readonly<Record<TopicReasonStatus, stri
   refuted: "拆文未证实",
 };
 
-export interface TopicReasonLine {
-  /** As it stands in the document. */
+interface TopicReasonLine {
+  /** As it stands in the document, and where it begins there. */
   line: string;
+  start: number;
   text: string;
   status: TopicReasonStatus;
 }
 
 export function readTopicReason(text: string): TopicReasonLine | undefined {
-  return locateTopicReason(text)?.reason;
-}
-
-function locateTopicReason(text: string): { start: number; end: number; reason: TopicReasonLine } | undefined {
   for (const { start, end } of lineSpans(text)) {
-    const reason = parseTopicReason(text.slice(start, end));
-    if (reason) return { start, end, reason };
+    const line = text.slice(start, end);
+    const reason = parseTopicReason(line);
+    if (reason) return { line, start, ...reason };
   }
   return undefined;
 }
 
-function parseTopicReason(line: string): TopicReasonLine | undefined {
+function parseTopicReason(line: string): Pick<TopicReasonLine, "text" | "status"> | undefined {
   const content = /^\s*-\s*(\S.*)$/s.exec(line)?.[1];
   if (!content?.startsWith(TOPIC_REASON_LABEL)) return undefined;
   const rest = content.slice(TOPIC_REASON_LABEL.length).trimStart();
@@ -165,7 +163,7 @@ function parseTopicReason(line: string): TopicReasonLine | undefined {
   const note = rest.slice(0, noteEnd);
   const isMarked = (status: TopicReasonStatus) => note.includes(TOPIC_REASON_STATUS_LABELS[status]);
   const status = isMarked("verified") ? "verified" : isMarked("refuted") ? "refuted" : "pending";
-  return { line, text: value.slice(1).trim(), status };
+  return { text: value.slice(1).trim(), status };
 }
 
 export function formatTopicReasonLine(text: string, status: TopicReasonStatus, evidence = ""): string {
@@ -174,7 +172,7 @@ export function formatTopicReasonLine(text: string, status: TopicReasonStatus, e
   return `- ${TOPIC_REASON_LABEL}（${note}）：${text}`;
 }
 
-export interface TopicReasonVerdict {
+interface TopicReasonVerdict {
   verified: boolean;
   /** The book that was taken apart. */
   bookTitle: string;
@@ -185,11 +183,12 @@ export interface TopicReasonVerdict {
 export function markTopicReason(
   text: string,
   { verified, bookTitle, evidence = "" }: TopicReasonVerdict,
-): { markdown: string; status: TopicReasonStatus; line: string } | undefined {
-  const place = locateTopicReason(text);
-  if (!place?.reason.text || place.reason.status !== "pending") return undefined;
+): { markdown: string; status: TopicReasonStatus } | undefined {
+  const reason = readTopicReason(text);
+  if (!reason?.text || reason.status !== "pending") return undefined;
   const status = verified ? "verified" : "refuted";
   const source = `《${bookTitle.trim()}》拆书报告${evidence.trim() && `·${evidence.trim()}`}`;
-  const line = formatTopicReasonLine(place.reason.text, status, source);
-  return { markdown: text.slice(0, place.start) + line + text.slice(place.end), status, line };
+  const line = formatTopicReasonLine(reason.text, status, source);
+  const end = reason.start + reason.line.length;
+  return { markdown: text.slice(0, reason.start) + line + text.slice(end), status };
 }

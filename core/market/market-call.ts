@@ -21,7 +21,7 @@ import type { SearchMode } from "./hot-list/scan-prompt.ts";
 const USAGE_CATEGORY = "扫榜拆书";
 
 /** What was found before the model is asked; nothing where the model searches by itself. */
-export interface WebMaterial {
+interface WebMaterial {
   search: SearchMode;
   text: string;
   /** Searches that the provider charges for. */

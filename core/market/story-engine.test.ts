@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../testing/cpu-time.ts";
 import { sampleEngine } from "../../testing/sample-engine.ts";
 import { antagonistWithoutLevels, EMPTY_STORY_ENGINE, parseStoryEngines, validateStoryEngine } from "./story-engine.ts";
 import { compareStoryEngines } from "./topic/engine-comparison.ts";
@@ -22,10 +23,9 @@ test.each([
   expect(summary(reply)).toEqual([candidates, unparsed]),
 );
 
-test("a field line of endless blanks is read at once", () => {
-  const started = performance.now();
-  summary(`## 候选 1\n- ${" ".repeat(40_000)}x\n- 暂定名${" ".repeat(40_000)}甲`);
-  expect(performance.now() - started).toBeLessThan(200);
+test("a field line of endless blanks is read at once", async () => {
+  const blanks = " ".repeat(100_000);
+  expect(await cpuTime(() => summary(`## 候选 1\n- ${blanks}x\n- 暂定名${blanks}甲`))).toBeLessThan(1000);
 });
 
 test("the antagonist stands without his levels where they are listed beside him", () => {

@@ -77,7 +77,7 @@ export const EMPTY_STORY_ENGINE: Readonly<StoryEngine> = {
 
 // The reply with the candidates of one round
 
-export interface StoryEngineParse {
+interface StoryEngineParse {
   candidates: StoryEngine[];
   /** Fewer than two: nothing to choose from. */
   unparsed: boolean;

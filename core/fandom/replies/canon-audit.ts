@@ -6,7 +6,7 @@ import { splitLines } from "../../text/lines.ts";
 import { entryNameOf, formatEntry, readEntry } from "./entry-line.ts";
 import { plainSectionTitle, stripCitationMarks } from "./reply-cleaning.ts";
 
-export type AuditKind = "roster" | "settings" | "events";
+type AuditKind = "roster" | "settings" | "events";
 
 export interface CanonAudit {
   /** 可靠, or 部分存疑 or 了解有限 with a reason. */
@@ -45,7 +45,7 @@ const CORRECTION_NOTE_WORDS = [
   "重复",
 ];
 
-export function stripCorrectionNotes(text: string): string {
+function stripCorrectionNotes(text: string): string {
   let rest = text.trimEnd();
   while (/[）)]$/.test(rest)) {
     const opening = Math.max(rest.lastIndexOf("（"), rest.lastIndexOf("("));

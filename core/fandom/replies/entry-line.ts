@@ -7,7 +7,7 @@ import { LABEL_MAX_LENGTH } from "../../text/field-lines.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
 
-export interface ArchiveEntry {
+interface ArchiveEntry {
   name: string;
   text: string;
 }

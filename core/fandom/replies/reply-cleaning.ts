@@ -24,7 +24,7 @@ export function stripCitationMarks(line: string): string {
     .trimEnd();
 }
 
-export interface RosterCleaning {
+interface RosterCleaning {
   /** The model's word that it knows little of the work. */
   keepNotes?: boolean;
   /** What is said of a person who isn't in the list. */
@@ -68,7 +68,7 @@ export function dropOwnCharacterSections(text: string): string {
   return kept.join("\n");
 }
 
-export interface LatinWordLine {
+interface LatinWordLine {
   line: string;
   words: string[];
 }

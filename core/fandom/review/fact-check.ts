@@ -18,7 +18,7 @@ import { isNamedIn } from "./name-coverage.ts";
 const SEARCHES_AT_ONCE = 6;
 const HITS_PER_SEARCH = 6;
 
-export interface FactVerdict {
+interface FactVerdict {
   entryKind: FactCheckEntry["kind"];
   name: string;
   verdict: "矛盾" | "相符" | "查不到";
@@ -26,7 +26,7 @@ export interface FactVerdict {
   correct?: string;
 }
 
-export interface FactCheckResult {
+interface FactCheckResult {
   verdicts: FactVerdict[];
   /** Entries that were looked up. */
   checked: number;
@@ -35,7 +35,7 @@ export interface FactCheckResult {
   error?: unknown;
 }
 
-export interface FactCheckOptions {
+interface FactCheckOptions {
   sourceWork: string;
   entries: readonly FactCheckEntry[];
   /** What it names has been compared already. */
@@ -135,7 +135,7 @@ export function parseFactCheckReply(reply: string): FactVerdict[] {
 }
 
 /** Models repeat the name in front of what they say of it. */
-export function stripEntryNamePrefix(name: string, text: string): string {
+function stripEntryNamePrefix(name: string, text: string): string {
   const written = text.trim();
   return written.startsWith(name) && /^\s?[：:]/.test(written.slice(name.length))
     ? written

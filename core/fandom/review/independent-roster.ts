@@ -6,7 +6,7 @@ import { splitLines } from "../../text/lines.ts";
 import { askArchivist, unlessCancelled } from "../fandom-request.ts";
 import { sanitizeRosterLines } from "../replies/reply-cleaning.ts";
 
-export interface RosterEntry {
+interface RosterEntry {
   name: string;
   /** The line that names and introduces him. */
   line: string;

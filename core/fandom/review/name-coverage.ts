@@ -4,7 +4,7 @@ import { MIN_NAME_FORM_LENGTH, sameCharacterName, splitNameParts } from "../../p
 import { DOUBT_WORDS, withoutAliasLabel } from "../replies/entry-line.ts";
 import { stripDoubtSection } from "../research-brief.ts";
 
-export interface RosterCoverage {
+interface RosterCoverage {
   checked: number;
   grounded: number;
   /** Names that occur nowhere. */
@@ -13,7 +13,7 @@ export interface RosterCoverage {
   lowCoverage: boolean;
 }
 
-export interface CoverageInput {
+interface CoverageInput {
   roster: string;
   research: string;
   material: string;

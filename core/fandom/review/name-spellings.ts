@@ -1,18 +1,16 @@
 /** Names that differ in one character: the same person, translated twice, or two. The author has to look. */
 
-import { differences } from "../../checks/name-near-misses.ts";
+import { differInOneCharacter } from "../../checks/names/near-misses.ts";
 import { listRosterNames } from "../../project/bible/fandom-roster.ts";
 
 /** With two characters, any two people of one family would be a pair. */
 const MIN_LENGTH = 3;
 
-const isNearMiss = (a: string, b: string) => a.length === b.length && differences(a, b) === 1;
-
 /** Pairs within one roster, in its order. */
 export function findRosterNameVariants(roster: string): { a: string; b: string }[] {
   const names = listRosterNames(roster).filter((name) => name.length >= MIN_LENGTH && /^[\u3400-\u9fff]+$/.test(name));
   return names.flatMap((a, at) =>
-    names.slice(at + 1).flatMap((b) => (a.charAt(0) === b.charAt(0) && isNearMiss(a, b) ? { a, b } : [])),
+    names.slice(at + 1).flatMap((b) => (a.charAt(0) === b.charAt(0) && differInOneCharacter(a, b) ? { a, b } : [])),
   );
 }
 
@@ -24,5 +22,5 @@ export function findChangedRosterSpellings(
   const isName = (name: string) => name.length >= MIN_LENGTH && /^[\u3400-\u9fff·・]+$/.test(name);
   const old = before.filter(isName);
   const added = after.filter((name) => isName(name) && !old.includes(name));
-  return added.flatMap((next) => old.flatMap((name) => (isNearMiss(name, next) ? { old: name, next } : [])));
+  return added.flatMap((next) => old.flatMap((name) => (differInOneCharacter(name, next) ? { old: name, next } : [])));
 }

@@ -40,7 +40,7 @@ export interface ReviewNote {
   text: string;
 }
 
-export interface ReviewInput {
+interface ReviewInput {
   sourceWork: string;
   draft: AuditedSections;
   /** The archive as it stands. */
@@ -52,7 +52,7 @@ export interface ReviewInput {
   nonCanon: string | undefined;
 }
 
-export interface ReviewedDraft {
+interface ReviewedDraft {
   sections: AuditedSections;
   /** Absent when the review has failed. */
   audit?: CanonAudit;

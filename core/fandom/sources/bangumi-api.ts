@@ -1,6 +1,7 @@
 /** Requests to the Bangumi database, by whichever of its addresses answers: the official one is not always within reach. */
 import { BANGUMI_API, bangumiRequest } from "../../ai/settings/lookup-sources.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
+import { trimEndOf } from "../../text/trim-end.ts";
 import { failedRecently, writeFandomSourceRecord } from "./source-record.ts";
 import { askSource, noteFailure, REQUEST_TIMEOUT_MS, SourceRefusal, type SourceVisit } from "./source-visit.ts";
 
@@ -12,7 +13,7 @@ export interface BangumiVisit extends SourceVisit {
 }
 
 export function bangumiMirror(ctx: SourceVisit["ctx"]): string {
-  const mirror = getSettings(ctx).bangumiMirror.trim().replace(/\/+$/, "");
+  const mirror = trimEndOf(getSettings(ctx).bangumiMirror.trim(), "/");
   return mirror === BANGUMI_API ? "" : mirror;
 }
 

@@ -82,7 +82,7 @@ async function lookUp(
 }
 
 /** The recorded one alone where it answers, else what a search brings, the likeliest first. */
-export async function findBangumiSubjects(
+async function findBangumiSubjects(
   visit: BangumiVisit,
   sourceWork: string,
   recorded?: number,
@@ -145,7 +145,7 @@ async function findSubjectIdsBySearch({ ctx, signal }: BangumiVisit, sourceWork:
 }
 
 /** Links may stand encoded within others. */
-export function subjectIdsFromText(text: string): number[] {
+function subjectIdsFromText(text: string): number[] {
   let decoded = "";
   try {
     decoded = decodeURIComponent(text);

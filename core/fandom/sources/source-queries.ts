@@ -2,7 +2,7 @@
 import { askAll, QUESTION_SITE, runWebSearchBatch, type SearchQuery } from "../../ai/web-search/search-batch.ts";
 import { MOEGIRL_HOST } from "./wiki-sites.ts";
 
-export function sourceWorkQueries(sourceWork: string): SearchQuery[] {
+function sourceWorkQueries(sourceWork: string): SearchQuery[] {
   const title = sourceWork.trim();
   return askAll(`《${title}》同人创作资料整理：需要原作人物、势力阵营、关键设定与关键剧情节点`, [
     `${title} 人物 角色 介绍`,

@@ -22,7 +22,7 @@ export interface FandomSourceRecord {
   subjects?: Record<string, number>;
 }
 
-export const SOURCE_FAILURE_COOLDOWN_MS = 600_000;
+const SOURCE_FAILURE_COOLDOWN_MS = 600_000;
 
 export async function readFandomSourceRecord(ctx: ProjectContext): Promise<FandomSourceRecord> {
   return ctx.projectRoot

@@ -28,7 +28,7 @@ export function timeoutWithin(deadline: number, message: string): number {
   return Math.max(SHORTEST_TIMEOUT_MS, Math.min(REQUEST_TIMEOUT_MS, left));
 }
 
-export interface SourceRequestOptions {
+interface SourceRequestOptions {
   timeoutMs: number;
   maxLength?: number;
   /** Statuses by which the service says that it has no such thing. */

@@ -37,7 +37,7 @@ const PAGES_AT_ONCE = 20;
 const MATERIAL_MAX = 16_000;
 const WORK_TEXT_MAX = 7200;
 
-export interface WikiLookupOptions extends LookupOptions {
+interface WikiLookupOptions extends LookupOptions {
   /** Tells works of one name apart. */
   genre: string;
 }
@@ -131,19 +131,15 @@ function renderWikiMaterial(label: string, workPage: string, workText: string, p
 /** The introductions of those pages to which a web search has linked: they may be read where searching isn't allowed. */
 export async function fetchMoegirlIntros(
   ctx: ProjectContext,
-  { sourceWork, material, signal }: { sourceWork: string; material: string; signal?: AbortSignal },
+  { sourceWork, material }: { sourceWork: string; material: string },
 ): Promise<Pick<SourceFinding, "material" | "characters">> {
   const titles = moegirlTitlesFromLinks(material);
   if (titles.length === 0) return NOTHING_FOUND;
   const record = await readFandomSourceRecord(ctx);
-  const visit: SourceVisit = {
-    ctx,
-    signal: signal ?? new AbortController().signal,
-    failed: { ...record.failed },
-  };
+  // There is no card to cancel it by: it is a request or two.
+  const visit: SourceVisit = { ctx, signal: new AbortController().signal, failed: { ...record.failed } };
   const [moegirl] = WIKI_SITES;
   for (const { api } of wikiAddresses(moegirl, getSettings(ctx), record, visit.failed)) {
-    if (visit.signal.aborted) break;
     try {
       const pages = await wikiExtracts({ ...visit, api, timeoutMs: () => REQUEST_TIMEOUT_MS }, titles);
       if (api !== MOEGIRL_API) await writeFandomSourceRecord(ctx, { wiki: { [moegirl.id]: api } });

@@ -8,11 +8,11 @@ export const WIKI_SITES = [
   { id: "wikipedia", mirrorSetting: "wikipediaMirror" },
 ] as const;
 
-export type WikiSite = (typeof WIKI_SITES)[number];
+type WikiSite = (typeof WIKI_SITES)[number];
 
 export const MOEGIRL_HOST = new URL(MOEGIRL_API).host;
 
-export interface WikiAddress {
+interface WikiAddress {
   api: string;
   label: string;
 }

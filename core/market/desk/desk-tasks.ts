@@ -70,7 +70,10 @@ const TASKS: Tasks = {
   "stitch-premise": requestPremise,
   "stitch-review": runPremiseRedTeam,
   "stitch-diff": showPremiseDiff,
-  "stitch-clear-feedback": ({ panel }) => panel.setPremiseFeedback(""),
+  "stitch-clear-feedback": (work) => {
+    work.panel.setPremiseFeedback("");
+    work.saveSession();
+  },
   "stitch-opening": runOpeningTest,
   "stitch-run-stage": (work, { stage, mode, ...request }) => runStitchStage(work, { stage, mode, request }),
   "stitch-ab": (work, { kind, a, b }) => compareAb(work, kind, a, b),

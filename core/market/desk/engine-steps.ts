@@ -135,10 +135,12 @@ export function refreshSelfCheck(work: RankscanWork, verdicts: AuthorVerdicts = 
   work.panel.setGreenlightSelfCheck(precheck, judgeGreenlight(precheck, verdicts));
 }
 
-export function judgeGreenlightItem({ panel }: RankscanWork, key: string, verdict: JudgedVerdict): void {
+export function judgeGreenlightItem(work: RankscanWork, key: string, verdict: JudgedVerdict): void {
+  const { panel } = work;
   const { greenlightPrecheck: precheck, greenlightRubric: rubric } = panel.stitch;
   if (!precheck) return;
   panel.setGreenlightSelfCheck(precheck, judgeGreenlight(precheck, { ...authorVerdicts(rubric), [key]: verdict }));
+  work.saveSession();
 }
 
 // Opinions
@@ -165,6 +167,7 @@ export async function runEngineReview(work: RankscanWork): Promise<boolean> {
       warnings.push(`评审里出现了参考书名「${named.slice(0, 2).join("、")}」，请确认不是照搬。`);
     }
     panel.setEngineReview(review, warnings);
+    work.saveSession();
     return result;
   });
 }
@@ -179,6 +182,7 @@ export async function runGreenlightReview(work: RankscanWork): Promise<boolean> 
     const { review, precheck } = result;
     panel.setGreenlight(review, precheck);
     panel.setGreenlightSelfCheck(precheck, judgeGreenlight(precheck, authorVerdicts(panel.stitch.greenlightRubric)));
+    work.saveSession();
     return result;
   });
 }

@@ -271,9 +271,15 @@ test("a new book takes premise, pack and workspace along", async () => {
   const host = await openTopicDesk({ files: { ...REPORTS, "长灯/novel.json": "{}" }, answers: ["长灯"] });
   await host.press({ type: "stitch-generate", ...R });
   await host.press({ type: "stitch-select", index: 1 });
-  await host.press({ type: "stitch-bible" });
-  await host.press({ type: "stitch-premise" });
-  const { premiseText } = host.stitch;
+  const run = { type: "stitch-run-stage", mode: "quality", ...R } as const;
+  await host.press({ ...run, stage: 1 });
+  await host.press({ ...run, stage: 2 });
+  await host.press({ type: "stitch-dev-revise" });
+  await host.press({ ...run, stage: 3 });
+  await host.press({ ...run, stage: 4 });
+  await host.press({ type: "stitch-greenlight-judge", key: "promise", verdict: "fail" });
+  const { notice: _, stage: __, warnings: ___, ...made } = host.stitch;
+  const { premiseText } = made;
   await withTaskLock("成章", () => host.press({ type: "stitch-start-book" }));
   expect(host.author.questions).toEqual([]);
   await host.press({ type: "stitch-start-book" });
@@ -283,14 +289,19 @@ test("a new book takes premise, pack and workspace along", async () => {
   expect(host.store.text("长灯-2/materials/选题开发.md")).toContain("林青");
   expect(host.store.text(TOPIC_SESSION)).toBeUndefined();
   expect(notices(host)).toContain(
-    "已开书《长灯》：创作要求，开发包已写进素材箱（materials/选题开发.md）；扫榜与拆书报告仍在素材箱（全局）。",
+    "已开书《长灯》：创作要求已写进新书，开发包已写进素材箱（materials/选题开发.md）；扫榜与拆书报告仍在素材箱（全局）。",
   );
 
   host.context.projectRoot = "长灯-2";
   await host.open();
   await host.press({ type: "ready" });
-  expect(host.stitch).toMatchObject({ premiseText, selected: 1, bible: undefined });
+  // All of it was paid for.
+  const isPackThere = { devPackSaved: true, devPackSavedPath: "长灯-2/materials/选题开发.md" };
+  expect(host.stitch).toMatchObject({ ...made, ...isPackThere });
   expect(host.research.reports).toHaveLength(2);
+  const asked = provider.requests.length;
+  for (const stage of [1, 2, 3, 4]) await host.press({ ...run, stage });
+  expect(provider.requests).toHaveLength(asked);
 });
 
 test("a book that can't be written leaves the workspace alone", async () => {
@@ -318,16 +329,22 @@ test("whoever asks for the desk of another workspace is asked what becomes of th
   await host.open();
   expect(host.stitch.bible?.parsed).toBe(true);
 
+  provider.answer([{ text: WORLD_REPLY, headersAfterMs: 10_000 }]);
+  const step = host.press({ type: "stitch-world" });
+  await expect.poll(() => provider.requests.length).toBe(3);
   await host.open({ mode: "topic" });
-  expect(host.author.questions[0]?.text).toBe("关闭扫榜拆书会丢弃：选题开发包还没存入素材箱。仍要关闭吗？");
+  expect(host.author.questions[0]?.text).toBe("关闭扫榜拆书会丢弃：检索或生成还在进行，关闭会中断。仍要关闭吗？");
   await host.press({ type: "ready" });
-  expect(host.stitch.bible?.parsed).toBe(true);
+  expect(host.stitch.busy).toBe(true);
 
   await host.open({ mode: "topic" });
+  await step;
   await host.press({ type: "ready" });
   expect(host.stitch.candidates).toEqual([]);
-  const session = JSON.parse(host.store.text("雨夜/.novel/rankscan-session.json") ?? "");
-  expect([session.engines.length, session.bible]).toEqual([3, undefined]);
+  expect(notices(host)).toContain("未存入素材箱的选题开发包已留在这本书的工作区：重开可接着用，素材箱才是长期存档。");
+  await host.open();
+  await host.press({ type: "ready" });
+  expect(host.stitch.bible?.parsed).toBe(true);
 });
 
 test("work for one book never reaches another that was opened meanwhile", async () => {
@@ -349,12 +366,13 @@ test("work for one book never reaches another that was opened meanwhile", async 
   expect(drafts).toHaveLength(1);
   expect(host.stitch.error).toBe("这个面板属于《雨夜》，请先打开那本书。");
 
-  await host.press({ type: "stitch-bible" });
+  provider.answer([{ text: WORLD_REPLY, headersAfterMs: 100 }]);
+  const step = host.press({ type: "stitch-world" });
+  await expect.poll(() => host.stitch.busy).toBe(true);
   host.author.expect("取消");
   await host.open();
-  expect(host.author.questions[0]?.text).toMatch(
-    /^《雨夜》的扫榜拆书还开着。关闭扫榜拆书会丢弃：选题开发包还没存入素材箱。/,
-  );
+  expect(host.author.questions[0]?.text).toMatch(/^《雨夜》的扫榜拆书还开着。关闭扫榜拆书会丢弃：检索或生成还在进行/);
+  await step;
 });
 
 test("a session that can't be read is neither taken for an empty one nor written over", async () => {

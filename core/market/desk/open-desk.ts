@@ -6,6 +6,7 @@
 import { hasGlobalMaterial } from "../../../src/platform/book/materials.ts";
 import { loadProjectCached } from "../../../src/platform/book/project-loader.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { claimForWindow, type Release } from "../../../src/platform/window-claim.ts";
 import { webSearchKind } from "../../ai/provider-options.ts";
 import { providerPreset } from "../../ai/provider-presets.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
@@ -34,7 +35,7 @@ export async function commandRankScanBook(
   createPanel: RankscanPanelOpener,
   options: RankScanOptions = {},
 ): Promise<void> {
-  const { fs, notify } = ctx.adapter;
+  const { notify } = ctx.adapter;
   const isTopic = options.mode === "topic";
   if (!isTopic && !(await loadProjectCached(ctx))) {
     notify.warn("请先打开小说项目再扫榜：拆书灵感要贴着你这本书来写。");
@@ -45,37 +46,68 @@ export async function commandRankScanBook(
 
   const open = desks.get(ctx);
   if (open && open.work.root === root) {
+    open.lookAtBook();
     open.work.panel.show();
     await open.addSeeds(seeds);
     return;
   }
   if (open && !(await open.requestClose())) return;
 
+  const release = await claimWorkspace(ctx, root);
+  if (!release) return;
+  const desk = await openDesk(ctx, createPanel, { root, seeds, onClosed: release }, options);
+  if (!desk) release();
+  await desk?.addSeeds(seeds);
+}
+
+const GO_ON_HERE = "在这里接着用";
+
+/** Two windows with the same workspace would write over each other's. Nothing when the other window is to keep it. */
+function claimWorkspace(ctx: ProjectContext, root: string | undefined): Promise<Release | undefined> {
+  const name = root === undefined ? "选题台" : "这本书的扫榜拆书";
+  const question = `${name}正开在另一个窗口里。在这里接着用，那边会关上，还没生成完的内容会中断。`;
+  const mayTake = async () => (await ctx.adapter.interaction.confirm(question, [GO_ON_HERE, "取消"])) === GO_ON_HERE;
+  return claimForWindow(`quillery desk ${root ?? ""}`, mayTake, () => desks.get(ctx)?.leaveToOtherWindow());
+}
+
+interface Opening {
+  root: string | undefined;
+  seeds: readonly string[];
+  onClosed(): void;
+}
+
+/** Nothing when there is no opening it, which the author has been told. */
+async function openDesk(
+  ctx: ProjectContext,
+  createPanel: RankscanPanelOpener,
+  { root, seeds, onClosed }: Opening,
+  options: RankScanOptions,
+): Promise<RankscanDesk | undefined> {
+  const { fs, notify } = ctx.adapter;
   let session: ReadSession;
   try {
     session = await readRankscanSession(fs, root);
   } catch (error) {
     console.error("[rankscan] 工作区读不出来", error);
     notify.error("上次的工作区读不出来，请稍后重试。");
-    return;
+    return undefined;
   }
-  const hasWork = seeds.length > 0 || session.loaded !== null || (await hasMaterial(ctx, root));
+  const hasPack = root !== undefined && (await readDevPack({ fs, root })) !== "";
+  const hasReports = async () => root === undefined && (await hasGlobalMaterial(fs, TEARDOWN_REPORT_NAME_RE));
+  const hasWork = seeds.length > 0 || session.loaded !== null || hasPack || (await hasReports());
   if (!hasWork && !webSearchKind(getSettings(ctx))) {
-    await refuseWithoutSearch(ctx, isTopic, options.onOpenSettings);
-    return;
+    await refuseWithoutSearch(ctx, root === undefined, options.onOpenSettings);
+    return undefined;
   }
   warnOfDroppedReports(ctx, session.loaded?.droppedTitles ?? []);
   // The engines are shown with what the rankings say of them.
   const history = await loadSnapshotHistory(fs);
-  const desk = new RankscanDesk(ctx, createPanel, { root, session, history }, options, () => desks.delete(ctx));
+  const desk = new RankscanDesk(ctx, createPanel, { root, session, hasPack, history }, options, () => {
+    desks.delete(ctx);
+    onClosed();
+  });
   desks.set(ctx, desk);
-  await desk.addSeeds(seeds);
-}
-
-/** There is something to work with that no search has to bring. */
-async function hasMaterial({ adapter: { fs } }: ProjectContext, root: string | undefined): Promise<boolean> {
-  if (root === undefined) return hasGlobalMaterial(fs, TEARDOWN_REPORT_NAME_RE);
-  return (await readDevPack({ fs, root })) !== "";
+  return desk;
 }
 
 async function refuseWithoutSearch(

@@ -58,7 +58,10 @@ export async function runDevPackReview(work: RankscanWork): Promise<boolean> {
       worldStructureText: worldStructure.raw,
       inspiration: await devStepInspiration(work),
     });
-    if (result.ok) panel.setDevPackReview(result.review, result.warnings);
+    if (result.ok) {
+      panel.setDevPackReview(result.review, result.warnings);
+      work.saveSession();
+    }
     return result;
   });
 }

@@ -38,7 +38,7 @@ const CHANGES: readonly ((panel: RankscanPanel, text: string, number: number) =>
   (panel, text) => panel.teardownFailed(text),
   (panel, text, index) => panel.markSaved(index, text),
   (panel, text) => panel.saveNotice(text),
-  (panel, text) => panel.addReport(text, text),
+  (panel, text) => panel.setReports([{ id: text, title: text, saved: false }]),
   (panel, text) => panel.markReportSaved(text),
   (panel, _, used) => panel.setStitchBudget(used, 14),
   (panel) => panel.setStitchBusy("bible"),
@@ -78,7 +78,8 @@ const CHANGES: readonly ((panel: RankscanPanel, text: string, number: number) =>
     panel.setOpeningTest(parseOpeningPlan(text), parseReaderSimulation(text), { ok: true, warnings: [] });
   },
   (panel, gate) => panel.setTrialResult({ ok: false, chapter: 1, high: 1, gate, gateMode: "warn" }),
-  (panel, volumeTitle) => panel.setPayoffInfo({ devPack: true, volumeTitle, planned: 3, reportSaved: false }),
+  (panel, volumeTitle) =>
+    panel.setPayoffInfo({ devPack: true, volumeTitle, planned: 3, reportSaved: false, premiseText: "" }),
   (panel, text) => panel.markPayoffSaved(text),
   (panel, text) => panel.revertStitch("premise", text, text),
   (panel, text) => panel.revertStitch("structure", "", text),

@@ -77,10 +77,6 @@ export function createPanelRecord(outlet: PanelOutlet): RankscanPanel {
     markSaved: (index, text) => tell({ type: "mark", index, title: research.draft?.title ?? "", text }),
     saveNotice: (message, i) => tell({ type: "notice", phase: "teardown", message, ...(i !== undefined && { i }) }),
 
-    addReport(id, title) {
-      const { reports } = research;
-      if (!reports.some((report) => report.id === id)) panel.setReports([...reports, { id, title, saved: false }]);
-    },
     setReports: (reports) =>
       tell({ type: "reports", items: reports.map(({ id, title, saved }) => ({ id, title, saved })) }),
     markReportSaved: (id) =>

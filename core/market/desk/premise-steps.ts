@@ -30,6 +30,7 @@ export async function requestPremise(work: RankscanWork): Promise<void> {
       return;
     }
     work.acceptedRedTeam = panel.stitch.devReview;
+    work.saveSession();
   }
   await runPremiseGeneration(work);
 }
@@ -79,6 +80,7 @@ export async function runPremiseRedTeam(work: RankscanWork): Promise<boolean> {
     if (!review.ok) return review;
     const { redteam, warnings } = review;
     panel.setPremiseReview(redteam, warnings);
+    work.saveSession();
     const revised = await revisePremise(ctx, { ...request, redteam, extraFeedback: panel.stitch.premiseFeedback });
     if (!revised.ok) {
       panel.setStitchNotice("红队已完成；修订失败，可保留 v1 手改或重试。");
@@ -105,7 +107,10 @@ export async function runOpeningTest(work: RankscanWork): Promise<boolean> {
   }
   return runTopicStep(work, "opening", 2, async (signal) => {
     const result = await testOpening(ctx, { signal, premiseText, engine });
-    if (result.ok) panel.setOpeningTest(result.plan, result.reader, result.verdict);
+    if (result.ok) {
+      panel.setOpeningTest(result.plan, result.reader, result.verdict);
+      work.saveSession();
+    }
     return result;
   });
 }

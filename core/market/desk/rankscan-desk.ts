@@ -7,14 +7,17 @@ import { webSearchKind } from "../../ai/provider-options.ts";
 import { providerPreset } from "../../ai/provider-presets.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { failureText } from "../../text/failure-text.ts";
+import { devPackPath } from "../development-pack.ts";
+import { parseSnapshotScope } from "../hot-list/scan-scope.ts";
 import type { SnapshotHistory } from "../hot-list/snapshot-files.ts";
-import { parseCharacterBible, validateCharacterBible } from "../topic/character-bible.ts";
-import { parseWorldStructure, validateWorldStructure } from "../topic/world-structure.ts";
+import { poolBrokenReport } from "../web-teardown/run-web-teardown.ts";
 import { extractTeardownInsight } from "../web-teardown/teardown-insight.ts";
 import { runDeskTask } from "./desk-tasks.ts";
-import { refreshSelfCheck, showEngines } from "./engine-steps.ts";
+import { showEngines } from "./engine-steps.ts";
+import { restoreEngineWork, restorePack, restorePayoff, restorePremiseWork } from "./kept-work.ts";
 import { loadPayoffInfo } from "./outputs/payoff.ts";
 import { startBookFromTopic } from "./outputs/start-book.ts";
+import { loadTrialResult } from "./outputs/trial-verdict.ts";
 import {
   type RankscanPanelOpener,
   type RankscanPanelOptions,
@@ -38,6 +41,8 @@ export interface Workspace {
   /** Folder of the book; none for the topic desk. */
   root: string | undefined;
   session: ReadSession;
+  /** The book has a development pack among its materials. */
+  hasPack: boolean;
   history: SnapshotHistory;
 }
 
@@ -55,12 +60,15 @@ export class RankscanDesk {
   constructor(
     ctx: ProjectContext,
     createPanel: RankscanPanelOpener,
-    { root, session, history }: Workspace,
+    { root, session, hasPack, history }: Workspace,
     options: DeskOptions,
     onClosed: () => void,
   ) {
     this.#options = options;
-    this.#writer = new SessionWriter(ctx.adapter.fs, root, session.damaged);
+    this.#writer = new SessionWriter(ctx.adapter.fs, root, session.damaged, (error) => {
+      const reason = failureText(error, "");
+      ctx.adapter.notify.warn(`这一步的结果还没存下来：先别关页面，能写入后会自动补存。${reason}`);
+    });
     const panel = createPanel(this.#panelOptions(ctx, root), {
       onTask: (task) => this.#runTask(task),
       onRequestClose: async () => void (await this.requestClose()),
@@ -90,8 +98,8 @@ export class RankscanDesk {
     };
     panel.setSnapshotHistory(history.digests, history.trend);
     panel.setStitchBudget(0, STITCH_CALL_BUDGET);
-    if (stored) this.#restore(stored);
-    void loadPayoffInfo(this.work);
+    if (stored) this.#restore(stored, hasPack);
+    this.lookAtBook();
   }
 
   /** Settings may change while the panel is open. */
@@ -115,12 +123,26 @@ export class RankscanDesk {
     };
   }
 
+  /** The author writes on while the desk stands open. */
+  lookAtBook(): void {
+    void loadPayoffInfo(this.work);
+    void loadTrialResult(this.work);
+  }
+
   // What an earlier opening has left
 
-  #restore(stored: RankscanSession): void {
+  #restore(stored: RankscanSession, hasPack: boolean): void {
     const { panel, pool, versions } = this.work;
-    const { devPackInspiration, engines, selectedEngineIndex, premiseText, premiseWarnings, bible, world } = stored;
+    const { hotList, arriving, devPackInspiration, engines, selectedEngineIndex, developed } = stored;
+    const { premiseText, premiseWarnings } = stored;
     const restored: string[] = [];
+    if (hotList) {
+      const { entries, raw, overview, truncated, scope, isArchived } = hotList;
+      this.work.scanScope = parseSnapshotScope(scope);
+      panel.setEntries(entries, raw, { truncated, overview });
+      if (isArchived) panel.markSnapshotSaved();
+      restored.push(`${entries.length} 本热门书`);
+    }
     if (devPackInspiration) panel.setStitchInspiration(devPackInspiration.count, devPackInspiration.text);
     if (pool.length > 0) {
       panel.setReports(pool);
@@ -131,25 +153,26 @@ export class RankscanDesk {
       restored.push(`${engines.length} 个故事引擎`);
       if (engines.some(({ index }) => index === selectedEngineIndex)) {
         panel.setSelectedEngine(selectedEngineIndex);
-        refreshSelfCheck(this.work);
       }
+      restoreEngineWork(this.work, developed);
     }
     if (premiseText.trim()) {
       panel.setPremisePreview(premiseText, premiseWarnings);
+      restorePremiseWork(this.work, developed);
       restored.push("创作要求预览");
     }
-    if (bible) {
-      const people = parseCharacterBible(bible);
-      panel.setCharacterBible(people, validateCharacterBible(people));
+    restorePack(this.work, developed);
+    if (panel.stitch.bible || panel.stitch.worldStructure) {
+      restored.push("选题开发包");
+      if (stored.isPackStored && hasPack) panel.markDevPackSaved(devPackPath(this.work.root ?? ""));
     }
-    if (world) {
-      const pack = parseWorldStructure(world);
-      panel.setWorldStructure(pack, validateWorldStructure(pack));
-    }
-    if (bible || world) restored.push("选题开发包");
+    restorePayoff(this.work, developed);
     if (versions.length > 0) panel.setPremiseVersions(versions);
-    if (restored.length === 0) return;
-    this.#greeting = `已恢复上次的工作区：${restored.join("、")}（存在本机 .novel 里，关面板不丢；重扫会清空并覆盖）。`;
+    const begun = arriving && poolBrokenReport(this.work, arriving.entry, arriving.text);
+    if (restored.length === 0 && !begun) return;
+    const kept = `已恢复上次的工作区：${restored.join("、")}（存在本机 .novel 里，关面板不丢；重扫会清空并覆盖）。`;
+    const broken = `上次《${begun?.title}》拆到一半页面就关了：已写出的部分留在参考报告里，可以重拆一次。`;
+    this.#greeting = `${restored.length > 0 ? kept : ""}${begun ? broken : ""}`;
     panel.setStitchNotice(this.#greeting);
   }
 
@@ -189,7 +212,7 @@ export class RankscanDesk {
       await this.#writer.remove();
       const { notify } = this.work.ctx.adapter;
       const pack = book.hasPack ? "，开发包已写进素材箱（materials/选题开发.md）" : "";
-      notify.info(`已开书《${book.title}》：创作要求${pack}；扫榜与拆书报告仍在素材箱（全局）。`);
+      notify.info(`已开书《${book.title}》：创作要求已写进新书${pack}；扫榜与拆书报告仍在素材箱（全局）。`);
       // First the book, then the panel: closing it leads back to where the author came from.
       const isOpen = await this.#options.onBookStarted?.(book.root).catch(() => false);
       if (isOpen === false) notify.warn(`《${book.title}》已建好，但没能自动打开：回书架点它即可。`);
@@ -201,8 +224,15 @@ export class RankscanDesk {
 
   // Keeping and closing
 
-  #save(isPackStored?: boolean): void {
-    this.#writer.save(() => buildRankscanSession(this.work, isPackStored));
+  /** Another window goes on with this workspace, and has read what stands in its file. */
+  leaveToOtherWindow(): void {
+    const { ctx, root, panel } = this.work;
+    panel.dispose();
+    ctx.adapter.notify.info(`${root === undefined ? "选题台" : "这本书的扫榜拆书"}已转到另一个窗口，这边关上了。`);
+  }
+
+  #save(): void {
+    this.#writer.save(() => buildRankscanSession(this.work));
   }
 
   /** Asks before anything is lost; says whether the desk has closed. */
@@ -234,16 +264,14 @@ export class RankscanDesk {
     const unsaved = pool.filter(({ saved }) => !saved).length;
     const { candidates, premiseText, bible, worldStructure, devPackSaved } = panel.stitch;
     const hasPack = Boolean(bible || worldStructure) && !devPackSaved;
-    const losesPack = root !== undefined && hasPack;
     const unwritten = [
       unsaved > 0 && `${unsaved} 份拆书报告`,
       candidates.length > 0 && "故事引擎",
       premiseText !== "" && "创作要求",
-      hasPack && !losesPack && "选题开发包",
+      hasPack && "选题开发包",
     ].filter(Boolean);
     const reasons = [
       running && !running.signal.aborted && "检索或生成还在进行，关闭会中断",
-      losesPack && "选题开发包还没存入素材箱",
       !isKept && unwritten.length > 0 && `${unwritten.join("、")}没能写进工作区`,
     ].filter(Boolean);
     if (reasons.length > 0) {
@@ -252,13 +280,16 @@ export class RankscanDesk {
       const answer = await ctx.adapter.interaction.confirm(question, [CLOSE_ANYWAY, "取消"], options);
       if (answer !== CLOSE_ANYWAY) return false;
       this.work.running?.abort();
-      if (losesPack) this.#save(true);
       await this.#writer.settled();
     }
-    if (isKept && unsaved > 0) {
+    // At the topic desk the pack waits for its book.
+    const unstored = [unsaved > 0 && ` ${unsaved} 份拆书报告`, root !== undefined && hasPack && "选题开发包"].filter(
+      Boolean,
+    );
+    if (isKept && unstored.length > 0) {
       const workspace = root === undefined ? "选题工作区" : "这本书的工作区";
       ctx.adapter.notify.info(
-        `未存入素材箱的 ${unsaved} 份拆书报告已留在${workspace}：重开可接着用，素材箱才是长期存档。`,
+        `未存入素材箱的${unstored.join("和")}已留在${workspace}：重开可接着用，素材箱才是长期存档。`,
       );
     }
     panel.dispose();

@@ -106,7 +106,6 @@ export interface RankscanPanel {
   saveNotice(message: string, inspiration?: number): void;
 
   // The reports
-  addReport(id: string, title: string): void;
   setReports(reports: readonly PoolReportRow[]): void;
   markReportSaved(id: string): void;
 

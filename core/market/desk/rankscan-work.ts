@@ -2,6 +2,7 @@
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { formatLlmError } from "../../ai/llm-errors.ts";
 import { releaseTaskLock, tryAcquireTaskLock } from "../../ai/task-lock.ts";
+import type { HotListEntry } from "../hot-list/hot-list-reply.ts";
 import type { HotListScope } from "../hot-list/scan-scope.ts";
 import type { StepFailure } from "../topic/calls/planning-call.ts";
 import type { PackRedTeam } from "../topic/pack-review.ts";
@@ -31,6 +32,8 @@ export interface RankscanWork {
   reportSeq: number;
   /** Of the list on the screen. */
   scanScope: HotListScope;
+  /** The book whose report is being written. */
+  arriving?: HotListEntry | undefined;
   /** What the engines on the screen were made from. */
   lastRequest?: StitchRequest | undefined;
   /** The reply that they were read from. */
@@ -63,6 +66,19 @@ export async function runLocked(
   } finally {
     if (work.running === step) work.running = undefined;
     releaseTaskLock();
+  }
+}
+
+const COPY_INTERVAL_MS = 5000;
+
+/** Keeps what streams in as it comes: the phone may end the page before the reply does. */
+export async function keepingStream(work: RankscanWork, step: () => Promise<void>): Promise<void> {
+  const copies = setInterval(() => work.saveSession(), COPY_INTERVAL_MS);
+  try {
+    await step();
+  } finally {
+    clearInterval(copies);
+    work.saveSession();
   }
 }
 

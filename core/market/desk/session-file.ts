@@ -25,6 +25,8 @@ export async function readRankscanSession(fs: FileStore, root: string | undefine
   return { loaded, damaged: loaded ? "" : text };
 }
 
+const RETRY_MS = 10_000;
+
 export class SessionWriter {
   readonly #fs: FileStore;
   readonly #root: string | undefined;
@@ -35,8 +37,12 @@ export class SessionWriter {
   #writing: Promise<void> | undefined;
   #failed = false;
   #closed = false;
+  #retry: ReturnType<typeof setTimeout> | undefined;
+  readonly #onFailure: (error: unknown) => void;
 
-  constructor(fs: FileStore, root: string | undefined, damaged = "") {
+  /** `onFailure` hears once that the device takes nothing; it is tried again until it does. */
+  constructor(fs: FileStore, root: string | undefined, damaged = "", onFailure: (error: unknown) => void = () => {}) {
+    this.#onFailure = onFailure;
     this.#fs = fs;
     this.#root = root;
     this.#damaged = damaged;
@@ -54,22 +60,28 @@ export class SessionWriter {
     for (let build = this.#next; build; build = this.#next) {
       this.#next = undefined;
       try {
-        await this.#requireWorkspace();
+        // The author may have deleted the book behind the open panel: a write would bring back its folder.
+        if (await this.#isBookGone()) {
+          this.#failed = true;
+          continue;
+        }
         if (this.#damaged) await keepDamagedText(this.#fs, this.#root ?? "", "rankscan-session", this.#damaged);
         this.#damaged = "";
         await writeTextFile(this.#fs, this.#path, JSON.stringify(build()));
         this.#failed = false;
-      } catch {
+      } catch (error) {
+        if (!this.#failed) this.#onFailure(error);
         this.#failed = true;
+        clearTimeout(this.#retry);
+        const again = build;
+        this.#retry = setTimeout(() => this.save(again), RETRY_MS);
       }
     }
     this.#writing = undefined;
   }
 
-  /** The author may have deleted the book behind the open panel: a write would bring back its folder. */
-  async #requireWorkspace(): Promise<void> {
-    if (this.#root === undefined) return;
-    if (await isFileMissing(this.#fs, joinPath(this.#root, PROJECT_META_FILE))) throw new Error("这本书已经不在了。");
+  async #isBookGone(): Promise<boolean> {
+    return this.#root !== undefined && isFileMissing(this.#fs, joinPath(this.#root, PROJECT_META_FILE));
   }
 
   /** Whether the file holds what was saved last, once all is written. */
@@ -81,6 +93,7 @@ export class SessionWriter {
   /** The workspace's state is about to go: whatever comes later would write its emptiness. */
   close(): void {
     this.#closed = true;
+    clearTimeout(this.#retry);
     this.#next = undefined;
   }
 

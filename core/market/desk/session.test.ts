@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
+import { createRankingDesk } from "../../../testing/ranking-desk.ts";
+import { HOT_LIST_REPLY } from "../../../testing/reply-samples/market-samples.ts";
 import { EMPTY_STORY_ENGINE } from "../story-engine.ts";
-import { capReportPool, parseRankscanSession } from "./session.ts";
+import { buildRankscanSession, capReportPool, parseRankscanSession } from "./session.ts";
 
 const parse = (session: object) => parseRankscanSession(JSON.stringify({ version: 1, ...session }));
 const report = (title: string, saved = false) => ({ id: `r-${title}`, title, text: "稿", saved });
@@ -50,6 +52,27 @@ test("whatever is missing in a stored workspace is empty, and what is no text is
     lastRequest: undefined,
     devPackInspiration: { count: 8, text: "借" },
   });
+});
+
+test("a pack that an earlier version kept by itself is found", () => {
+  expect(parse({ bible: "## 主角", world: 5 })?.session.developed.texts).toEqual({ bible: "## 主角" });
+});
+
+test("a page that dies leaves what had arrived of a report and of a list", async () => {
+  const { work } = await createRankingDesk();
+  work.panel.setScanStreaming();
+  work.panel.appendScanDelta(`${HOT_LIST_REPLY}\n- 《丙`);
+  expect(parse(buildRankscanSession(work))?.session.hotList?.entries).toMatchObject([
+    { title: "甲书" },
+    { title: "乙书" },
+  ]);
+  work.arriving = { title: "甲书", genre: "古言" };
+  work.panel.setTeardownStreaming("甲书");
+  work.panel.appendTeardownDelta("## 题材定位");
+  const { session } = parse(buildRankscanSession(work)) ?? {};
+  expect(session?.arriving).toEqual({ entry: { title: "甲书", genre: "古言" }, text: "## 题材定位" });
+  work.panel.teardownFailed("已取消。", true);
+  expect(parse(buildRankscanSession(work))?.session.arriving).toBeUndefined();
 });
 
 test("a new report never gets the number of an old one", () => {

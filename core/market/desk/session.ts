@@ -5,9 +5,11 @@
 
 import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
 import { cutToLength } from "../../text/word-count.ts";
-import type { HotListEntry } from "../hot-list/hot-list-reply.ts";
+import { type HotListEntry, parseRankScanReport } from "../hot-list/hot-list-reply.ts";
+import { snapshotScopeLine } from "../hot-list/scan-scope.ts";
 import { EMPTY_STORY_ENGINE, type StoryEngine } from "../story-engine.ts";
 import type { DevPackInspiration } from "../topic/market-intel.ts";
+import { type KeptWork, keptWork, parseKeptWork } from "./kept-work.ts";
 import type { StitchRequest } from "./rankscan-protocol.ts";
 import type { RankscanWork } from "./rankscan-work.ts";
 
@@ -30,9 +32,24 @@ export interface PremiseVersion {
   text: string;
 }
 
+/** The books that a scan has brought. */
+interface KeptHotList {
+  entries: HotListEntry[];
+  raw: string;
+  overview: string;
+  truncated: boolean;
+  /** What it was limited to, as snapshots say it. */
+  scope: string;
+  /** It stands among the snapshots. */
+  isArchived: boolean;
+}
+
 export interface RankscanSession {
   version: 1;
   savedAt: string;
+  hotList?: KeptHotList | undefined;
+  /** A report that was still being written. */
+  arriving?: { entry: HotListEntry; text: string } | undefined;
   reports: SessionReport[];
   /** The last number that a report's id was made from. */
   reportSeq: number;
@@ -47,9 +64,9 @@ export interface RankscanSession {
   constraints: string;
   lastRequest?: StitchRequest | undefined;
   devPackInspiration?: DevPackInspiration | undefined;
-  /** Replies of a development pack that stands among no materials yet. */
-  bible?: string | undefined;
-  world?: string | undefined;
+  developed: KeptWork;
+  /** The development pack stood among the materials, too. */
+  isPackStored: boolean;
 }
 
 const SESSION_VERSION = 1;
@@ -58,16 +75,26 @@ export const PREMISE_VERSION_LIMIT = 5;
 const INSPIRATION_TEXT_MAX = 4000;
 const INSPIRATION_COUNT_MAX = 8;
 
-/** What the file gets now. A development pack that stands among the materials isn't kept twice. */
+/** What the file gets now. */
 export function buildRankscanSession(
   work: RankscanWork,
   isPackStored = work.panel.stitch.devPackSaved,
 ): RankscanSession {
-  const { candidates, selected, premiseText, premiseWarnings, bible, worldStructure, ...stitch } = work.panel.stitch;
-  const { inspirationCount: count, inspirationText } = stitch;
+  const {
+    candidates,
+    selected,
+    premiseText,
+    premiseWarnings,
+    inspirationCount: count,
+    inspirationText,
+  } = work.panel.stitch;
+  const { teardown } = work.panel.research;
+  const arriving = teardown.state === "streaming" && teardown.text.trim() !== "" && work.arriving;
   return {
     version: SESSION_VERSION,
     savedAt: new Date().toISOString(),
+    hotList: keptHotList(work),
+    ...(arriving && { arriving: { entry: arriving, text: teardown.text } }),
     reports: work.pool.map(({ insight: _, ...report }) => report),
     reportSeq: work.reportSeq,
     // What the rankings say of them is out of date the next time.
@@ -81,8 +108,22 @@ export function buildRankscanSession(
     constraints: work.lastRequest?.constraints ?? "",
     lastRequest: work.lastRequest,
     ...(count > 0 && inspirationText && { devPackInspiration: { count, text: inspirationText } }),
-    ...(!isPackStored && { bible: bible?.raw, world: worldStructure?.raw }),
+    developed: keptWork(work),
+    isPackStored,
   };
+}
+
+/** The first list counts as soon as it arrives; a later one only takes its place once it is there. */
+function keptHotList({ panel, scanScope }: RankscanWork): KeptHotList | undefined {
+  const { scan, entries, raw, overview, snapshotSaved } = panel.research;
+  const scope = snapshotScopeLine(scanScope);
+  if (entries.length > 0) {
+    return { entries: [...entries], raw, overview, truncated: scan.truncated, scope, isArchived: snapshotSaved };
+  }
+  if (scan.state !== "streaming") return undefined;
+  const { rawText, ...list } = parseRankScanReport(scan.text, { truncated: true });
+  if (list.entries.length === 0) return undefined;
+  return { entries: list.entries, overview: list.overview, raw: rawText, truncated: true, scope, isArchived: false };
 }
 
 export interface LoadedSession {
@@ -103,6 +144,8 @@ export function parseRankscanSession(text: string): LoadedSession | null {
   const session: RankscanSession = {
     version: SESSION_VERSION,
     savedAt: textOr(stored.savedAt),
+    hotList: parseHotList(stored.hotList),
+    arriving: parseArriving(stored.arriving),
     reports: kept,
     reportSeq: lastSeq(stored.reportSeq, all),
     engines: listOf(stored.engines, parseEngine),
@@ -115,8 +158,8 @@ export function parseRankscanSession(text: string): LoadedSession | null {
     constraints: textOr(stored.constraints),
     lastRequest: parseStitchRequest(stored.lastRequest),
     devPackInspiration: parseDevPackInspiration(stored.devPackInspiration),
-    bible: textOr(stored.bible) || undefined,
-    world: textOr(stored.world) || undefined,
+    developed: parseKeptWork(stored),
+    isPackStored: stored.isPackStored === true,
   };
   return { session, droppedTitles };
 }
@@ -176,6 +219,26 @@ function parseSessionReport(stored: Stored): SessionReport | undefined {
     truncated: truncated === true,
     incomplete: incomplete === true,
   };
+}
+
+function parseHotList(value: unknown): KeptHotList | undefined {
+  if (!isRecord(value)) return undefined;
+  const entries = listOf(value.entries, (entry) => (textOr(entry.title) ? parseEntry(entry, "") : undefined));
+  if (entries.length === 0) return undefined;
+  return {
+    entries,
+    raw: textOr(value.raw),
+    overview: textOr(value.overview),
+    truncated: value.truncated === true,
+    scope: textOr(value.scope),
+    isArchived: value.isArchived === true,
+  };
+}
+
+function parseArriving(value: unknown): RankscanSession["arriving"] {
+  if (!isRecord(value)) return undefined;
+  const [entry, text] = [parseEntry(value.entry, ""), textOr(value.text)];
+  return entry.title && text.trim() ? { entry, text } : undefined;
 }
 
 function parseEntry(value: unknown, title: string): HotListEntry {

@@ -50,6 +50,8 @@ export interface PayoffInfo {
   /** Chapters of the first volume. */
   planned: number;
   reportSaved: boolean;
+  /** The book's own premise: that of the desk may stand there already. */
+  premiseText: string;
 }
 
 export interface PremiseVersionRow {

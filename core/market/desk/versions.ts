@@ -42,6 +42,8 @@ export function compareAb({ panel, versions }: RankscanWork, kind: AbKind, a: st
 }
 
 const ADOPT = "采用这一版";
+/** The label has quotation marks of its own. */
+const quoted = (label: string) => `「${label.replaceAll("「", "『").replaceAll("」", "』")}」`;
 
 export async function adoptPremiseVersion(work: RankscanWork, id: string): Promise<void> {
   const { ctx, panel } = work;
@@ -53,7 +55,7 @@ export async function adoptPremiseVersion(work: RankscanWork, id: string): Promi
   } else if (version.text === premiseText) panel.setStitchNotice("这一版就是当前创作要求，不用再采用。", true);
   else {
     const { label, engineIndex, text } = version;
-    const question = `采用「${label}」会切到候选 ${engineIndex}，并清空红队/开发包/开篇验证（人物设定与已写正文不受影响）。继续？`;
+    const question = `采用${quoted(label)}会切到候选 ${engineIndex}，并清空红队/开发包/开篇验证（人物设定与已写正文不受影响）。继续？`;
     const answer = await ctx.adapter.interaction.confirm(question, [ADOPT, "取消"], { level: "warn", modal: true });
     if (answer !== ADOPT) {
       panel.setStitchNotice("已取消，当前创作要求未改动。");
@@ -63,7 +65,7 @@ export async function adoptPremiseVersion(work: RankscanWork, id: string): Promi
     panel.setPremisePreview(text, []);
     refreshSelfCheck(work);
     work.saveSession();
-    panel.setStitchNotice(`已采用「${label}」：红队/开发包/开篇验证已清空，需要时重新生成。`);
+    panel.setStitchNotice(`已采用${quoted(label)}：红队/开发包/开篇验证已清空，需要时重新生成。`);
   }
 }
 
@@ -108,6 +110,7 @@ export async function revertStitchStage(work: RankscanWork, target: RevertTarget
     const next = feedback ? "读者/体检反馈已记下；下一轮「红队/修订」会逐条回应。" : "可改完创作要求后再重新验证。";
     const notice = `已回到创作要求：开篇验证与试写结果已清空${feedback ? "，" : "；"}${next}`;
     panel.revertStitch(target, feedback, notice);
+    work.saveSession();
     return;
   }
   const question = "回退到结构会清空世界/结构、创作要求与开篇验证（人物圣经保留）。继续？";

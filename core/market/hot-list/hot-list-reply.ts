@@ -1,5 +1,6 @@
 /** Reads the list of current books that a model made from a search: what can't be read is left out, nothing fails. */
 
+import { bareTitle } from "../../text/bare-title.ts";
 import {
   bulletText,
   findHeadingLine,
@@ -22,7 +23,7 @@ export interface HotListEntry {
   unverified?: boolean;
 }
 
-export interface RankScanReport {
+interface RankScanReport {
   overview: string;
   entries: HotListEntry[];
   /** No book could be read from the reply. */
@@ -33,7 +34,7 @@ export interface RankScanReport {
 export const HOT_LIST_SECTIONS = { overview: "榜单速览", books: "热门书目" } as const;
 
 /** How the fields of a book are labelled, in their order. A model may use the second name. */
-export const HOT_LIST_FIELDS = {
+const HOT_LIST_FIELDS = {
   author: ["作者"],
   platform: ["平台"],
   genre: ["题材"],
@@ -64,7 +65,7 @@ function readEntries(lines: readonly string[]): HotListEntry[] {
 
 function readEntry(text: string): HotListEntry | undefined {
   const [name = "", ...fields] = text.split(/[｜|]/).map((field) => field.trim());
-  const title = (/^《(.*)》$/s.exec(name)?.[1] ?? name).trim();
+  const title = bareTitle(name);
   if (!title || title.length > TITLE_MAX_LENGTH) return undefined;
   const entry: HotListEntry = { title };
   for (const [name, labels] of Object.entries(HOT_LIST_FIELDS)) {

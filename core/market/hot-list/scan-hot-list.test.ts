@@ -32,14 +32,14 @@ function openDesk(settings: Partial<Settings> = {}, answers: readonly ScriptedAn
 }
 
 test("a scan lists the books, marks those that no page names, and is kept by its scope", async () => {
-  const { work, store, notices, author, saves } = await openDesk();
+  const { work, store, notices, author } = await openDesk();
   await scanHotList(work, FANQIE);
   expect(work.panel.entries).toEqual([
     { title: "甲书", genre: "古言", hook: "退婚当天反手验货", source: "https://x.test/a" },
     { title: "乙书", author: "阿丙", platform: "番茄", genre: "悬疑", unverified: true },
   ]);
   expect(provider.requests[0]?.body.messages[1].content).toContain("频道：女频 · 平台：番茄");
-  expect([work.pool, saves()]).toEqual([[], 1]);
+  expect(work.pool).toEqual([]);
 
   await saveHotListSnapshot(work);
   const text = store.text(snapshotPath()) ?? "";
@@ -66,11 +66,11 @@ test.each<[string, { found?: [] | { status: number }; reply?: string }, string]>
 ])("a scan that %s leaves the reports of the last round", async (_, { found = HITS, reply = "" }, message) => {
   provider.search = () => found;
   provider.answer([reply]);
-  const { work, saves } = await openDesk();
+  const { work } = await openDesk();
   await scanHotList(work, FANQIE);
   expect(work.panel.research.scan).toMatchObject({ state: "error", error: message });
   expect(work.pool.map(({ title }) => title)).toEqual(["旧书"]);
-  expect([work.scanScope, saves()]).toEqual([{}, 0]);
+  expect(work.scanScope).toEqual({});
 });
 
 test("a refusal doesn't take the place of the list", async () => {

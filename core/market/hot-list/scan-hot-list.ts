@@ -4,7 +4,8 @@ import { requireApiKey } from "../../ai/api-key-dialog.ts";
 import { isCutOff } from "../../ai/generation/reply-text.ts";
 import { formatLlmError } from "../../ai/llm-errors.ts";
 import { stripCodeFence } from "../../text/code-fence.ts";
-import { type RankscanWork, runLocked, startNewRound } from "../desk/rankscan-work.ts";
+import { failureClause } from "../../text/failure-text.ts";
+import { keepingStream, type RankscanWork, runLocked, startNewRound } from "../desk/rankscan-work.ts";
 import { askAnalyst, canSearchWeb, findWebMaterial, stepFailure } from "../market-call.ts";
 import { hotNovelRankingQueries } from "../search-queries.ts";
 import { type HotListEntry, markUnverifiedEntries, parseRankScanReport } from "./hot-list-reply.ts";
@@ -27,7 +28,8 @@ export async function scanHotList(work: RankscanWork, scope: HotListScope = {}):
     return;
   }
   try {
-    if (await requireApiKey(ctx)) await runLocked(work, (signal) => scan(work, scope, signal), fail);
+    const step = (signal: AbortSignal) => keepingStream(work, () => scan(work, scope, signal));
+    if (await requireApiKey(ctx)) await runLocked(work, step, fail);
     else notify.warn("先在设置里配置 API Key，再扫热榜。");
   } catch (error) {
     fail(formatLlmError(error));
@@ -35,7 +37,7 @@ export async function scanHotList(work: RankscanWork, scope: HotListScope = {}):
 }
 
 async function scan(work: RankscanWork, scope: HotListScope, signal: AbortSignal): Promise<void> {
-  const { ctx, panel } = work;
+  const { ctx, panel, scanScope } = work;
   try {
     const year = new Date().getFullYear();
     const material = await findWebMaterial(ctx, hotNovelRankingQueries(year, scope), signal, {
@@ -43,6 +45,7 @@ async function scan(work: RankscanWork, scope: HotListScope, signal: AbortSignal
       onProgress: (text) => panel.scanProgress(text),
       nothingFound: "联网检索没有返回可用资料，请稍后重扫。",
     });
+    if (panel.entries.length === 0) work.scanScope = scope;
     panel.setScanStreaming();
     const { search, text, calls } = material;
     const reply = await askAnalyst(
@@ -56,6 +59,7 @@ async function scan(work: RankscanWork, scope: HotListScope, signal: AbortSignal
       },
     );
     if (!reply.text.trim()) {
+      work.scanScope = scanScope;
       panel.scanFailed("生成结果为空，请重扫。");
       return;
     }
@@ -68,7 +72,18 @@ async function scan(work: RankscanWork, scope: HotListScope, signal: AbortSignal
     const checked = search === "host" ? markUnverifiedEntries(entries, text) : markedIf(!reply.webSearchUsed, entries);
     panel.setEntries(checked, rawText, { truncated, overview });
   } catch (error) {
-    panel.scanFailed(...stepFailure(error, signal));
+    const [message, isCancelled] = stepFailure(error, signal);
+    const { state, text } = panel.research.scan;
+    // The books that had arrived are paid for. An earlier list, and what was made from it, is worth more.
+    const begun = !isCancelled && state === "streaming" && panel.entries.length === 0;
+    const { entries, overview, rawText } = parseRankScanReport(begun ? text : "", { truncated: true });
+    if (entries.length === 0) {
+      work.scanScope = scanScope;
+      panel.scanFailed(message, isCancelled);
+      return;
+    }
+    panel.setEntries(entries, rawText, { truncated: true, overview });
+    ctx.adapter.notify.warn(`${failureClause(message)}。先列出已收到的 ${entries.length} 本，可以重扫。`);
   }
 }
 

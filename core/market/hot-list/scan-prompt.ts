@@ -7,7 +7,7 @@ import { HOT_LIST_SECTIONS } from "./hot-list-reply.ts";
 /** "host": the pages were searched beforehand and stand in the request; "inline": the model searches while it answers. */
 export type SearchMode = "host" | "inline";
 
-export interface RankScanInput {
+interface RankScanInput {
   material: string;
   year: number;
   search?: SearchMode;

@@ -69,7 +69,7 @@ export function snapshotScopeKey({ platform, channel, track }: HotListScope): st
   return parts.some(Boolean) ? parts.join("|") : "";
 }
 
-export function snapshotScopeLabel({ platform, channel, track }: HotListScope): string {
+function snapshotScopeLabel({ platform, channel, track }: HotListScope): string {
   const parts = [platform?.trim(), channel && CHANNEL_LABELS[channel], track?.trim()];
   return parts.filter(Boolean).join(" · ") || NO_LIMIT;
 }

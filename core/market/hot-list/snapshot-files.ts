@@ -75,7 +75,7 @@ async function listSnapshots(fs: FileStore): Promise<SnapshotFile[]> {
     .sort((a, b) => (a.date === b.date ? b.seq - a.seq : a.date < b.date ? 1 : -1));
 }
 
-export async function refreshSnapshotHistory({ ctx, panel }: RankscanWork): Promise<void> {
+async function refreshSnapshotHistory({ ctx, panel }: RankscanWork): Promise<void> {
   const { digests, trend } = await loadSnapshotHistory(ctx.adapter.fs);
   panel.setSnapshotHistory(digests, trend);
 }

@@ -28,9 +28,7 @@ test("lists of one scope show what stays, what is crowded and what came once", (
   expect(trend.headline).toBe(
     "「番茄 · 女频」口径 3 份快照（2026-05-15）：古言连续 3 期有货；种田本期占 60%（偏热）；《丙》只露一次脸。",
   );
-  expect(trend.validatedBooks).toEqual([
-    { title: "甲", periods: 3, streak: 3, firstDate: "2026-05-01", lastDate: "2026-05-15", genre: "古言" },
-  ]);
+  expect(trend.validatedBooks).toEqual([{ title: "甲", periods: 3, streak: 3, genre: "古言" }]);
   expect(buildSnapshotDigests(HISTORY).map(({ date, comparedWith }) => [date, comparedWith])).toEqual([
     ["2026-05-15", undefined],
     ["2026-05-10", undefined],

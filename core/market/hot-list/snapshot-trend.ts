@@ -13,19 +13,17 @@ export interface SnapshotDigest {
   count: number;
   added: string[];
   dropped: string[];
-  /** Date of the list that it was compared with; absent when there is none of its scope. */
+  /** Date of the list before it; absent when that one is of another scope, or of the same day. */
   comparedWith?: string;
   scopeLabel: string;
 }
 
-export interface SnapshotBookTrend {
+interface SnapshotBookTrend {
   title: string;
   /** Lists that have it. */
   periods: number;
   /** Of these, the last ones without a gap up to the newest. */
   streak: number;
-  firstDate: string;
-  lastDate: string;
   genre?: string;
 }
 
@@ -186,8 +184,6 @@ function bookTrends(snapshots: readonly Snapshot[]): SnapshotBookTrend[] {
     title,
     periods: marks.filter(Boolean).length,
     streak: trailingStreak(marks),
-    firstDate: snapshots[marks.indexOf(true)]?.date ?? "",
-    lastDate: snapshots[marks.lastIndexOf(true)]?.date ?? "",
     ...(genre && { genre }),
   }));
 }

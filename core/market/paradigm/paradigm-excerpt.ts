@@ -54,7 +54,7 @@ function excerptLine(entry: ParadigmEntry): string {
 }
 
 /** From 3 for the same genre down to 0 for one that has nothing to do with it. */
-export function genreMatchScore(a: string, b: string): number {
+function genreMatchScore(a: string, b: string): number {
   const [one, other] = [a.trim(), b.trim()];
   if (!one || !other) return 1;
   if (one === other) return 3;

@@ -20,7 +20,7 @@ import type { ParadigmFile } from "./paradigm-protocol.ts";
 export const PARADIGM_DIR = joinPath(GLOBAL_MATERIALS_DIR, "范式库");
 
 /** Fails for an id that names no category, which may come from a panel's message. */
-export function paradigmCategoryPath(id: string): string {
+function paradigmCategoryPath(id: string): string {
   const category = PARADIGM_CATEGORIES.find((known) => known.id === id);
   if (!category) throw new Error(`未知的范式库分类：${id}`);
   return joinPath(PARADIGM_DIR, `${category.title}.md`);

@@ -59,7 +59,7 @@ export function cleanParadigmText(text: string): string {
   return cleaned.length < TEXT_MIN_LENGTH || cleaned.length > TEXT_MAX_LENGTH ? "" : cleaned;
 }
 
-export function classifyParadigmItem(text: string): ParadigmCategory {
+function classifyParadigmItem(text: string): ParadigmCategory {
   return CATEGORY_WORDS.find(([, words]) => words.test(text))?.[0] ?? "plot";
 }
 

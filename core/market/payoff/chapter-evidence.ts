@@ -4,7 +4,7 @@ import { collapseBlanks } from "../../text/one-line.ts";
 import { cutToLength, cutToTail } from "../../text/word-count.ts";
 import type { WrittenChapter } from "./precheck.ts";
 
-export interface ChapterEvidence {
+interface ChapterEvidence {
   text: string;
   /** Chapters that it shows, and those left out between them. */
   chapters: number;
@@ -18,13 +18,13 @@ const EXCERPT_MAX = 700;
 const HEAD_SHARE = 0.35;
 
 /** `chapters` stand in their order. */
-export function buildChapterEvidence(chapters: readonly WrittenChapter[], budget = EVIDENCE_BUDGET): ChapterEvidence {
-  const room = Math.max(1, Math.floor(budget / EXCERPT_MIN));
+export function buildChapterEvidence(chapters: readonly WrittenChapter[]): ChapterEvidence {
+  const room = Math.floor(EVIDENCE_BUDGET / EXCERPT_MIN);
   const skipped = Math.max(0, chapters.length - room);
   const opening = Math.ceil(room / 2);
   const shown = skipped ? [...chapters.slice(0, opening), ...chapters.slice(opening + skipped)] : chapters;
   if (shown.length === 0) return { text: "", chapters: 0, skipped: 0 };
-  const length = Math.min(EXCERPT_MAX, Math.max(EXCERPT_MIN, Math.floor(budget / shown.length)));
+  const length = Math.min(EXCERPT_MAX, Math.max(EXCERPT_MIN, Math.floor(EVIDENCE_BUDGET / shown.length)));
   const blocks = shown.map(({ index, title, text }) => `### 第 ${index} 章 ${title}\n${excerpt(text, length)}`);
   if (skipped) blocks.unshift(`（中间 ${skipped} 章未取节选，只保留首尾章节；需要时缩小核对范围）`);
   return { text: blocks.join("\n\n"), chapters: shown.length, skipped };

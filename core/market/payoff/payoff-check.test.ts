@@ -124,14 +124,16 @@ test.each([
 
 test("a name counts however it is set, and chapters of other volumes stay closed", async () => {
   const { store, project } = await openBookAtWork({ files: FILES });
-  const reads = store.snapshot();
+  const before = store.calls.length;
   const sources = await loadPayoffSources(project);
   expect(sources.written.map(({ index, text }) => [index, text.trim()])).toEqual([
     [1, "林青收到一封信。"],
     [2, "铺子被封。"],
     [3, "方子是真的。"],
   ]);
-  expect(store.snapshot()).toEqual(reads);
+  const opened = store.calls.slice(before).filter(({ operation }) => operation.startsWith("read"));
+  const paths = opened.map(({ path }) => path).join();
+  expect([paths.includes("003-翻墙.md"), paths.includes("006-第二卷.md")]).toEqual([true, false]);
   const named = (text: string) =>
     payoffPrecheck({ ...sources, written: [{ index: 1, title: "", text }] }).absentCharacters;
   expect(named("「赵——无极！」他喊，林\n青没有应。")).toEqual([]);

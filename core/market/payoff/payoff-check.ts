@@ -39,14 +39,14 @@ export async function loadPayoffSources(project: Project): Promise<PayoffSources
   };
 }
 
-export interface PayoffCheckInput extends StepInput {
+interface PayoffCheckInput extends StepInput {
   project: Project;
   title: string;
   /** YYYY-MM-DD. */
   date: string;
 }
 
-export interface PayoffCheck {
+interface PayoffCheck {
   sources: PayoffSources;
   precheck: PayoffPrecheck;
   review: PayoffReview;

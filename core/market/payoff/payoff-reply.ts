@@ -9,9 +9,9 @@ import {
   stripReplyFence,
 } from "../topic/reply-reading.ts";
 
-export type PayoffStatus = "kept" | "partial" | "missed" | "unknown";
+type PayoffStatus = "kept" | "partial" | "missed" | "unknown";
 
-export interface PayoffItem {
+interface PayoffItem {
   /** Counted from 1. */
   no: number;
   label: string;

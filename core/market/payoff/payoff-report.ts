@@ -6,7 +6,7 @@ import { coverageLines, type PayoffPrecheck } from "./precheck.ts";
 
 const MISSING_CHAPTERS_SHOWN = 12;
 
-export interface PayoffReport {
+interface PayoffReport {
   title: string;
   /** YYYY-MM-DD. */
   date: string;

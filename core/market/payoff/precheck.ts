@@ -1,6 +1,6 @@
 /** What can be said of a first volume and its development pack without asking a model. */
 
-import { escapeRegExp } from "../../text/markdown-sections.ts";
+import { escapeRegExp } from "../../text/escape-regexp.ts";
 import { PACK_PERSON_LABELS } from "../topic/pack-format.ts";
 import { extractDevPackPromises, packFields, personName } from "./promises.ts";
 

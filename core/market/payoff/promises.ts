@@ -16,7 +16,7 @@ const PROMISE_CATEGORIES = [
   "reader",
   "keep",
 ] as const;
-export type PromiseCategory = (typeof PROMISE_CATEGORIES)[number];
+type PromiseCategory = (typeof PROMISE_CATEGORIES)[number];
 
 export interface DevPackPromise {
   id: string;

@@ -35,16 +35,8 @@ const UNTITLED = "未命名";
 /** Between two chapters in a request. */
 const CHAPTER_GAP = "\n\n";
 
-/** 2 before 10, in names of files and of folders. */
-export function compareNaturalPaths(a: string, b: string): number {
-  return compareRuns(runsOf(a), runsOf(b));
-}
-
-function runsOf(path: string): string[] {
-  return path.match(/[0-9]+|[^0-9]+/g) ?? [];
-}
-
-function compareRuns(a: readonly string[], b: readonly string[]): number {
+/** 2 before 10, in names of files and of folders. Paths come as their runs of digits and of anything else. */
+function compareNaturalPaths(a: readonly string[], b: readonly string[]): number {
   const isNumber = (run: string) => /^[0-9]/.test(run);
   for (const [at, run] of a.entries()) {
     const other = b[at];
@@ -59,8 +51,8 @@ function compareRuns(a: readonly string[], b: readonly string[]): number {
 /** Blank files are no chapters. */
 export function parseBenchmarkChapters(files: readonly { path: string; text: string }[]): BenchmarkChapter[] {
   return files
-    .map((file) => ({ ...file, runs: runsOf(file.path) }))
-    .sort((a, b) => compareRuns(a.runs, b.runs))
+    .map((file) => ({ ...file, runs: file.path.match(/[0-9]+|[^0-9]+/g) ?? [] }))
+    .sort((a, b) => compareNaturalPaths(a.runs, b.runs))
     .flatMap(({ path, text }) => {
       const plain = normalizeNewlines(text.replace(/^\uFEFF/, ""));
       if (!plain.trim()) return [];

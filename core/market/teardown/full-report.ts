@@ -1,6 +1,5 @@
 /** The full report on a benchmark book, from the request to everything that the author keeps of it. */
 
-import { savePendingText } from "../../../src/platform/book/ai-output-files.ts";
 import { benchmarkDir, writeTeardownReport } from "../../../src/platform/book/benchmark-books.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
@@ -8,10 +7,11 @@ import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { CHAPTER_NOTES_FILE, SAMPLE_PICKS_FILE, TEARDOWN_REPORT_FILE } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
-import { generateOnlyOneShot } from "../../ai/generation/one-shot.ts";
-import { formatLlmError } from "../../ai/llm-errors.ts";
+import { textTokenBudget } from "../../ai/context/text-budget.ts";
+import { saveAcceptedText } from "../../ai/generation/accepted-text.ts";
+import { generateChecked } from "../../ai/generation/checked-reply.ts";
+import { offerVersions } from "../../ai/generation/offer-versions.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { rejectToRawFile } from "../../ai/task-reports.ts";
 import { buildTeardownReviewPrompt } from "../../craft/prompts/teardown.ts";
 import { mergePreviewIntoReport, parseTeardownPreview } from "../../project/review/teardown-preview.ts";
 import { describeQuoteCheck, type QuoteCheck, verifyReportQuotes } from "../../project/review/teardown-quotes.ts";
@@ -33,15 +33,14 @@ import {
   sentChapterWords,
 } from "./benchmark-chapters.ts";
 import { benchmarkFilePath, writeBenchmarkFile } from "./benchmark-files.ts";
+import { compareWithFile } from "./compare-with-file.ts";
 import { offerOpeningTemplate } from "./opening-template.ts";
 import { compactChapterList, fitSamplePicks, serializeSamplePicks } from "./sample-plan.ts";
-import { chapterTokenBudget } from "./teardown-request.ts";
 import { backfillTopicReason, reportVerdictEvidence } from "./topic-backfill.ts";
 
 const LABEL = "AI 拆书分析";
 const TEARDOWN_REPORT_MAX_TOKENS = 6144;
 const REPORT_MIN_TEXT_TOKENS = 2000;
-const RAW_PREFIX = "teardown-review";
 
 interface GeneratedReport {
   text: string;
@@ -56,25 +55,20 @@ export async function runFullTeardown(
   book: BenchmarkBook,
   previewMarkdown: string,
 ): Promise<void> {
-  const { notify, interaction } = ctx.adapter;
-  // A report that can't be read is not an empty one: this ends before anything is paid for.
+  const { notify } = ctx.adapter;
   const path = joinPath(benchmarkDir(project, book.name), TEARDOWN_REPORT_FILE);
-  const baseline = await readTextForUpdate(project.fs, path);
-  for (let report: GeneratedReport | undefined; ; ) {
-    const next = await generateTeardownReport(ctx, project, book, previewMarkdown);
-    // Without a new version the last one stands for the choice again: it is paid for, and may be the best there is.
-    report = next ?? report;
-    if (!report) return;
-    if (next && next.quotes.unverified.length > 0) notify.warn(describeQuoteCheck(next.quotes));
-    const choice = await interaction.diffConfirm({
-      label: LABEL,
-      baseline,
-      modified: report.text,
-      holdArchiveOnAccept: true,
-    });
-    if (choice === "accept") return keepReport(ctx, project, book, report);
-    if (choice === "reject") return notify.info("已放弃本次拆书结果，报告保持不变。");
-  }
+  // A report that can't be read is not an empty one: this ends before anything is paid for.
+  await readTextForUpdate(project.fs, path);
+  const decision = await offerVersions(
+    async () => {
+      const report = await generateTeardownReport(ctx, project, book, previewMarkdown);
+      if (report && report.quotes.unverified.length > 0) notify.warn(describeQuoteCheck(report.quotes));
+      return report;
+    },
+    ({ text }) => compareWithFile(ctx, path, { label: LABEL, modified: text, holdArchiveOnAccept: true }),
+  );
+  if (decision?.choice === "accept") await keepReport(ctx, project, book, decision.version);
+  else if (decision) notify.info("已放弃本次拆书结果，报告保持不变。");
 }
 
 async function generateTeardownReport(
@@ -94,7 +88,7 @@ async function generateTeardownReport(
       previewText: previewMarkdown,
     });
   const all = renderPickedChapters(chapters, planned);
-  const budget = chapterTokenBudget(ctx, promptFor(planned, all), all, REPORT_MIN_TEXT_TOKENS);
+  const budget = textTokenBudget(ctx, promptFor(planned, all), all, REPORT_MIN_TEXT_TOKENS);
   const { kept: picks, dropped } = fitSamplePicks(
     planned.map((pick) => ({ ...pick, tokens: estimateTokens(renderPickedChapter(chapters, pick)) })),
     budget,
@@ -106,36 +100,27 @@ async function generateTeardownReport(
     notify.warn(`选中章正文仍超出上下文预算，本次只评估了前 ${sent.length}/${whole.length} 字。`);
   }
 
-  const reply = await generateOnlyOneShot(ctx, {
+  const request = {
     ...promptFor(picks, sent),
     label: LABEL,
     temperature: getSettings(ctx).temperaturePlanning,
     tier: "planning",
     maxTokens: TEARDOWN_REPORT_MAX_TOKENS,
     autoContinue: true,
+  } as const;
+  return generateChecked(ctx, project, request, {
+    read(reply) {
+      const titled = ensureTitleHeading(stripCodeFence(reply), `拆书报告：《${name}》`);
+      const preview = parseTeardownPreview(previewMarkdown);
+      const text = preview ? mergePreviewIntoReport(titled, preview) : titled;
+      const [problem] = validateTeardownReport(text, { chapterWords: sentChapterWords(chapters, picks, sent) });
+      if (problem !== undefined) return { problem };
+      const quotes = verifyReportQuotes(parseTeardownReport(text), sent);
+      return { content: { text, quotes, kept: new Set(picks.map(({ index }) => index)) } };
+    },
+    rawName: "teardown-review",
+    refusal: (reason) => `拆书结果${reason}，未写入报告`,
   });
-  if (!reply.ok) {
-    if (reply.error.kind !== "aborted") notify.error(`生成失败：${formatLlmError(reply.error)}`);
-    return undefined;
-  }
-  const refuse = async (reason: string) => {
-    await rejectToRawFile(
-      ctx,
-      project,
-      RAW_PREFIX,
-      reply.text,
-      (path) => `拆书结果${reason}，未写入报告；原样保存到 ${path}。`,
-    );
-    return undefined;
-  };
-  if (reply.truncated) return refuse("被输出上限截断");
-  const titled = ensureTitleHeading(stripCodeFence(reply.text), `拆书报告：《${name}》`);
-  const preview = parseTeardownPreview(previewMarkdown);
-  const text = preview ? mergePreviewIntoReport(titled, preview) : titled;
-  const [problem] = validateTeardownReport(text, { chapterWords: sentChapterWords(chapters, picks, sent) });
-  if (problem) return refuse(`不符合约定格式（${problem}）`);
-  const quotes = verifyReportQuotes(parseTeardownReport(text), sent);
-  return { text, quotes, kept: new Set(picks.map(({ index }) => index)) };
 }
 
 async function keepReport(
@@ -144,7 +129,7 @@ async function keepReport(
   { name, chapters, picks }: BenchmarkBook,
   { text, quotes, kept }: GeneratedReport,
 ): Promise<void> {
-  await savePendingText(ctx, LABEL, async () => {
+  await saveAcceptedText(ctx, LABEL, text, async () => {
     await writeTeardownReport(project, name, text);
     return true;
   });

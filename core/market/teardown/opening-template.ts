@@ -10,6 +10,7 @@ import { childPath, joinPath } from "../../../src/platform/store-paths.ts";
 import { borrowableStructures, renderOpeningTemplate } from "../../project/review/teardown-report.ts";
 import { sanitizeBenchmarkName } from "../../project/review/teardown-text.ts";
 import { benchmarkFilePath } from "./benchmark-files.ts";
+import { compareWithFile } from "./compare-with-file.ts";
 
 export async function offerOpeningTemplate(
   ctx: ProjectContext,
@@ -30,10 +31,10 @@ export async function offerOpeningTemplate(
   const text = renderOpeningTemplate({ templateName, bookTitle, reportPath, structures });
   const file = `${templateName}.md`;
   const path = childPath(joinPath(project.root, TEMPLATES_DIR), file);
-  const baseline = await readTextForUpdate(project.fs, path);
-  if (baseline && baseline !== text) {
-    const request = { label: "开局模板", baseline, modified: text, canRegenerate: false } as const;
-    if ((await interaction.diffConfirm(request)) !== "accept") {
+  const present = await readTextForUpdate(project.fs, path);
+  if (present && present !== text) {
+    const request = { label: "开局模板", modified: text, canRegenerate: false } as const;
+    if ((await compareWithFile(ctx, path, request)) !== "accept") {
       notify.info("已放弃沉淀，模板保持不变。");
       return;
     }

@@ -8,7 +8,7 @@ import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 
 export type PickReason = "opening" | "volumeHead" | "volumeTail" | "final" | "sample";
 
-export interface SamplePick {
+interface SamplePick {
   /** The chapter's place in the book, from 0. */
   index: number;
   title: string;
@@ -59,15 +59,12 @@ export function samplePickReason(chapters: readonly ListedChapter[], index: numb
 }
 
 /** The opening, the end and the turns from volume to volume, then an even spread of the rest; in the order of the book. */
-export function pickSampleChapters(
-  chapters: readonly ListedChapter[],
-  limit: number = SAMPLE_CHAPTER_LIMIT,
-): { index: number; reason: PickReason }[] {
+export function pickSampleChapters(chapters: readonly ListedChapter[]): { index: number; reason: PickReason }[] {
   const places = chapters.map((_, index) => index);
-  const count = Math.max(1, limit);
-  const chosen = new Set(places.length <= count ? places : keyChapters(chapters).slice(0, count));
+  const isAll = places.length <= SAMPLE_CHAPTER_LIMIT;
+  const chosen = new Set(isAll ? places : keyChapters(chapters).slice(0, SAMPLE_CHAPTER_LIMIT));
   const others = places.filter((index) => !chosen.has(index));
-  const free = Math.min(count - chosen.size, others.length);
+  const free = Math.min(SAMPLE_CHAPTER_LIMIT - chosen.size, others.length);
   for (let i = 0; i < free; i++) chosen.add(others[Math.floor((i * others.length) / free)] ?? 0);
   return places
     .filter((index) => chosen.has(index))
@@ -101,15 +98,15 @@ export function fitSamplePicks<Pick extends { reason: PickReason; tokens: number
 }
 
 /** The titles of the whole book; of a long one the key chapters and as many others as fit, the gaps named. */
-export function compactChapterList(chapters: readonly ListedChapter[], budget: number = CHAPTER_LIST_BUDGET): string {
+export function compactChapterList(chapters: readonly ListedChapter[]): string {
   const lines = chapters.map(({ title }, index) => ({ index, text: `- 第${index + 1}章 ${title}` }));
   const whole = lines.map(({ text }) => text).join("\n");
-  if (estimateTokens(whole) <= budget) return whole;
+  if (estimateTokens(whole) <= CHAPTER_LIST_BUDGET) return whole;
   const shown = new Set(keyChapters(chapters));
   const tokensOf = ({ text }: { text: string }) => estimateTokens(text);
   const taken = lines.filter(({ index }) => shown.has(index)).reduce((sum, line) => sum + tokensOf(line), 0);
   const others = lines.filter(({ index }) => !shown.has(index));
-  for (const { index } of takeWithinBudget(others, budget - taken, tokensOf)) shown.add(index);
+  for (const { index } of takeWithinBudget(others, CHAPTER_LIST_BUDGET - taken, tokensOf)) shown.add(index);
 
   const list: string[] = [];
   let gapStart = 0;

@@ -126,6 +126,19 @@ test("when no new version comes, the last one can still be accepted", async () =
   expect(store.text(REPORT)).toBe(first);
 });
 
+test("what he writes into the old report meanwhile, he sees before it goes", async () => {
+  provider.answer([TEARDOWN_REPLY]);
+  const write = async () => {
+    await device.store.writeFile(REPORT, "他的批注");
+    return "accept";
+  };
+  const device = await openDevice(WITH_PREVIEW, [...RESUME, write, "accept", "跳过"]);
+  await commandTeardownBook(device.context, () => false);
+  const comparisons = device.author.questions.filter(({ kind }) => kind === "diff");
+  expect(comparisons.map(({ diff }) => diff?.baseline)).toEqual(["", "他的批注"]);
+  expect(device.store.text(REPORT)).toMatch(/^# 拆书报告/);
+});
+
 test("an accepted report that can't be written is still there for the author", async () => {
   provider.answer([TEARDOWN_REPLY]);
   const device = await openDevice(WITH_PREVIEW, [...RESUME, "accept"]);

@@ -30,7 +30,7 @@ import { generateQuickPreview, previewTitle } from "./quick-preview.ts";
 import { pickSampleChapters, serializeSamplePicks } from "./sample-plan.ts";
 
 /** "resume" goes on from the quick preview that is there; "append" stands for chapters that can't be added yet. */
-export type TeardownMode = "full" | "resume" | "append";
+type TeardownMode = "full" | "resume" | "append";
 
 const BENCHMARK_FOLDER = "materials/benchmarks/书名/chapters/";
 /** A browser's store opens in no file manager: there the way leads through a backup. */
@@ -99,7 +99,7 @@ async function pickMode(
   return undefined;
 }
 
-export function teardownModeOptions({
+function teardownModeOptions({
   report,
   previewMarkdown,
 }: Pick<BenchmarkState, "report" | "previewMarkdown">): { label: string; mode: TeardownMode }[] {

@@ -11,7 +11,7 @@ import { formatLlmError } from "../../ai/llm-errors.ts";
 import { parseTeardownReport } from "../../project/review/teardown-report.ts";
 import { devPackPath, markTopicReason, readDevPack, TOPIC_REASON_STATUS_LABELS } from "../development-pack.ts";
 
-export interface TopicBackfillRequest {
+interface TopicBackfillRequest {
   bookTitle: string;
   /** The teardown supports the guess. */
   verified: boolean;
@@ -44,8 +44,9 @@ export async function backfillTopicReason(
   const { notify, interaction } = ctx.adapter;
   const pack = await readDevPack(project);
   const mark = (text: string) => markTopicReason(text, { verified, bookTitle, evidence });
-  if (!pack.includes(`《${bookTitle}》`) || !mark(pack)) return;
-  const label = TOPIC_REASON_STATUS_LABELS[verified ? "verified" : "refuted"];
+  const marked = mark(pack);
+  if (!marked || !pack.includes(`《${bookTitle}》`)) return;
+  const label = TOPIC_REASON_STATUS_LABELS[marked.status];
   const question = `《${bookTitle}》拆完了（${sourceLabel}）。要把选题里「能爆的原因」标成「${label}」吗？只会改这一行，其余内容不动。`;
   const answer = await interaction.confirm(question, ["回填到选题", "先不改"]).catch(() => null);
   if (answer === null) return;
@@ -55,9 +56,9 @@ export async function backfillTopicReason(
   }
   try {
     await updateTextFile(project.fs, devPackPath(project.root), (text) => {
-      const marked = mark(text);
-      if (!marked) throw new Error("选题开发包刚才改过，这一行已经不是待验证的了。");
-      return marked.markdown;
+      const next = mark(text);
+      if (!next) throw new Error("选题开发包刚才改过，这一行已经不是待验证的了。");
+      return next.markdown;
     });
     notifyProjectChanged();
     notify.info(`选题「能爆的原因」已标为${label}（只改了那一行）。`);

@@ -4,7 +4,7 @@ import { PREMISE_SECTION_KEYS, parsePremise } from "../../project/bible/premise.
 import { collapseBlanks } from "../../text/one-line.ts";
 import type { StoryEngine } from "../story-engine.ts";
 
-export interface AbRow {
+interface AbRow {
   label: string;
   a: string;
   b: string;
@@ -19,12 +19,6 @@ export interface AbComparison {
   /** Numbers of equal rows and of the others. */
   same: number;
   diff: number;
-}
-
-/** Names for the two sides, where they have any. */
-export interface AbLabels {
-  a?: string;
-  b?: string;
 }
 
 const ENGINE_DIMENSIONS: readonly (readonly [label: string, value: (engine: StoryEngine) => string])[] = [
@@ -52,17 +46,17 @@ const ENGINE_DIMENSIONS: readonly (readonly [label: string, value: (engine: Stor
   ["最大风险", ({ risk }) => risk],
 ];
 
-export function compareEnginesAb(a: StoryEngine, b: StoryEngine, labels: AbLabels = {}): AbComparison {
+export function compareEnginesAb(a: StoryEngine, b: StoryEngine): AbComparison {
   const nameOf = ({ index, title }: StoryEngine) => `候选 ${index} · ${title}`;
   const fields = ENGINE_DIMENSIONS.map(([label, value]) => [label, value(a), value(b)] as const);
-  return compareFields(labels.a ?? nameOf(a), labels.b ?? nameOf(b), fields);
+  return compareFields(nameOf(a), nameOf(b), fields);
 }
 
-export function comparePremisesAb(a: string, b: string, labels: AbLabels = {}): AbComparison {
+export function comparePremisesAb(a: string, b: string, { a: aLabel = "A 版", b: bLabel = "B 版" } = {}): AbComparison {
   const [one, other] = [parsePremise(a), parsePremise(b)];
   const fields = [...PREMISE_SECTION_KEYS].map(([label, field]) => [label, one[field], other[field]] as const);
   const counts = ["计划章数", String(one.chapterCount), String(other.chapterCount)] as const;
-  return compareFields(labels.a ?? "A 版", labels.b ?? "B 版", [...fields, counts]);
+  return compareFields(aLabel, bLabel, [...fields, counts]);
 }
 
 function compareFields(

@@ -27,18 +27,18 @@ interface PersonCore {
   arc: string;
 }
 
-export interface ProtagonistProfile extends PersonCore {
+interface ProtagonistProfile extends PersonCore {
   voice: string;
   relationships: string;
 }
 
-export interface AntagonistProfile extends PersonCore {
+interface AntagonistProfile extends PersonCore {
   /** What he stands for, against the protagonist. */
   opposition: string;
   escalation: string[];
 }
 
-export interface SupportingCharacter {
+interface SupportingCharacter {
   name: string;
   identity: string;
   function: string;

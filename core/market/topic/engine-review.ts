@@ -59,7 +59,7 @@ function rankingFrom(lines: readonly string[], start: number, indexes: readonly 
       continue;
     }
     const rest = line.replace(ORDINAL_RE, "");
-    const opensNote = rest === line && /^候选\s*#?\s*[0-9]/.test(rest) && !/[>＞]/.test(rest);
+    const opensNote = rest === line && /^候选\s*(?:#\s*)?[0-9]/.test(rest) && !/[>＞]/.test(rest);
     if (!/[0-9]/.test(rest) || opensNote) break;
     for (const index of candidatesIn(rest, indexes)) ranked.add(index);
   }
@@ -68,7 +68,7 @@ function rankingFrom(lines: readonly string[], start: number, indexes: readonly 
 
 /** The numbers of candidates in a text; "3 个候选" says how many there are. */
 function candidatesIn(text: string, indexes: readonly number[]): number[] {
-  const numbers = Array.from(text.matchAll(/[0-9]+(?![0-9]|\s*个)/g), ([digits]) => Number(digits));
+  const numbers = Array.from(text.matchAll(/(?<![0-9])[0-9]+(?![0-9]|\s*个)/g), ([digits]) => Number(digits));
   return [...new Set(numbers)].filter((number) => indexes.includes(number));
 }
 
@@ -85,7 +85,7 @@ const EDITOR_NOTE_FIELDS: readonly (readonly [NoteField, RegExp])[] = [
   ["question", /^(?:追问|一句追问|问题)\s*[：:]/],
 ];
 
-const NOTE_OPENING_RE = /^(?:#{1,4}\s*)?候选\s*#?\s*([0-9]+)(?![a-z0-9_])/i;
+const NOTE_OPENING_RE = /^(?:#{1,4}\s*)?候选\s*(?:#\s*)?([0-9]+)(?![a-z0-9_])/i;
 
 function candidateNotes(lines: readonly string[], indexes: readonly number[]): CandidateNote[] {
   const notes: { index: number; texts: Record<NoteField, string[]> }[] = [];

@@ -10,7 +10,7 @@ import { engineLeakText, findLeakedTitle } from "./text-likeness.ts";
 
 export type Light = "red" | "yellow" | "green";
 
-export interface GreenlightItem {
+interface GreenlightItem {
   key: string;
   label: string;
   status: Light;
@@ -99,7 +99,7 @@ export function greenlightPrecheck(engine: StoryEngine, referenceTitles: readonl
 
 // The doctor's word
 
-export interface GreenlightReviewItem {
+interface GreenlightReviewItem {
   label: string;
   status: "fail" | "doubt" | "pass" | "unknown";
   reason: string;

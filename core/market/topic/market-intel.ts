@@ -10,7 +10,7 @@ import type { TeardownInsight } from "../web-teardown/teardown-insight.ts";
 import { wantedGenre } from "./genre-hint.ts";
 import { clipText, compareKey } from "./text-likeness.ts";
 
-export interface InspirationEntry {
+interface InspirationEntry {
   text: string;
   /** The books whose reports have it, in their order. */
   books: string[];
@@ -19,7 +19,7 @@ export interface InspirationEntry {
 }
 
 /** The same idea from several reports is one entry. */
-export function mergeInspirations(insights: readonly TeardownInsight[]): InspirationEntry[] {
+function mergeInspirations(insights: readonly TeardownInsight[]): InspirationEntry[] {
   return [...inspirationIndex(insights).values()];
 }
 
@@ -50,7 +50,7 @@ export interface MarketIntelPack {
   singleBookCount: number;
 }
 
-export interface MarketIntelInput {
+interface MarketIntelInput {
   insights: readonly TeardownInsight[];
   primaryTitle: string;
   constraints?: string;

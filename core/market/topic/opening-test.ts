@@ -9,7 +9,7 @@ import {
   stripReplyFence,
 } from "./reply-reading.ts";
 
-export interface OpeningChapter {
+interface OpeningChapter {
   index: number;
   goal: string;
   conflict: string;

@@ -5,6 +5,7 @@
 
 import { maskMaterialHeaders } from "../../../src/platform/book/materials.ts";
 import { type Premise, parsePremise } from "../../project/bible/premise.ts";
+import { bareTitle } from "../../text/bare-title.ts";
 import { splitLines } from "../../text/lines.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
 import { formatTopicReasonLine } from "../development-pack.ts";
@@ -15,7 +16,7 @@ import { PACK_HEADINGS, PACK_PERSON_LABELS as PERSON } from "./pack-format.ts";
 import type { PackRedTeam, PackRevision } from "./pack-review.ts";
 import type { WorldStructure } from "./world-structure.ts";
 
-export interface DevPackInput {
+interface DevPackInput {
   /** The book's working title. */
   title: string;
   /** YYYY-MM-DD. */
@@ -36,7 +37,7 @@ export interface DevPackInput {
 export function renderDevelopmentPack(input: DevPackInput): string {
   const { engine, bible, world, opening, devReview, devRevision } = input;
   const premise = parsePremise(input.premiseText ?? "");
-  const references = (input.references ?? []).flatMap((title) => title.replace(/^《|》$/g, "").trim() || []);
+  const references = (input.references ?? []).flatMap((title) => bareTitle(title) || []);
   const books = references.map((title) => `《${title}》`).join("") || "无";
   const lines = [
     `# 选题开发：《${input.title.trim() || engine.title || "暂定名"}》`,

@@ -1,6 +1,7 @@
 /** The headings and labels of a development pack, by which it is written and later read in parts. */
 
 import { splitLines } from "../../text/lines.ts";
+import { withoutBlanks } from "./reply-reading.ts";
 
 export const PACK_HEADINGS = {
   market: "## 1. 市场定位",
@@ -44,7 +45,6 @@ export const TOPIC_REASON_LABEL = "能爆的原因";
 
 /** From the heading to the next one of its rank or above. The author may have typed the heading's blanks otherwise. */
 export function packSectionLines(lines: readonly string[], heading: string): string[] {
-  const withoutBlanks = (line: string) => line.replace(/\s+/g, "");
   const wanted = withoutBlanks(heading);
   const start = lines.findIndex((line) => line.startsWith("#") && withoutBlanks(line).startsWith(wanted));
   if (start < 0) return [];

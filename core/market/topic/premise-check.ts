@@ -2,10 +2,8 @@
 
 import { parsePremise } from "../../project/bible/premise.ts";
 import { shapeWarning } from "./engine-comparison.ts";
-import { countFilledFields } from "./premise-review.ts";
+import { countFilledFields, FILLED_FIELDS_MIN } from "./premise-review.ts";
 import { sharesPassages, textShingles } from "./text-likeness.ts";
-
-const FILLED_FIELDS_MIN = 7;
 
 /** `sources` are the reports on the reference books, which may be long. */
 export function checkPremiseText(

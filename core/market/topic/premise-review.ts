@@ -22,7 +22,7 @@ import {
 } from "./reply-reading.ts";
 
 /** What a brief is scored by, from 0 to 2 each. */
-export const PREMISE_RUBRIC = [
+const PREMISE_RUBRIC = [
   { key: "logline", label: "一句话故事" },
   { key: "agency", label: "主角主动" },
   { key: "escalation", label: "对手/阻力升级" },
@@ -35,7 +35,7 @@ export const PREMISE_RUBRIC = [
   { key: "originality", label: "原创性" },
 ] as const;
 
-export type RubricKey = (typeof PREMISE_RUBRIC)[number]["key"];
+type RubricKey = (typeof PREMISE_RUBRIC)[number]["key"];
 
 /** A brief that gets nothing for one of these can't carry a book. */
 const CRITICAL_RUBRIC_KEYS: readonly RubricKey[] = [
@@ -51,7 +51,7 @@ const BEST_TOTAL = BEST_SCORE * PREMISE_RUBRIC.length;
 const PASS_TOTAL = 14;
 const SCORES_MIN = 6;
 
-export interface RubricScore {
+interface RubricScore {
   key: RubricKey;
   label: string;
   score: number;
@@ -163,7 +163,7 @@ export interface PremiseRevision {
 
 /** As many fields a brief has, the author's directives included. */
 const PREMISE_FIELDS = PREMISE_SECTION_KEYS.size;
-const FILLED_FIELDS_MIN = 7;
+export const FILLED_FIELDS_MIN = 7;
 
 export function parsePremiseRevision(reply: string): PremiseRevision {
   const raw = stripReplyFence(reply);

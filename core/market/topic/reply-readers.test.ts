@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import {
   OPENING_REPLY,
   PACK_REDTEAM_REPLY,
@@ -34,14 +35,15 @@ test.each(TOPIC_SAMPLES)("numbers in place of dashes lose nothing: $name", ({ re
 const withoutRaw = (record: unknown) =>
   JSON.parse(JSON.stringify(record, (key, value) => (key === "raw" || key === "rawText" ? undefined : value)));
 
-test("endless blanks in a reply cost no time", () => {
-  const started = performance.now();
-  for (const { reply, read } of TOPIC_SAMPLES) {
-    const blanks = " ".repeat(40_000);
-    read(reply.replace(/[：；>]/, `${blanks}$&${blanks}`).replace(/^(?:#+|-) /m, `$&${blanks}`));
-    read(`${reply}\n- ${"问题：甲；为什么：".repeat(400)}`);
-  }
-  expect(performance.now() - started).toBeLessThan(1000);
+test("endless blanks in a reply cost no time", async () => {
+  const blanks = " ".repeat(100_000);
+  const taken = await cpuTime(() => {
+    for (const { reply, read } of TOPIC_SAMPLES) {
+      read(reply.replace(/[：；>]/, `${blanks}$&${blanks}`).replace(/^(?:#+|-) /m, `$&${blanks}`));
+      read(`${reply}\n- ${"问题：甲；为什么：".repeat(400)}\n候选${blanks}甲`);
+    }
+  });
+  expect(taken).toBeLessThan(3000);
 });
 
 describe("the character bible", () => {

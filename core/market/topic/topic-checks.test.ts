@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { sampleEngine } from "../../../testing/sample-engine.ts";
 import { premiseTemplate } from "../../project/bible/premise.ts";
+import { marketFeasibility } from "../hot-list/engine-feasibility.ts";
 import { EMPTY_STORY_ENGINE } from "../story-engine.ts";
 import { compareEnginesAb, comparePremisesAb } from "./ab-comparison.ts";
 import { wantedGenre } from "./genre-hint.ts";
 import { greenlightPrecheck, judgeGreenlight } from "./greenlight.ts";
-import { marketFeasibility } from "./market-feasibility.ts";
 import { checkPremiseText } from "./premise-check.ts";
 
 test.each([
@@ -76,9 +76,9 @@ test("a brief that says little or copies is told so", () => {
 test("two versions side by side, without what neither has", () => {
   const a = { ...EMPTY_STORY_ENGINE, index: 1, title: "甲", mechanism: "看 \n 药", escalation: ["一", "二"] };
   const b = { ...EMPTY_STORY_ENGINE, index: 2, title: "乙", mechanism: "看 药" };
-  expect(compareEnginesAb(a, b, { b: "新的" })).toEqual({
+  expect(compareEnginesAb(a, b)).toEqual({
     aLabel: "候选 1 · 甲",
-    bLabel: "新的",
+    bLabel: "候选 2 · 乙",
     rows: [
       { label: "暂定名", a: "甲", b: "乙", same: false },
       { label: "核心机制", a: "看 药", b: "看 药", same: true },

@@ -16,7 +16,7 @@ import {
   stripReplyFence,
 } from "./reply-reading.ts";
 
-export interface WorldRule {
+interface WorldRule {
   rule: string;
   /** What it costs, or where its pressure comes from. */
   cost: string;

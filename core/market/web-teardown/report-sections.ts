@@ -7,7 +7,7 @@ import { type ChapterProfileId, chapterProfileOf } from "../../craft/genre/genre
 import { splitLines } from "../../text/lines.ts";
 
 /** The section on what drives the book and how it pays off, by the kind of book. */
-export const PAYOFF_SECTION_TITLES: Readonly<Record<ChapterProfileId, string>> = {
+const PAYOFF_SECTION_TITLES: Readonly<Record<ChapterProfileId, string>> = {
   power: "金手指与爽点结构",
   emotion: "情感钩子与情绪结构",
   suspense: "核心悬念与兑现结构",
@@ -50,7 +50,7 @@ export function isMarkdownHeading(line: string): boolean {
 }
 
 /** A heading without its marks, its number and the remark in brackets behind it. */
-export function cleanHeadingText(line: string): string {
+function cleanHeadingText(line: string): string {
   const text = line
     .trim()
     .replace(/^[#\s]+/, "")

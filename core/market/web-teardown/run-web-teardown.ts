@@ -7,10 +7,12 @@ import { isCutOff, type ReplyText } from "../../ai/generation/reply-text.ts";
 import { formatLlmError } from "../../ai/llm-errors.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import type { Prompt } from "../../craft/prompt.ts";
+import { bareTitle } from "../../text/bare-title.ts";
 import { stripCodeFence } from "../../text/code-fence.ts";
+import { failureClause } from "../../text/failure-text.ts";
 import { headByTokens } from "../../text/token-budget.ts";
 import { DRAFT_WITHOUT_ENTRY } from "../desk/rankscan-protocol.ts";
-import { type RankscanWork, type ReportPoolItem, runLocked } from "../desk/rankscan-work.ts";
+import { keepingStream, type RankscanWork, type ReportPoolItem, runLocked } from "../desk/rankscan-work.ts";
 import type { HotListEntry } from "../hot-list/hot-list-reply.ts";
 import { askAnalyst, canSearchWeb, findWebMaterial, stepFailure } from "../market-call.ts";
 import { bookTeardownQueries } from "../search-queries.ts";
@@ -35,8 +37,7 @@ export async function tearDownEntry(work: RankscanWork, index: number, brief = "
 
 /** A book that the list doesn't have. */
 export async function tearDownTitle(work: RankscanWork, typedTitle: string, brief = ""): Promise<void> {
-  const typed = typedTitle.trim();
-  const title = (/^《(.*)》$/s.exec(typed)?.[1] ?? typed).trim();
+  const title = bareTitle(typedTitle);
   if (title) await tearDown(work, { title }, DRAFT_WITHOUT_ENTRY.typedTitle, brief);
 }
 
@@ -54,7 +55,8 @@ async function tearDown(work: RankscanWork, entry: HotListEntry, index: number, 
     else panel.teardownFailed(message);
   };
   try {
-    if (await requireApiKey(ctx)) await runLocked(work, (signal) => report(work, entry, index, brief, signal), refuse);
+    const step = (signal: AbortSignal) => keepingStream(work, () => report(work, entry, index, brief, signal));
+    if (await requireApiKey(ctx)) await runLocked(work, step, refuse);
     else notify.warn("先在设置里配置 API Key，再拆书。");
   } catch (error) {
     notify.error(formatLlmError(error));
@@ -76,6 +78,7 @@ async function report(
       onProgress: (text) => panel.teardownProgress(text),
       nothingFound: "联网检索没有返回可用资料，请稍后重拆。",
     });
+    work.arriving = entry;
     panel.setTeardownStreaming(title);
     const { search, text, calls } = material;
     const projectBrief = await teardownProjectBrief(work, brief);
@@ -96,8 +99,23 @@ async function report(
     const notice = reportNotice(pooled, search === "inline" && !reply.webSearchUsed);
     if (notice) panel.saveNotice(notice);
   } catch (error) {
-    panel.teardownFailed(...stepFailure(error, signal));
+    const { state, text } = panel.research.teardown;
+    const [message, isCancelled] = stepFailure(error, signal);
+    const begun = !isCancelled && state === "streaming" ? poolBrokenReport(work, entry, text) : undefined;
+    if (!begun) {
+      panel.teardownFailed(message, isCancelled);
+      return;
+    }
+    showReport(work, begun, index);
+    panel.saveNotice(`${failureClause(message)}。已写出的部分留在下面，可以重拆一次。`);
   }
+}
+
+/** What had arrived of a report is paid for. It takes the place of no whole one. */
+export function poolBrokenReport(work: RankscanWork, entry: HotListEntry, text: string): ReportPoolItem | undefined {
+  const begun = stripCodeFence(text).trim();
+  if (!begun || work.pool.some(({ title }) => title === entry.title)) return undefined;
+  return poolReport(work, entry, { text: begun, truncated: true });
 }
 
 /** A round that fails or is cancelled ends the rounds: what is there has been paid for, and only marked as cut off. */

@@ -2,7 +2,7 @@
 
 import { formatBorrowableStructure, parseTeardownReport } from "../../project/review/teardown-report.ts";
 import { bulletFieldValue } from "../../project/review/teardown-text.ts";
-import { escapeRegExp } from "../../text/markdown-sections.ts";
+import { escapeRegExp } from "../../text/escape-regexp.ts";
 import { type DualTimelineRow, parseDualTimeline } from "./dual-timeline.ts";
 import {
   INSPIRATIONS_MAX,
@@ -27,7 +27,7 @@ export interface TeardownInsight {
   dualTimeline: DualTimelineRow[];
 }
 
-export interface TeardownPlot {
+interface TeardownPlot {
   openingHooks: string;
   conflictSequence: string;
   volumeTurns: string;

@@ -8,7 +8,7 @@ import { materialSection } from "../../craft/prompts/material-section.ts";
 import { type SearchMode, searchMaterial } from "../hot-list/scan-prompt.ts";
 import { TEARDOWN_SECTIONS, teardownPayoffSectionTitle } from "./report-sections.ts";
 
-export interface RankTeardownInput {
+interface RankTeardownInput {
   bookTitle: string;
   genre?: string | undefined;
   material: string;
@@ -17,7 +17,7 @@ export interface RankTeardownInput {
   search?: SearchMode;
 }
 
-export interface RankTeardownContinuationInput {
+interface RankTeardownContinuationInput {
   bookTitle: string;
   genre?: string | undefined;
   soFar: string;

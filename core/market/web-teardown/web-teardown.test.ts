@@ -81,6 +81,20 @@ test("a report that was cut off is kept when it can't be continued", async () =>
   expect(work.pool[0]?.saved).toBe(true);
 });
 
+test("what had arrived when the line broke is kept, but takes no whole report's place", async () => {
+  provider.answer([{ text: SHORT_TEARDOWN_REPLY, cuts: [900], ending: "break", finishReason: null }]);
+  const { work, notice } = await openDesk();
+  await tearDownEntry(work, 0);
+  const [begun] = work.pool;
+  expect(begun).toMatchObject({ title: "旧物当铺", truncated: true, saved: false });
+  expect(SHORT_TEARDOWN_REPLY.startsWith(begun?.text ?? "?")).toBe(true);
+  expect(notice()).toMatch(/已写出的部分留在下面，可以重拆一次。$/);
+
+  provider.answer([{ text: "## 重拆", ending: "break", finishReason: null }]);
+  await tearDownEntry(work, 0);
+  expect([work.pool, work.panel.research.teardown.state]).toEqual([[begun], "error"]);
+});
+
 test("a title has one report, and a stored one can still be read on the screen", async () => {
   const { work, store, author, notice } = await openDesk();
   await tearDownEntry(work, 0);

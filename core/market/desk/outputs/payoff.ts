@@ -12,7 +12,13 @@ import { type RankscanWork, runTopicStep } from "../rankscan-work.ts";
 import { deskBook, workingTitle } from "../references.ts";
 import type { PayoffInfo } from "../stitch-protocol.ts";
 
-const UNKNOWN_VOLUME: PayoffInfo = { devPack: false, volumeTitle: "第一卷", planned: 0, reportSaved: false };
+const UNKNOWN_VOLUME: PayoffInfo = {
+  devPack: false,
+  volumeTitle: "第一卷",
+  planned: 0,
+  reportSaved: false,
+  premiseText: "",
+};
 
 /** Without an answer from the device the card is left as it is. */
 export async function loadPayoffInfo(work: RankscanWork): Promise<void> {
@@ -23,12 +29,14 @@ export async function loadPayoffInfo(work: RankscanWork): Promise<void> {
     const missing = await Promise.all(
       [devPackPath(root), payoffReportPath(root)].map((path) => isFileMissing(fs, path)),
     );
-    const volume = (await deskBook(work))?.outline.volumes[0];
+    const book = await deskBook(work);
+    const volume = book?.outline.volumes[0];
     panel.setPayoffInfo({
       devPack: !missing[0],
       volumeTitle: volume?.title.trim() || UNKNOWN_VOLUME.volumeTitle,
       planned: volume?.chapters.length ?? 0,
       reportSaved: !missing[1],
+      premiseText: book?.rawDocs.premise ?? "",
     });
   } catch (error) {
     console.warn("[rankscan] 兑现核对的范围没能读出来", error);
@@ -55,6 +63,7 @@ export async function runPayoffCheckStep(work: RankscanWork): Promise<void> {
     work.payoffReport = result.report;
     panel.setPayoffPrecheck(result.precheck, result.precheck.warnings);
     panel.setPayoffReview(result.review, result.warnings);
+    work.saveSession();
     if (result.truncated) panel.setStitchNotice("核对报告被截断：先按现有条目判断，必要时重跑。");
     return result;
   });
@@ -75,6 +84,7 @@ export async function savePayoffReport(work: RankscanWork): Promise<void> {
     await writeTextFile(ctx.adapter.fs, path, payoffReport);
     const place = `${MATERIALS_DIR}/${PAYOFF_REPORT_FILE}`;
     panel.markPayoffSaved(place);
+    work.saveSession();
     notifyProjectChanged();
     ctx.adapter.notify.info(`兑现核对已存入素材箱：${place}。`);
   } catch (error) {

@@ -3,7 +3,8 @@
  * filled, so a new book has all of them, or there is none.
  */
 
-import { createProjectFiles, refuseWhileTaskRuns } from "../../../../src/platform/book/book-creation.ts";
+import { createProjectFiles } from "../../../../src/platform/book/book-creation.ts";
+import { refuseWhileTaskRuns } from "../../../../src/platform/book/busy-book.ts";
 import { makeBook } from "../../../../src/platform/book/new-book-folder.ts";
 import type { TextFile } from "../../../../src/platform/file-store.ts";
 import {
@@ -13,6 +14,7 @@ import {
   RANKSCAN_SESSION_FILE,
 } from "../../../../src/platform/project-layout.ts";
 import { isPremiseFilled, parsePremise } from "../../../project/bible/premise.ts";
+import { bareTitle } from "../../../text/bare-title.ts";
 import { failureText } from "../../../text/failure-text.ts";
 import type { RankscanWork } from "../rankscan-work.ts";
 import { selectedEngine } from "../references.ts";
@@ -38,10 +40,7 @@ export async function startBookFromTopic(work: RankscanWork): Promise<NewBook | 
     return undefined;
   }
   if (refuseWhileTaskRuns(ctx)) return undefined;
-  const name = selectedEngine(work)
-    ?.title.trim()
-    .replace(/^《|》$/g, "")
-    .trim();
+  const name = bareTitle(selectedEngine(work)?.title ?? "");
   const prompt = "就开这本书：书名（之后可在书架「⋯ → 改名」改）";
   const title = (await interaction.input(prompt, name || "未命名", "请输入书名"))?.trim();
   if (title === undefined) {

@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import { createRankingDesk } from "../../../../testing/ranking-desk.ts";
 import { BatchController } from "../../../ai/batch/batch-controller.ts";
 import type { ReviewIssue } from "../../../project/review/review-issues.ts";
-import { judgeTrial, runTrialChapter } from "./trial-chapter.ts";
+import { runTrialChapter } from "./trial-chapter.ts";
+import { judgeTrial } from "./trial-verdict.ts";
 
 const issue = (severity: string, kind: ReviewIssue["kind"]): ReviewIssue => ({
   title: "人物前后不一",

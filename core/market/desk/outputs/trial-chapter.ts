@@ -3,18 +3,15 @@
 import type { Project } from "../../../../src/platform/book/project.ts";
 import { loadProjectCached } from "../../../../src/platform/book/project-loader.ts";
 import type { BatchController } from "../../../ai/batch/batch-controller.ts";
-import { getSettings } from "../../../ai/settings/settings-model.ts";
-import { evaluateFirstChapterGate } from "../../../chapters/first-chapter-gate.ts";
 import { generateChapter } from "../../../chapters/write-chapter.ts";
 import { diagnoseChapter } from "../../../checks/chapter-review/review-run.ts";
 import { hasRealContent } from "../../../project/bible/new-book-documents.ts";
 import { isPremiseFilled } from "../../../project/bible/premise.ts";
 import { hasSynopsisMainline, parseSynopsis } from "../../../project/bible/storyline.ts";
 import { isPlaceholderOutline } from "../../../project/outline/outline-model.ts";
-import { normalizeSeverity } from "../../../project/review/review-issues.ts";
 import { type RankscanWork, runLocked } from "../rankscan-work.ts";
-import type { TrialResult } from "../stitch-protocol.ts";
 import { isOwnBookOpen } from "./hand-off.ts";
+import { FIRST_CHAPTER, judgeTrial, trialGateMode } from "./trial-verdict.ts";
 
 interface Gap {
   isThere(project: Project): boolean;
@@ -45,8 +42,6 @@ const GAPS: readonly Gap[] = [
     warning: "大纲还没有章节，无法定位第 1 章。",
   },
 ];
-
-const FIRST_CHAPTER = 1;
 
 export async function runTrialChapter(work: RankscanWork, batch: BatchController | undefined): Promise<void> {
   const { ctx, panel, root } = work;
@@ -91,36 +86,8 @@ export async function runTrialChapter(work: RankscanWork, batch: BatchController
   }
   const isReviewed = await diagnoseChapter(ctx, () => batch.isRunning(), "full", { chapterIndex: chapter });
   const reviewed = isReviewed && ctx.projectRoot === root ? await loadProjectCached(ctx) : undefined;
-  const result = judgeTrial(reviewed, chapter, getSettings(ctx).firstChapterGate === "block" ? "block" : "warn");
+  const result = judgeTrial(reviewed, chapter, trialGateMode(ctx));
   panel.setTrialResult(result);
   panel.setStitchNotice(`第 1 章已写入。${result.gate}`);
   notify.info(`第 1 章试写完成：${result.gate}`);
-}
-
-/** `project` is the book with the review that the author has accepted; without one an older review may be there, of another text. */
-export function judgeTrial(
-  project: Pick<Project, "review" | "meta"> | undefined,
-  chapter: number,
-  mode: TrialResult["gateMode"],
-): TrialResult {
-  const entry = project?.review.find(({ index }) => index === chapter);
-  if (!project || !entry) {
-    const gate = "体检未生成，建议手动跑一次体检再决定是否写第 2 章。";
-    return { ok: false, chapter, high: 0, gate, gateMode: "warn" };
-  }
-  const high = entry.issues.filter(({ severity }) => normalizeSeverity(severity) === "high").length;
-  if (high === 0) {
-    const gate = "第 1 章无明显高严重度问题，可以继续写第 2 章（是否继续由你决定）。";
-    return { ok: true, chapter, high, gate, gateMode: "warn" };
-  }
-  const { review, meta } = project;
-  const next = { targetIndex: chapter + 1, targetWritten: false };
-  const { blocked } = evaluateFirstChapterGate({ review, ignoredIssues: meta.ignoredIssues, ...next, mode });
-  const consequence = blocked
-    ? "已硬拦：批量生成/首次生成第 2 章及以后会被拒绝，直到体检无高严重度问题。"
-    : mode === "warn"
-      ? "当前为「只提示」：仍可继续写，但开篇问题会带进全书。"
-      : "";
-  const gate = `体检有 ${high} 条高严重度问题：先改第 1 章，再写第 2 章。${consequence}`;
-  return { ok: false, chapter, high, gate, gateMode: blocked ? "block" : "warn" };
 }

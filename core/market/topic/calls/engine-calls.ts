@@ -20,13 +20,13 @@ import {
 } from "../prompts/engine-prompts.ts";
 import { askPlanner, planningTemperature, type StepInput, type StepResult } from "./planning-call.ts";
 
-export interface EnginesInput extends StepInput, Omit<StoryEngineRequest, "pack"> {
+interface EnginesInput extends StepInput, Omit<StoryEngineRequest, "pack"> {
   pack: MarketIntelPack;
   /** Titles of the reference books. */
   sourceTitles: readonly string[];
 }
 
-export interface EngineRound {
+interface EngineRound {
   candidates: StoryEngine[];
   /** What each candidate lacks, by its number. */
   validation: { index: number; warnings: string[] }[];
@@ -77,7 +77,7 @@ export async function reviewEngines(
   return { ok: true, review, warnings: validateEditorRanking(review, indexes) };
 }
 
-export interface GreenlightInput extends StepInput {
+interface GreenlightInput extends StepInput {
   engine: StoryEngine;
   /** Titles of the reference books. */
   sourceTitles: readonly string[];

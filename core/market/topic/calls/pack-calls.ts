@@ -25,7 +25,7 @@ import {
 import { parseWorldStructure, validateWorldStructure, type WorldStructure } from "../world-structure.ts";
 import { askPlanner, planningTemperature, type StepInput, type StepResult } from "./planning-call.ts";
 
-export interface CharacterBibleInput extends StepInput {
+interface CharacterBibleInput extends StepInput {
   engine: StoryEngine;
   /** Ideas borrowed from other books; may be empty. */
   inspiration: string;
@@ -66,12 +66,12 @@ export async function reviewDevelopmentPack(
   return { ok: true, review, warnings: validatePackRedTeam(review) };
 }
 
-export interface PackRevisionInput extends StepInput, PackRevisionRequest {
+interface PackRevisionInput extends StepInput, PackRevisionRequest {
   /** The pack that is revised. */
   baseline: PackBaseline;
 }
 
-export interface RevisedPack {
+interface RevisedPack {
   /** Not `parsed` when the reply broke off or misses a half: then the pack stays as it was. */
   revision: PackRevision;
   warnings: string[];

@@ -21,12 +21,14 @@ export interface StepInput {
   signal: AbortSignal;
 }
 
-export interface PlanningCall extends Prompt {
+interface PlanningCall extends Prompt {
   /** What the step does, as the author sees it. */
   step: string;
   temperature: number;
   maxTokens: number;
   autoContinue?: boolean;
+  /** Names a copy of the reply that stays until the step has no more need of it. */
+  pendingSlot?: string;
 }
 
 const TOPIC_CATEGORY = "选题开发";

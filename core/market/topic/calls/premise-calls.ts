@@ -1,5 +1,6 @@
 /** The steps that lead to a creative brief: written from the engine, attacked, revised, its opening tried on a reader. */
 
+import { deletePendingArchive } from "../../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../../src/platform/platform-adapter.ts";
 import { appendSceneCraftTips } from "../../../craft/tips/tip-injection.ts";
 import { sanitizePremiseDraft } from "../../../planning/premise/premise-draft.ts";
@@ -32,7 +33,7 @@ import {
 } from "../prompts/premise-prompts.ts";
 import { askPlanner, planningTemperature, type StepInput, type StepResult } from "./planning-call.ts";
 
-export interface PremiseInput extends StepInput {
+interface PremiseInput extends StepInput {
   title: string;
   /** The archive of the source work, for fan fiction. */
   fandom?: string | undefined;
@@ -43,7 +44,7 @@ export interface PremiseInput extends StepInput {
   sourceTexts: readonly string[];
 }
 
-export interface PremiseDraft {
+interface PremiseDraft {
   text: string;
   warnings: string[];
   /** It has the form of a creative brief. */
@@ -83,7 +84,7 @@ export async function redTeamPremise(
   return { ok: true, redteam, warnings: validatePremiseRedTeam(redteam) };
 }
 
-export interface PremiseRevisionInput extends StepInput, Omit<PremiseRevisionRequest, "redteamText"> {
+interface PremiseRevisionInput extends StepInput, Omit<PremiseRevisionRequest, "redteamText"> {
   redteam: PremiseRedTeam;
 }
 
@@ -104,14 +105,12 @@ export async function revisePremise(
   return { ok: true, revision, warnings: validatePremiseRevision(request.premiseText, revision, redteam) };
 }
 
-export interface OpeningTestInput extends StepInput {
+interface OpeningTestInput extends StepInput {
   premiseText: string;
   engine: StoryEngine;
-  /** Who reads it; the brief says so unless given. */
-  audience?: string | undefined;
 }
 
-export interface OpeningTest {
+interface OpeningTest {
   plan: OpeningPlan;
   reader: ReaderSimulation;
   verdict: OpeningVerdict;
@@ -119,10 +118,11 @@ export interface OpeningTest {
 
 export async function testOpening(
   ctx: ProjectContext,
-  { signal, premiseText, engine, audience }: OpeningTestInput,
+  { signal, premiseText, engine }: OpeningTestInput,
 ): Promise<StepResult<OpeningTest>> {
   const planPrompt = buildOpeningPlanPrompt(premiseText, engine);
-  const planCall = { ...planPrompt, step: "开篇三章", temperature: 0.5, maxTokens: 4096 };
+  const pendingSlot = "选题开发 · 开篇三章（未验完）";
+  const planCall = { ...planPrompt, step: "开篇三章", temperature: 0.5, maxTokens: 4096, pendingSlot };
   const planned = await askPlanner(ctx, planCall, signal);
   if (!planned.ok) return planned;
   const plan = parseOpeningPlan(planned.text);
@@ -131,12 +131,13 @@ export async function testOpening(
     premiseText,
     logline: engine.logline,
     openingText: plan.raw,
-    audience: audience?.trim() || parsePremise(premiseText).audience,
+    audience: parsePremise(premiseText).audience,
   });
   const readerCall = { ...readerPrompt, step: "读者模拟", temperature: 0.65, maxTokens: 2048 };
   const answer = await askPlanner(ctx, { ...readerCall, autoContinue: false }, signal);
   // The plan is paid for, too.
   if (!answer.ok) return { ...answer, text: [planned.text, answer.text].filter(Boolean).join("\n\n---\n\n") };
+  await deletePendingArchive(ctx, pendingSlot);
   const reader = parseReaderSimulation(answer.text);
   return { ok: true, plan, reader, verdict: validateOpening(plan, reader) };
 }

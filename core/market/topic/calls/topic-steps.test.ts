@@ -124,7 +124,7 @@ test("a plan that is paid for comes back when the reader fails", async () => {
   expect(desk.request(1).user).toMatch(/^你的读者画像：爱看案子的人\n\n## logline\n医女林青/);
 
   desk.provider.answer([OPENING_REPLY, READER_REPLY]);
-  const tested = await testOpening(desk.context, { signal, premiseText: "", engine, audience: "学生" });
+  const tested = await testOpening(desk.context, { signal, premiseText: "## 目标读者\n学生", engine });
   expect(tested).toMatchObject({ ok: true, verdict: { ok: true, warnings: ["读者可能弃书：连着三章讲药理"] } });
 });
 

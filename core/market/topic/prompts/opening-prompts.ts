@@ -80,7 +80,7 @@ export const READER_SIM_ROLE = [
   "- 别复述节拍，别写正文。",
 ].join("\n");
 
-export interface ReaderSimulationRequest {
+interface ReaderSimulationRequest {
   premiseText: string;
   logline: string;
   /** The reply with the plan of the opening. */

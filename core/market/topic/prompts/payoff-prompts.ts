@@ -43,7 +43,7 @@ export const PAYOFF_CHECK_ROLE = [
   "判定三选一，N 换成条数；尖括号连同里面的说明，都换成实际内容。清单有几条，就写几节，编号连着，一个不少。",
 ].join("\n");
 
-export interface PayoffRequest {
+interface PayoffRequest {
   title: string;
   promises: readonly DevPackPromise[];
   precheck: PayoffPrecheck;
