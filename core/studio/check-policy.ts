@@ -2,7 +2,7 @@
 
 export const CHECK_POLICY_RULE = "新增检查默认只报不改；只有「继续下去会产生不可逆错误」才升为阻断。";
 
-export const CHECK_POLICY_ITEMS = [
+const CHECK_POLICY_ITEMS = [
   { key: "outline-before-prose", label: "无细纲写正文", level: "blocking" },
   { key: "degeneration-blocking", label: "退化硬伤（存入正文前确认）", level: "blocking" },
   { key: "stale-diff", label: "过期 diff", level: "blocking" },

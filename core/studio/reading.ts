@@ -4,6 +4,7 @@ import { benchmarkDir } from "../../src/platform/book/benchmark-books.ts";
 import { type ChapterFile, readChapterByIndex } from "../../src/platform/book/chapter-store.ts";
 import { normalizeMaterialScope } from "../../src/platform/book/materials.ts";
 import { isMissingFileError } from "../../src/platform/file-store.ts";
+import { forThisBuild } from "../../src/platform/native-build.ts";
 import {
   BENCHMARK_REPORT_FILES,
   isDocKind,
@@ -126,9 +127,11 @@ export async function openSource(desk: BookDesk, message: Fields): Promise<void>
     const scope = normalizeMaterialScope(message.scope);
     if (!scope || !isMaterialFileName(name)) return;
     const { found } = await readIfThere(desk, materialPath(desk.project, name, scope));
-    notify.info(found ? "手机版素材在工作台素材箱就地编辑。" : `素材「${name}」不存在（可能已被外部删除）。`);
+    notify.info(
+      found ? forThisBuild("手机版素材在工作台素材箱就地编辑。") : `素材「${name}」不存在（可能已被外部删除）。`,
+    );
   } else if (kind === "chapter") {
     const file = await chapterFile(desk, message);
-    notify.info(file ? "手机版章节在工作台阅读器就地编辑。" : "这一章还没有正文文件。");
+    notify.info(file ? forThisBuild("手机版章节在工作台阅读器就地编辑。") : "这一章还没有正文文件。");
   } else if (isDocKind(kind)) desk.openDoc(kind);
 }

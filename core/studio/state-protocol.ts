@@ -59,7 +59,7 @@ interface Findings<Issue, Severity extends string> extends FindingCounts<Severit
   ignored: IgnoredIssue[];
 }
 
-export interface IgnoredTerm {
+interface IgnoredTerm {
   id: string;
   word: string;
   /** How the list takes the word now; null when it no longer holds it. */
@@ -199,7 +199,7 @@ export interface OutlineProposalState {
 
 // People
 
-export interface RelationNode {
+interface RelationNode {
   name: string;
   /** The characters document has a card under this name. */
   hasCard: boolean;

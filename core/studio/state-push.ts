@@ -4,7 +4,7 @@
  */
 import type { StudioState } from "./state-protocol.ts";
 
-export interface StatePushHost {
+interface StatePushHost {
   /** The book that the page is about, and that is open. Undefined while no book is. */
   book(): { root: string | undefined } | undefined;
   build(): Promise<StudioState>;

@@ -79,8 +79,10 @@ test("ten changes in a moment make one state, and none while the page is hidden"
   await vi.waitFor(() => expect(listings.mock.calls.filter(([path]) => path === `${ROOT}/chapters`)).toHaveLength(1));
   page.visible = false;
   listings.mockClear();
+  vi.useFakeTimers();
   notifyProjectChanged();
-  await new Promise((resolve) => setTimeout(resolve, 250));
+  await vi.advanceTimersByTimeAsync(200);
+  vi.useRealTimers();
   expect(listings).not.toHaveBeenCalled();
   expect(posted).toHaveLength(2);
 });
@@ -138,11 +140,15 @@ test("the shelf keeps its figures when the chapters can't be listed", async () =
   const shelf = () => JSON.parse(store.text(`${ROOT}/novel.json`) ?? "").shelf;
   await vi.waitFor(() => expect(shelf()).toMatchObject({ words: 9, written: 3 }));
   const readDir = store.readDir.bind(store);
-  vi.spyOn(store, "readDir").mockImplementation((path, ...rest) =>
-    path.endsWith("chapters") ? Promise.reject(new Error("EIO")) : readDir(path, ...rest),
-  );
+  let refused = 0;
+  vi.spyOn(store, "readDir").mockImplementation((path, ...rest) => {
+    if (!path.endsWith("chapters")) return readDir(path, ...rest);
+    refused++;
+    return Promise.reject(new Error("EIO"));
+  });
   await ask({ type: "ready" });
-  await new Promise((resolve) => setTimeout(resolve, 20));
+  // Once for the state, and once more before the figures are replaced.
+  await vi.waitFor(() => expect(refused).toBe(2));
   expect(shelf()).toMatchObject({ words: 9, written: 3 });
 });
 

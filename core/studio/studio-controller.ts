@@ -7,6 +7,7 @@ import { loadProjectCached, studioDraftsKey } from "../../src/platform/book/proj
 import { type Disposable, debounce, onProjectChanged } from "../../src/platform/change-notification.ts";
 import type { DocKind } from "../../src/platform/project-layout.ts";
 import { type ApiKeyStatus, apiKeyStatus } from "../ai/api-keys.ts";
+import type { ChapterDraft } from "../ai/host-registry.ts";
 import { formatLlmError } from "../ai/llm-errors.ts";
 import { isRecord } from "../text/json-record.ts";
 import { ANSWERS, type Answer } from "./message-table.ts";
@@ -16,7 +17,7 @@ import { StatePush } from "./state-push.ts";
 import type { BookDesk, Fields, StudioDesk, StudioHost } from "./studio-desk.ts";
 import type { StudioMessage, StudioState } from "./studio-protocol.ts";
 import { keepDocDraft, waitingDocDraft } from "./writing/doc-drafts.ts";
-import { readDrafts, storeDrafts } from "./writing/drafts.ts";
+import { addChapterDraft, readDrafts, storeDrafts } from "./writing/drafts.ts";
 
 const REFRESH_DELAY_MS = 200;
 /** Also shown for a key that can't be read: the author can enter it again. */
@@ -56,6 +57,17 @@ export class StudioController {
     if (this.#greeted?.root === root && this.#host.pageRoot() === root) {
       this.#host.post({ type: "docDraft", kind, text });
     }
+  }
+
+  /** Opens the chapter's editor with the text. False when the author has unsaved text there already, or it isn't kept. */
+  async sendChapterDraft(draft: ChapterDraft): Promise<boolean> {
+    const { ctx, post } = this.#host;
+    const root = ctx.projectRoot;
+    if (root === undefined || !this.#isPageCurrent()) return false;
+    if (!(await addChapterDraft(ctx, studioDraftsKey(root), draft))) return false;
+    post({ type: "drafts", data: { docs: {}, chapters: [draft], materials: [] }, isNew: true });
+    post({ type: "revealLocation", id: draft.id, index: draft.index, line: 0, character: 0, length: 0 });
+    return true;
   }
 
   /**

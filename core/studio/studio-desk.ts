@@ -29,7 +29,7 @@ export interface BookDesk extends StudioDesk {
 }
 
 /** Where the shell takes the author. */
-export interface StudioShell {
+interface StudioShell {
   openSettings(): void;
   openExport(): void;
   openProofread(): void;

@@ -60,7 +60,7 @@ export const DOC_KIND_VIEW: Readonly<Record<DocKind, string>> = {
 // What messages speak of
 
 /** The host goes by a valid id, else by the number; whatever writes goes by the id alone where there is one. */
-export interface ChapterAddress {
+interface ChapterAddress {
   /** "" for a chapter without one. */
   id: string;
   /** Book-wide, from 1. */
@@ -68,7 +68,7 @@ export interface ChapterAddress {
 }
 
 /** A range in a chapter's text; lines and characters count from 0. */
-export interface TextRange {
+interface TextRange {
   line: number;
   character: number;
   length: number;
@@ -282,7 +282,8 @@ export type SavedMessage = {
 export type StudioMessage =
   /** The members that have changed since the last one, and of `docs` those that have; all of them after "ready". */
   | { type: "state"; data: Partial<StudioState> }
-  | { type: "drafts"; data: StudioDrafts | null }
+  /** What an earlier visit left unsaved, or `isNew`: what a task has just handed over. */
+  | { type: "drafts"; data: StudioDrafts | null; isNew?: true }
   | { type: "docDraft"; kind: DocKind; text: string }
   | { type: "notice"; level: "info" | "error"; message: string }
   | { type: "operationDone"; reqId: string }

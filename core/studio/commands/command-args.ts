@@ -9,7 +9,7 @@ import type { CommandId } from "../studio-protocol.ts";
 import type { CommandArgs } from "./command-table.ts";
 
 /** Without `args` the command can't run; `warning` says what the author left out. */
-export type CheckedArgs = { args: CommandArgs } | { args?: undefined; warning?: string };
+type CheckedArgs = { args: CommandArgs } | { args?: undefined; warning?: string };
 
 const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 const text = (value: unknown) => (typeof value === "string" ? value : "");

@@ -12,7 +12,6 @@ export type CommandService = (key: CommandKey, args?: CommandArgs) => Promise<un
 export function createCommandService(host: CommandHost): CommandService {
   return async (key, args = {}) => {
     const entry = COMMAND_TABLE[key];
-    if (!entry) throw new Error("命令未注册（宿主装配不全）。");
     const run = () => entry.run(host, args);
     try {
       return await (entry.lock ? withCommandLock(host.ctx, run) : run());

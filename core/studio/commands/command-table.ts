@@ -1,6 +1,6 @@
 /**
  * What each of the author's commands runs. Modules of features are loaded when their command is first used, so that the
- * workbench opens without them. A command that isn't in the table isn't there yet, and the author is told so.
+ * workbench opens without them.
  */
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
@@ -11,8 +11,12 @@ import type { RankscanPanelOpener } from "../../market/desk/rankscan-protocol.ts
 import type { BrainstormPanelOpener } from "../../planning/brainstorm/brainstorm-protocol.ts";
 import type { CommandFields, CommandId } from "../studio-protocol.ts";
 
+/** Those that only lead elsewhere: `receiveCommand` answers them itself. */
+export type ShellCommandId = Extract<CommandId, "novel.initProject" | "novel.navigateHome" | `novel.open${string}`>;
+
 /** The command's id without "novel."; `continueChapter` has a message of its own. */
-export type CommandKey = (CommandId extends `novel.${infer Key}` ? Key : never) | "continueChapter";
+export type CommandKey =
+  (Exclude<CommandId, ShellCommandId> extends `novel.${infer Key}` ? Key : never) | "continueChapter";
 
 /** What commands need besides the open book. */
 export interface CommandHost {
@@ -24,26 +28,23 @@ export interface CommandHost {
   loadRankscan(): Promise<RankscanPanelOpener>;
 }
 
-/** A passage of a chapter file, by its offsets in the raw text. */
-export type ChapterSelection = RewriteSelection;
-
 /** What came with the command, checked and cut to its limits. A command reads only what concerns it. */
 export interface CommandArgs extends Omit<CommandFields, "searchQuery" | "quote" | "chapterTitle"> {
   /** The author has chosen among his ideas already. */
   skipInboxPrompt?: true;
   /** Judge the first chapters without asking for the range. */
   contractScope?: "opening";
-  selection?: ChapterSelection;
+  selection?: RewriteSelection;
 }
 
-export interface CommandEntry {
+interface CommandEntry {
   /** Taken before the module loads. What runs under it must take none: the lock would refuse it. */
   lock?: true;
   run(host: CommandHost, args: CommandArgs): Promise<unknown>;
 }
 
 /** A line each, beside its neighbours of the same folder. */
-export const COMMAND_TABLE: { readonly [Key in CommandKey]?: CommandEntry } = {
+export const COMMAND_TABLE: Readonly<Record<CommandKey, CommandEntry>> = {
   // core/ai, core/craft and what needs no feature
   setApiKey: {
     run: async ({ ctx }) => (await import("../../ai/api-key-dialog.ts")).promptForApiKey(ctx),
@@ -108,6 +109,11 @@ export const COMMAND_TABLE: { readonly [Key in CommandKey]?: CommandEntry } = {
     run: async ({ ctx }, args) =>
       (await import("../../planning/outline/volume-summary-command.ts")).generateVolumeSummaryCommand(ctx, args),
   },
+  rewriteChapterSynopsis: {
+    lock: true,
+    run: async ({ ctx }, args) =>
+      (await import("../../planning/outline/rewrite-summary.ts")).rewriteChapterSynopsis(ctx, args),
+  },
   outlineSync: {
     run: async ({ ctx, isBatchRunning }) =>
       (await import("../../planning/outline/write-back.ts")).outlineSyncFromReports(ctx, isBatchRunning),
@@ -127,6 +133,11 @@ export const COMMAND_TABLE: { readonly [Key in CommandKey]?: CommandEntry } = {
   plotEngineReport: {
     lock: true,
     run: async ({ ctx }) => (await import("../../planning/plot-engine/experiment-log-file.ts")).plotEngineReport(ctx),
+  },
+  recordReaderFeedback: {
+    lock: true,
+    run: async ({ ctx }, args) =>
+      (await import("../../planning/plot-engine/reader-feedback-file.ts")).recordReaderFeedback(ctx, args),
   },
 
   // core/planning: the settings, ideas and expectations
@@ -241,16 +252,6 @@ export const COMMAND_TABLE: { readonly [Key in CommandKey]?: CommandEntry } = {
   },
   rewriteIssueAt: {
     run: async (host, args) => (await import("./rewrite-commands.ts")).rewriteIssueAt(host, args),
-  },
-  recordReaderFeedback: {
-    lock: true,
-    run: async ({ ctx }, args) =>
-      (await import("../../planning/plot-engine/reader-feedback-file.ts")).recordReaderFeedback(ctx, args),
-  },
-  rewriteChapterSynopsis: {
-    lock: true,
-    run: async ({ ctx }, args) =>
-      (await import("../../planning/outline/rewrite-summary.ts")).rewriteChapterSynopsis(ctx, args),
   },
 
   // core/fandom

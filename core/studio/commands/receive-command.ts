@@ -1,12 +1,13 @@
 /** The messages that start a task: commands, a chapter to be continued, and a text to be revised as the author says. */
 import { loadProjectCached } from "../../../src/platform/book/project-loader.ts";
+import { forThisBuild } from "../../../src/platform/native-build.ts";
 import { findOutlineChapter, findOwnFile, sanitizeChapterRef } from "../../chapters/chapter-reference.ts";
 import { isChapterId } from "../../project/outline/chapter-id.ts";
 import { sendChapter } from "../reading.ts";
 import type { BookDesk, Fields, StudioDesk, StudioHost } from "../studio-desk.ts";
 import { COMMAND_ALLOW_LIST, type CommandId, type RevisableDocKind } from "../studio-protocol.ts";
 import { chapterOf, commandArgs, instructionOf } from "./command-args.ts";
-import type { CommandKey } from "./command-table.ts";
+import type { CommandKey, ShellCommandId } from "./command-table.ts";
 import { COMMAND_TITLES } from "./command-titles.ts";
 
 const REVISABLE_DOC_KINDS: readonly RevisableDocKind[] = ["world", "characters", "synopsis", "outline", "fandom"];
@@ -16,7 +17,7 @@ export async function receiveCommand(desk: StudioDesk, message: Fields, host: St
   if (!command) {
     return desk.notice("error", `宿主不认识命令 ${message.command}。若刚更新过代码，请刷新页面再试。`);
   }
-  if (command in SHELL_COMMANDS) return SHELL_COMMANDS[command]?.(host, message);
+  if (isShellCommand(command)) return SHELL_COMMANDS[command](host, message);
   const { args, ...refusal } = commandArgs(command, message);
   if (!args) {
     if ("warning" in refusal && refusal.warning) desk.ctx.adapter.notify.warn(refusal.warning);
@@ -31,9 +32,12 @@ export async function receiveCommand(desk: StudioDesk, message: Fields, host: St
   await desk.pushState();
 }
 
-/** Those that lead elsewhere. */
-const SHELL_COMMANDS: { readonly [Id in CommandId]?: (host: StudioHost, message: Fields) => void } = {
-  "novel.initProject": ({ ctx }) => ctx.adapter.notify.info("手机版请在书架页新建项目。"),
+function isShellCommand(command: CommandId): command is ShellCommandId {
+  return command in SHELL_COMMANDS;
+}
+
+const SHELL_COMMANDS: Readonly<Record<ShellCommandId, (host: StudioHost, message: Fields) => void>> = {
+  "novel.initProject": ({ ctx }) => ctx.adapter.notify.info(forThisBuild("手机版请在书架页新建项目。")),
   "novel.openSettings": ({ shell }) => shell.openSettings(),
   "novel.navigateHome": ({ shell }) => shell.navigateHome(),
   "novel.openExport": ({ shell }) => shell.openExport(),

@@ -8,13 +8,13 @@ import { CHAPTERS_DIR } from "../../../src/platform/project-layout.ts";
 import { baseName, joinPath } from "../../../src/platform/store-paths.ts";
 import { withProject } from "../../ai/command-kit.ts";
 import { resolveOutlineChapter } from "../../chapters/chapter-reference.ts";
+import type { RewriteSelection } from "../../checks/rewrite/rewrite-selection.ts";
 import { readChapterIdMarker } from "../../project/outline/chapter-id.ts";
 import { isPosition, isPositiveInteger } from "../message-checks.ts";
-import type { ChapterSelection } from "./command-table.ts";
 
-export const SELECTION_MIN_CHARS = 2;
-export const SENTENCE_MIN_CHARS = 12;
-export const SELECTION_MAX_CHARS = 1200;
+const SELECTION_MIN_CHARS = 2;
+const SENTENCE_MIN_CHARS = 12;
+const SELECTION_MAX_CHARS = 1200;
 /** A passage that would grow beyond this is taken as it was marked. */
 const SENTENCE_MAX_CHARS = 200;
 
@@ -29,8 +29,8 @@ export const REWRITE_REASON_MESSAGES = {
   crlf: "这一章是 Windows 换行，局部改写会算错位置；请先用整章「AI 修改」。",
 } as const;
 
-export type RewriteReason = keyof typeof REWRITE_REASON_MESSAGES;
-export type RewritePlace = { ok: true; selection: ChapterSelection } | { ok: false; reason: RewriteReason };
+type RewriteReason = keyof typeof REWRITE_REASON_MESSAGES;
+export type RewritePlace = { ok: true; selection: RewriteSelection } | { ok: false; reason: RewriteReason };
 
 const refused = (reason: RewriteReason): RewritePlace => ({ ok: false, reason });
 

@@ -212,7 +212,7 @@ function readyDocuments(
   };
 }
 
-export function researchState({ exists, usable }: ResearchBriefStatus): StudioState["fandomResearch"] {
+function researchState({ exists, usable }: ResearchBriefStatus): StudioState["fandomResearch"] {
   const { origin = "", source = "", savedAt = "" } = usable ?? {};
   return { exists, usable: usable !== undefined, origin, source, savedAt };
 }

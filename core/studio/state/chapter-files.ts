@@ -2,7 +2,7 @@
 import { chapterWordCount } from "../../../src/platform/book/chapter-cache.ts";
 import type { ChapterFile } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
-import { outlineChapters } from "../../project/outline/outline-model.ts";
+import { ownChapterFiles } from "../../chapters/written-chapters.ts";
 
 export interface BookChapters {
   /** By the chapter's number in the outline; only chapters that have a file. */
@@ -15,19 +15,8 @@ export interface BookChapters {
   current: number;
 }
 
-/** By id, else by number; but never the file of another chapter, which only moved to this number in the outline. */
 export function matchChapterFiles(project: Project, listed: readonly ChapterFile[]): BookChapters {
-  const chapters = outlineChapters(project.outline);
-  const ids = new Set(chapters.map(({ id }) => id).filter(Boolean));
-  const byId = new Map(listed.flatMap((file) => (file.id ? [[file.id, file]] : [])));
-  const unclaimed = listed.filter(({ id }) => !ids.has(id));
-  const byIndex = new Map(unclaimed.map((file) => [file.index, file]));
-  const files = new Map(
-    chapters.flatMap(({ id = "", index }) => {
-      const file = byId.get(id) ?? byIndex.get(index);
-      return file ? [[index, file]] : [];
-    }),
-  );
+  const files = new Map([...ownChapterFiles(project, listed)].map(([{ index }, file]) => [index, file]));
   const written = new Set([...files].filter(([, { content }]) => content.trim() !== "").map(([index]) => index));
   const words = new Map([...files].map(([index, file]) => [index, chapterWordCount(project, file)]));
   const totalWords = [...written].reduce((sum, index) => sum + (words.get(index) ?? 0), 0);

@@ -6,13 +6,13 @@ import type { Project } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { APPEARANCE_WARN_AFTER } from "../../checks/names/appearances.ts";
 import { knowledgeCheckReport } from "../../project/knowledge/knowledge-report.ts";
-import type { ChapterText } from "../../project/knowledge/leak-check.ts";
 import { readKnowledgeLedger } from "../../project/knowledge/ledger-file.ts";
+import type { ChapterText } from "../../project/review/issue-occurrence.ts";
 import { FINDINGS_MAX, type StudioState, type TermState } from "../state-protocol.ts";
 import { type CheckSections, checkSections } from "./check-sections.ts";
 import { noFindings } from "./findings.ts";
 
-export type ChapterFindings = CheckSections & Pick<StudioState, "knowledge" | "chaptersChecked">;
+type ChapterFindings = CheckSections & Pick<StudioState, "knowledge" | "chaptersChecked">;
 
 /** Most books are through by then. */
 const PATIENCE_MS = 300;

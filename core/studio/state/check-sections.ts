@@ -18,8 +18,8 @@ import { parsePhraseWhitelist } from "../../checks/prose/phrase-lint.ts";
 import { SCAN_CACHE_RULES_VERSION } from "../../checks/scan/scan-cache.ts";
 import { saveScanCache, scanCacheFor } from "../../checks/scan/scan-cache-file.ts";
 import { type LoadedTermList, loadClicheList, loadProfanityTerms } from "../../checks/words/term-list-file.ts";
-import type { ChapterText } from "../../project/knowledge/leak-check.ts";
 import type { TermIssue } from "../../project/review/check-issue.ts";
+import type { ChapterText } from "../../project/review/issue-occurrence.ts";
 import type { IgnoredIssue, StudioState, TermState } from "../state-protocol.ts";
 import { countFindings, findings, weightiest, withFewerPlaces } from "./findings.ts";
 

@@ -35,7 +35,7 @@ export function volumeStates(project: Project, { written, words }: BookChapters)
   });
 }
 
-export function withFrontierLine(frontier: OutlineFrontier): StudioState["frontier"] {
+function withFrontierLine(frontier: OutlineFrontier): StudioState["frontier"] {
   return { ...frontier, line: describeOutlineFrontier(frontier) };
 }
 

@@ -16,11 +16,11 @@ const NAME_MAX = 12;
 const LEAD_IN_MAX = 8;
 const NOT_IN_NAMES = /[\s，。；：、！？（）()《》「」『』【】“”‘’￥"'<>/\\#$%^&*+=~[\]{}|`@]/;
 
-export function isRelationName(name: string): boolean {
+function isRelationName(name: string): boolean {
   return name.length > 0 && name.length <= NAME_MAX && !NOT_IN_NAMES.test(name);
 }
 
-export function stripTrailingParenthetical(text: string): string {
+function stripTrailingParenthetical(text: string): string {
   const trimmed = text.trim();
   if (!/[）)]$/.test(trimmed)) return trimmed;
   const open = Math.max(trimmed.lastIndexOf("（"), trimmed.lastIndexOf("("));

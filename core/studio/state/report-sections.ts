@@ -9,6 +9,7 @@ import {
 } from "../../checks/reports/deviation-report.ts";
 import { parseDriftReport } from "../../checks/reports/drift-report.ts";
 import { readSyncProposals, SYNC_PROPOSAL_PREFIX } from "../../checks/reports/sync-proposals.ts";
+import { severityRank } from "../../project/review/review-issues.ts";
 import type { DeviationIssueState, IgnoredIssue, MentionedChapter, StudioState } from "../state-protocol.ts";
 import { findings } from "./findings.ts";
 
@@ -37,7 +38,7 @@ export function deviationState(
     const chapters = mentioned(parseChapterList(chaptersText), written);
     return [{ id, event, verdict, severity, evidence, advice, chapters }];
   });
-  const gravestFirst = [...open].sort((a, b) => Number(b.severity === "high") - Number(a.severity === "high"));
+  const gravestFirst = [...open].sort((a, b) => severityRank(a.severity) - severityRank(b.severity));
   return {
     ...findings(gravestFirst, ["high", "medium"]),
     ignored: ignoredOf(project, "deviation:", (id) => labels.get(id) ?? staleDeviationLabel(id)),

@@ -51,10 +51,10 @@ export async function askBangumiSubject({ ctx, project }: BookDesk): Promise<voi
   }
 }
 
-export type BangumiProbe = { result: "ok"; title?: string } | { result: "missing" | "unreachable" };
+type BangumiProbe = { result: "ok"; title?: string } | { result: "missing" | "unreachable" };
 
 /** Asks the author's mirror first, then the official address. */
-export async function probeBangumiSubject(ctx: ProjectContext, id: number): Promise<BangumiProbe> {
+async function probeBangumiSubject(ctx: ProjectContext, id: number): Promise<BangumiProbe> {
   const mirror = getSettings(ctx).bangumiMirror.trim().replace(/\/+$/, "");
   for (const base of mirror ? [mirror, BANGUMI_API] : [BANGUMI_API]) {
     const abort = new AbortController();

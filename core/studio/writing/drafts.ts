@@ -51,6 +51,19 @@ export async function storeDrafts(ctx: ProjectContext, key: string, payload: unk
   knownIn(kv).set(key, own);
 }
 
+/** A text that a task hands over. False when the author has unsaved text of that chapter, or there is no room. */
+export async function addChapterDraft(
+  { adapter: { kv } }: ProjectContext,
+  key: string,
+  draft: StudioDrafts["chapters"][number],
+): Promise<boolean> {
+  const drafts = readMap(kv, key);
+  const name = nameOfChapter(draft);
+  if (drafts.has(name)) return false;
+  await kv.set(key, fromMap(drafts.set(name, draft)));
+  return readMap(kv, key).get(name)?.current === draft.current;
+}
+
 /** A draft that this page hasn't touched since it last spoke stays as it is stored: another window may have gone on. */
 function withOthers(own: DraftMap, before: DraftMap, stored: DraftMap): DraftMap {
   const names = new Set([...own.keys(), ...stored.keys()]);
@@ -76,10 +89,12 @@ function shortenLongest(drafts: DraftMap): void {
 
 const [DOC, CHAPTER, MATERIAL] = ["doc ", "chapter ", "material "];
 
+const nameOfChapter = ({ id, index }: StudioDrafts["chapters"][number]) => CHAPTER + (id || index);
+
 function toMap({ docs, chapters, materials }: StudioDrafts): DraftMap {
   return new Map([
     ...Object.entries(docs).map(([kind, draft]): [string, DraftText] => [DOC + kind, draft]),
-    ...chapters.map((draft): [string, DraftText] => [CHAPTER + (draft.id || draft.index), draft]),
+    ...chapters.map((draft): [string, DraftText] => [nameOfChapter(draft), draft]),
     ...materials.map((draft): [string, DraftText] => [`${MATERIAL}${draft.scope ?? ""}/${draft.name}`, draft]),
   ]);
 }

@@ -91,7 +91,7 @@ async function saveChapterText(
   }
   const isAnothers = existing?.id && chapter.id && existing.id !== chapter.id;
   if (current === next && !isAnothers) return [SAVED, chapter.index];
-  await saveChapter(ctx, project, chapter, text, {
+  await saveChapter(project, chapter, text, {
     reason: "manual",
     countAs: "manual",
     // Without an id the file is looked up by the number once more, and one that is another chapter's is refused there.
