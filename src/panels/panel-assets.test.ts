@@ -3,10 +3,6 @@ import { loadPanelAssets } from "./panel-assets.ts";
 import type { PanelId } from "./panel-ids.ts";
 import { buildPanelSrcdoc } from "./panel-page.ts";
 
-test("a panel that nobody wrote is named", async () => {
-  await expect(loadPanelAssets("other" as PanelId)).rejects.toThrow('"other"');
-});
-
 /** What the page's own classes begin with. */
 const PAGES: [PanelId, RegExp][] = [
   ["settings", /^(set|api|profile)-/],

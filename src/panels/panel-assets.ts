@@ -8,6 +8,7 @@ import panelMobile from "../ui/layers/panel-mobile.css?page-style";
 import theme from "../ui/layers/panel-theme.css?page-style";
 import panelV3 from "../ui/layers/panel-v3.css?page-style";
 import panelV3Settings from "../ui/layers/panel-v3-settings.css?page-style";
+import panelWindow from "../ui/layers/panel-window.css?page-style";
 import typeScale from "../ui/layers/type-scale.css?page-style";
 import type { PanelId } from "./panel-ids.ts";
 
@@ -28,17 +29,18 @@ interface PanelEntry {
 }
 
 const panelTheme = `${typeScale}\n${theme}`;
+/** Around a panel's own stylesheets; `WINDOW` for those that fill the window with head, text and foot. */
+const COMMON = [panelMobile, panelBolder, panelV3];
+const WINDOW = [panelTheme, panelWindow];
 const diffStyle: Source = () => import("../../core/media/diff/diff.css?page-style");
 
-const PANELS: Partial<Record<PanelId, PanelEntry>> = {
+const PANELS: Readonly<Record<PanelId, PanelEntry>> = {
   studio: {
     title: "工作台",
     styles: [
       panelTheme,
       () => import("../../core/media/studio/styles/base.css?page-style"),
-      panelMobile,
-      panelBolder,
-      panelV3,
+      ...COMMON,
       () => import("../../core/media/studio/styles/navigation.css?page-style"),
       () => import("../../core/media/studio/styles/top-bar.css?page-style"),
       () => import("../../core/media/studio/styles/reader.css?page-style"),
@@ -72,62 +74,36 @@ const PANELS: Partial<Record<PanelId, PanelEntry>> = {
   },
   diff: {
     title: "改稿对比",
-    styles: [panelTheme, diffStyle, panelMobile, panelBolder, panelV3],
+    styles: [...WINDOW, diffStyle, ...COMMON],
     scripts: [() => import("../../core/media/diff/diff-page.ts?page-script"), safeArea],
   },
   candidates: {
     title: "多候选改写",
-    styles: [
-      panelTheme,
-      diffStyle,
-      () => import("../../core/media/candidates/candidates.css?page-style"),
-      panelMobile,
-      panelBolder,
-      panelV3,
-    ],
+    styles: [...WINDOW, diffStyle, () => import("../../core/media/candidates/candidates.css?page-style"), ...COMMON],
     scripts: [() => import("../../core/media/candidates/candidates-page.ts?page-script"), safeArea],
   },
   brainstorm: {
     title: "头脑风暴",
-    styles: [
-      panelTheme,
-      () => import("../../core/media/brainstorm/brainstorm.css?page-style"),
-      panelMobile,
-      panelBolder,
-      panelV3,
-    ],
+    styles: [...WINDOW, () => import("../../core/media/brainstorm/brainstorm.css?page-style"), ...COMMON],
     scripts: [() => import("../../core/media/brainstorm/brainstorm-page.ts?page-script"), safeArea],
   },
   rankscan: {
     title: "扫榜拆书",
-    styles: [
-      panelTheme,
-      () => import("../../core/media/rankscan/rankscan.css?page-style"),
-      panelMobile,
-      panelBolder,
-      panelV3,
-    ],
+    styles: [...WINDOW, () => import("../../core/media/rankscan/rankscan.css?page-style"), ...COMMON],
     scripts: [() => import("../../core/media/rankscan/rankscan-page.ts?page-script"), safeArea],
   },
   paradigm: {
     title: "范式库",
-    styles: [
-      panelTheme,
-      () => import("../../core/media/paradigm/paradigm.css?page-style"),
-      panelMobile,
-      panelBolder,
-      panelV3,
-    ],
+    styles: [...WINDOW, () => import("../../core/media/paradigm/paradigm.css?page-style"), ...COMMON],
     scripts: [() => import("../../core/media/paradigm/paradigm-page.ts?page-script"), safeArea],
   },
 };
 
 export async function loadPanelAssets(id: PanelId): Promise<PanelAssets> {
-  const entry = PANELS[id];
-  if (!entry) throw new Error(`There is no panel "${id}".`);
+  const { title, styles, scripts } = PANELS[id];
   const load = (sources: readonly Source[]) =>
     Promise.all(sources.map(async (source) => (typeof source === "string" ? source : (await source()).default)));
-  const [cssTexts, scripts] = await Promise.all([load(entry.styles), load(entry.scripts)]);
+  const [cssTexts, jsTexts] = await Promise.all([load(styles), load(scripts)]);
   // The break and the semicolon keep a script that ends without one from running into the next.
-  return { title: entry.title, cssTexts, jsText: scripts.join("\n;") };
+  return { title, cssTexts, jsText: jsTexts.join("\n;") };
 }

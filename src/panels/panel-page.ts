@@ -8,8 +8,6 @@ import type { PanelAssets } from "./panel-assets.ts";
 import bootstrap from "./panel-bootstrap.ts?page-script";
 import { randomHex } from "./panel-ids.ts";
 
-export const PANEL_BOOTSTRAP_SCRIPT = bootstrap;
-
 export function buildPanelSrcdoc({ title, cssTexts, jsText }: PanelAssets, token: string): string {
   const fault = breaksOutOf("script", jsText);
   if (fault) throw new Error(`面板脚本含 ${fault} 序列，无法内联进 srcdoc。`);
@@ -42,7 +40,7 @@ export function buildPanelSrcdoc({ title, cssTexts, jsText }: PanelAssets, token
     "<body>",
     '<div id="app"></div>',
     script(`window.__panelToken = ${JSON.stringify(token)};`),
-    script(PANEL_BOOTSTRAP_SCRIPT),
+    script(bootstrap),
     script(jsText),
     "</body>",
     "</html>",

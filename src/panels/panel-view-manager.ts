@@ -16,7 +16,7 @@ import {
 } from "./panel-ids.ts";
 import { buildPanelSrcdoc } from "./panel-page.ts";
 
-export interface PanelViewHooks {
+interface PanelViewHooks {
   overlayMount: Element;
   loadAssets(id: PanelId): Promise<PanelAssets>;
   notify?: Pick<PanelNotices, "error">;

@@ -11,11 +11,10 @@ import type {
 } from "../../planning/brainstorm/brainstorm-protocol.ts";
 import { html, type Markup, setMarkup } from "../../text/markup.ts";
 import { confirmButton } from "../shared/confirm-button.ts";
+import { followingEnd } from "../shared/follow-end.ts";
 import { onHostMessage, openPageChannel } from "../shared/page-channel.ts";
 import { find, page } from "../shared/page-elements.ts";
 
-/** A reader this near to the end follows the text as it grows. */
-const FOLLOW_PX = 40;
 /** A single longer text is no idea, but a reply that could not be taken apart. */
 const UNPARSED_CHARS = 400;
 const COPIED_MS = 1500;
@@ -127,16 +126,12 @@ function setItems(list: readonly BrainstormItem[]): void {
   marked.injected.clear();
 }
 
-function followStream(text: string): void {
-  const body = find(".b-body");
-  const follows = body.scrollHeight - body.scrollTop - body.clientHeight <= FOLLOW_PX;
-  find(".b-stream").append(text);
-  if (follows) body.scrollTop = body.scrollHeight;
-}
-
 /** What was pressed and came to nothing can be pressed again; what was done stays so. */
 function releaseButtons(): void {
-  for (const button of page.querySelectorAll<HTMLButtonElement>(".b-card button:not(.marked)")) button.disabled = false;
+  for (const button of page.querySelectorAll<HTMLButtonElement>(".b-card button:not(.marked)")) {
+    button.disabled = false;
+    if (button.dataset.action === "copy") button.textContent = "复制";
+  }
 }
 
 onHostMessage<BrainstormMessage>((message) => {
@@ -165,7 +160,7 @@ onHostMessage<BrainstormMessage>((message) => {
     case "delta":
       if (status !== "streaming") break;
       streamText += message.text;
-      followStream(message.text);
+      followingEnd(find(".b-body"), () => find(".b-stream").append(message.text));
       break;
     case "items":
       setItems(message.items);

@@ -7,8 +7,9 @@ import type { DiffRow, DiffStats } from "../../text/diff/diff-types.ts";
 import { html, type Markup, setMarkup } from "../../text/markup.ts";
 import { confirmButton } from "../shared/confirm-button.ts";
 import { drawDiffLine, drawFoldBar, foldRows, newText, rowLines } from "../shared/diff-rows.ts";
+import { followingEnd } from "../shared/follow-end.ts";
 import { onHostMessage, openPageChannel } from "../shared/page-channel.ts";
-import { find, page } from "../shared/page-elements.ts";
+import { find, page, showPressed } from "../shared/page-elements.ts";
 
 interface Slot {
   status: CandidateStatus;
@@ -29,8 +30,6 @@ const STATUS_LABELS: Readonly<Record<CandidateStatus, string>> = {
 };
 /** The tab of the text that would be replaced. */
 const SOURCE = -1;
-/** A reader this near to the end follows the text as it grows. */
-const FOLLOW_PX = 40;
 
 const channel = openPageChannel();
 const post = (request: CandidatesRequest) => channel.postMessage(request);
@@ -109,9 +108,7 @@ function showBadges(index: number): void {
 /** Everything that depends on which tab is shown. */
 function showActive(): void {
   for (const tab of page.querySelectorAll<HTMLElement>(".c-tab")) {
-    const shown = tab.dataset.tab === String(active);
-    tab.classList.toggle("active", shown);
-    tab.setAttribute("aria-pressed", String(shown));
+    showPressed(tab, tab.dataset.tab === String(active));
   }
   showMeta();
   showBody();
@@ -134,9 +131,7 @@ function showMeta(): void {
   );
   find(".c-seg").hidden = !done;
   for (const button of page.querySelectorAll<HTMLElement>(".c-seg button")) {
-    const chosen = button.dataset.view === view;
-    button.classList.toggle("active", chosen);
-    button.setAttribute("aria-pressed", String(chosen));
+    showPressed(button, button.dataset.view === view);
   }
   const reroll = find('[data-action="reroll"]');
   reroll.hidden = !done && slot?.status !== "error";
@@ -199,18 +194,10 @@ function drawDiff(rows: readonly DiffRow[], opened: ReadonlySet<number>): Docume
   return list;
 }
 
-/** Runs a change of the body; who was reading its end still is afterwards. */
-function followingEnd(change: () => void): void {
-  const body = find(".c-body");
-  const follows = body.scrollHeight - body.scrollTop - body.clientHeight <= FOLLOW_PX;
-  change();
-  if (follows) body.scrollTop = body.scrollHeight;
-}
-
 function refresh(index: number): void {
   showBadges(index);
   if (index !== active) return;
-  followingEnd(() => {
+  followingEnd(find(".c-body"), () => {
     showMeta();
     showBody();
     showActions();
@@ -237,7 +224,7 @@ onHostMessage<CandidatesMessage>((message) => {
     case "delta":
       if (slot.status !== "streaming") break;
       slot.text += message.text;
-      if (index === active) followingEnd(() => appendText(find(".c-text"), message.text));
+      if (index === active) followingEnd(find(".c-body"), () => appendText(find(".c-text"), message.text));
       break;
     case "diff":
       slot.diff = { rows: message.rows, stats: message.stats };

@@ -8,7 +8,7 @@ import { html, setMarkup } from "../../text/markup.ts";
 import { type ConfirmButton, confirmButton } from "../shared/confirm-button.ts";
 import { type DiffLine, drawDiffLine, drawFoldBar, foldRows, rowLines } from "../shared/diff-rows.ts";
 import { onHostMessage, openPageChannel } from "../shared/page-channel.ts";
-import { find, page } from "../shared/page-elements.ts";
+import { find, page, showPressed } from "../shared/page-elements.ts";
 import { changeBlocks, describeRisk, describeRisks, isUnchanged, placeRisks } from "./review-rows.ts";
 
 type Mode = "inline" | "split";
@@ -130,9 +130,7 @@ function showMode(): void {
   page.classList.toggle("mode-split", mode === "split");
   page.classList.toggle("mode-inline", mode === "inline");
   for (const button of page.querySelectorAll<HTMLElement>(".d-seg button")) {
-    const chosen = button.dataset.mode === mode;
-    button.classList.toggle("active", chosen);
-    button.setAttribute("aria-pressed", String(chosen));
+    showPressed(button, button.dataset.mode === mode);
   }
   drawVisible();
 }

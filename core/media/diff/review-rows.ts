@@ -23,7 +23,7 @@ export function changeBlocks(rows: readonly DiffRow[]): (number | undefined)[] {
   });
 }
 
-export interface PlacedRisk {
+interface PlacedRisk {
   start: number;
   end: number;
   term: RiskTerm;

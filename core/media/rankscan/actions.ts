@@ -24,6 +24,11 @@ function showZone(subject: string): undefined {
   else remember({ zone });
 }
 
+function showNextBooks(): undefined {
+  setFold("ranklist", true);
+  remember({ zone: "scan" });
+}
+
 function saveReport(): RankscanRequest | undefined {
   const { draft } = desk.research;
   const text = editedReport();
@@ -54,6 +59,7 @@ export function takeBackIdea(i: number): void {
 
 export const ACTIONS: Readonly<Record<string, Action>> = {
   zone: showZone,
+  "next-book": showNextBooks,
   mode: (subject) => {
     remember({ mode: subject as StageRunMode });
     return undefined;

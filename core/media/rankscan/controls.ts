@@ -105,17 +105,17 @@ export function verbatim(text: string): Markup {
 
 // Folds
 
-export interface FoldOptions {
+interface FoldOptions {
   /** As long as the author hasn't opened or closed it. */
   open?: boolean | undefined;
   className?: string | undefined;
 }
 
-/** The page remembers by its key whether the author wants it open. */
+/** The page remembers by its key whether the author wants it open. Without a body it is the head of what follows it. */
 export function fold(key: string, summary: MarkupValue, body: MarkupValue, options: FoldOptions = {}): Markup {
   return html`<details class="r-fold ${options.className ?? ""}" data-key="${key}" data-open="${String(options.open ?? false)}">
     <summary>${summary}</summary>
-    <div class="r-inside">${body}</div>
+    ${body !== undefined && html`<div class="r-inside">${body}</div>`}
   </details>`;
 }
 

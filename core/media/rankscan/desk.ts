@@ -10,7 +10,7 @@ import { currentStage, defaultZone, hasFlow, isBusy, type Zone } from "./zones.t
 
 const channel = openPageChannel();
 
-export type PanelInfo = Omit<Extract<RankscanMessage, { type: "init" }>, "type">;
+type PanelInfo = Omit<Extract<RankscanMessage, { type: "init" }>, "type">;
 
 interface PageDesk {
   /** Nothing is drawn before it has come. */
@@ -60,6 +60,12 @@ export function post(request: RankscanRequest): void {
 
 export const busy = () => isBusy(desk);
 export const stage = () => currentStage(desk);
+
+/** What the desk has come to is what the book starts from. */
+export function isPremiseInBook(): boolean {
+  const { premiseText, payoffInfo } = desk.stitch;
+  return !desk.isTopic && payoffInfo?.premiseText.trim() === premiseText.trim();
+}
 
 export function shownZone(): Zone {
   return (hasFlow(desk) && desk.memory.zone) || defaultZone(desk);

@@ -28,7 +28,7 @@ interface Tab {
 }
 
 function tabOf(zone: Zone): Tab {
-  const { entries, scan, teardown, draft } = desk.research;
+  const { entries, scan, teardown, draft, reports } = desk.research;
   switch (zone) {
     case "scan": {
       const state = { idle: "未开始", error: "失败" }[scan.state as string] ?? "进行中";
@@ -36,7 +36,11 @@ function tabOf(zone: Zone): Tab {
       return { label: "榜单", meta, isLit: entries.length > 0, isAtWork: isScanning(desk) };
     }
     case "tear": {
-      const states = { idle: "未开始", error: "失败", done: draft?.saved ? "已存" : "待存" };
+      const states = {
+        idle: reports.length > 0 ? `${reports.length} 份` : "未开始",
+        error: "失败",
+        done: draft?.saved ? "已存" : "待存",
+      };
       const meta = states[teardown.state as keyof typeof states] ?? "进行中";
       return { label: "拆书", meta, isLit: teardown.state === "done", isAtWork: isTearingDown(desk) };
     }

@@ -107,16 +107,19 @@ function drawEntry(entry: HotListEntry, index: number): Markup {
   const { title, author, platform, genre, hook, source, unverified } = entry;
   const { draft, reports } = desk.research;
   const facts = [author && `作者：${author}`, platform && `平台：${platform}`, genre && `题材：${genre}`];
-  const isSaved = reports.some((report) => report.title === title && report.saved);
-  const action = isSaved
-    ? badge("已存入 ✓", "done")
-    : draft?.index === index
-      ? actionButton("看报告", "zone", { subject: "tear", always: true })
+  const report = reports.find((known) => known.title === title);
+  const action = () => {
+    if (report?.saved) return badge("已存入 ✓", "done");
+    if (draft?.index === index) return actionButton("看报告", "zone", { subject: "tear", always: true });
+    // What was paid for is not offered for the same price again.
+    return report
+      ? requestButton("看报告", { type: "report-open", id: report.id })
       : actionButton("拆这本", "tear-down", { subject: index });
+  };
   return html`<article class="r-card r-entry">
     <div class="r-entryhead"><h3>《${title}》</h3>${
       unverified && badge("资料未出现", "truncated", "检索资料里没有出现这本书，可能是模型补的，谨慎采信")
-    }<span class="r-space"></span>${action}</div>
+    }<span class="r-space"></span>${action()}</div>
     <p class="r-meta">${facts.filter(Boolean).join(" · ")}</p>
     ${hook && html`<p>${hook}</p>`}
     ${source && html`<p class="r-meta">来源：${source}</p>`}

@@ -106,6 +106,7 @@ function drawWorld(world: WorldStructure | undefined): Markup {
     ${requestButton("重做世界与结构", { type: "stitch-world" })}`;
 }
 
+const SEVERITIES = { blocker: "硬伤", major: "要改", minor: "次要" } as const;
 const CONCLUSIONS = { pass: "可进入创作要求", revise: "需要修改", rethink: "建议回炉" } as const;
 
 function drawReview(review: PackRedTeam | undefined): Markup {
@@ -118,7 +119,7 @@ function drawReview(review: PackRedTeam | undefined): Markup {
   return html`<p>结论：${CONCLUSIONS[verdict]}${devRevision && "（基于修订前 v1）"}</p>
     ${issues.map(
       ({ severity, problem, why, fix }) =>
-        html`<div class="r-issue"><p><b>${severity}</b> ${problem || "—"}</p><p>为什么：${why || "—"}</p><p>怎么改：${fix || "—"}</p></div>`,
+        html`<div class="r-issue"><p><b>${SEVERITIES[severity]}</b> ${problem || "—"}</p><p>为什么：${why || "—"}</p><p>怎么改：${fix || "—"}</p></div>`,
     )}
     ${rows(row("最可能写崩", joined(crashPoints)), row("必须保留", joined(mustKeep)))}
     ${rawFold("devreview-raw", "红队原文", review)}${warnings(devReviewWarnings)}

@@ -39,7 +39,7 @@ export interface EngineFields {
 }
 
 /** Something made from a text, with the fingerprint of that text. */
-export type Edit<Value = string> = { from: number; value: Value } | undefined;
+type Edit<Value = string> = { from: number; value: Value } | undefined;
 
 export function emptyMemory(workspace = ""): PageMemory {
   return {

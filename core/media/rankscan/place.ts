@@ -1,9 +1,10 @@
 /** Where the reader is in the page's body, through everything that changes around him. */
 
-/** A reader this near to the end follows the text as it streams in. */
+import { followingEnd } from "../shared/follow-end.ts";
+
 const FOLLOW_PX = 80;
-/** What begins a little below the edge is still what he reads. */
-const EDGE_PX = 12;
+/** What begins a little below the edge is still what he reads: so does a part that was brought into view. */
+const EDGE_PX = 14;
 
 interface Anchor {
   name: string;
@@ -13,7 +14,10 @@ interface Anchor {
 const nameOf = (element: HTMLElement) => element.dataset.anchor ?? element.dataset.key ?? "";
 
 function anchorsIn(body: Element): HTMLElement[] {
-  return [...body.querySelectorAll<HTMLElement>("[data-anchor], .r-stage")];
+  // What is folded away stands nowhere.
+  return [...body.querySelectorAll<HTMLElement>("[data-anchor], .r-stage")].filter(
+    (element) => element.getClientRects().length > 0,
+  );
 }
 
 /** Redraws the body and puts the part that the reader was in back to where it stood. */
@@ -37,8 +41,9 @@ export function fillStream(body: HTMLElement, phase: string, text: string): void
   const box = body.querySelector(`[data-stream="${phase}"]`);
   const shown = box?.textContent ?? "";
   if (!box || shown === text) return;
-  const follows = body.scrollHeight - body.scrollTop - body.clientHeight < FOLLOW_PX;
-  if (text.startsWith(shown)) box.append(text.slice(shown.length));
-  else box.textContent = text;
-  if (follows) body.scrollTop = body.scrollHeight;
+  const put = () => {
+    if (text.startsWith(shown)) box.append(text.slice(shown.length));
+    else box.textContent = text;
+  };
+  followingEnd(body, put, FOLLOW_PX);
 }

@@ -3,7 +3,7 @@
 import { html, type Markup } from "../../text/markup.ts";
 import { drawComparison } from "./comparison.ts";
 import { badge, buttonRow, fold, note, prose, requestButton, warnings } from "./controls.ts";
-import { desk } from "./desk.ts";
+import { desk, isPremiseInBook } from "./desk.ts";
 
 export function drawPremiseStage(): Markup {
   const { premiseText, candidates, selected } = desk.stitch;
@@ -24,12 +24,15 @@ export function startBookButton(): Markup {
 function drawPremise(): Markup {
   const { isTopic, stitch } = desk;
   const { premiseText, premiseWarnings, revision, premiseV1Text, premiseFeedback } = stitch;
+  const isInBook = isPremiseInBook();
   const write = revision ? "写入修订稿 v2" : "写入创作要求编辑器";
   const startNote =
     "点「就开这本书」会先问书名（默认用选中引擎的暂定名），然后建书并把这份创作要求写进 premise.md；扫榜与拆书报告仍在素材箱（全局）。";
-  return html`<div class="r-entryhead"><h4>创作要求预览</h4>${badge(isTopic ? "开书时写入" : "未保存")}</div>
+  return html`<div class="r-entryhead"><h4>创作要求预览</h4>${
+    isInBook ? badge("已在本书", "done") : badge(isTopic ? "开书时写入" : "未保存")
+  }</div>
     ${buttonRow(
-      isTopic ? startBookButton() : requestButton(write, { type: "stitch-write" }, { primary: true }),
+      isTopic ? startBookButton() : !isInBook && requestButton(write, { type: "stitch-write" }, { primary: true }),
       revision !== undefined &&
         premiseV1Text !== "" &&
         requestButton("对比 v1 / v2（只读）", { type: "stitch-diff" }, { title: "只读对比，不会写入任何文件" }),

@@ -10,10 +10,10 @@ import { errorMessage } from "../../text/failure-text.ts";
 import { html, setMarkup } from "../../text/markup.ts";
 import { afterComposition, isComposing } from "../shared/composition.ts";
 import { confirmButton } from "../shared/confirm-button.ts";
+import { fillLists } from "../shared/growing-list.ts";
 import { onHostMessage } from "../shared/page-channel.ts";
 import { find, page } from "../shared/page-elements.ts";
 import { redraw } from "../shared/redraw.ts";
-import { fillLists } from "../studio/growing-list.ts";
 import { ACTIONS, takeBackIdea } from "./actions.ts";
 import { note, warning } from "./controls.ts";
 import { desk, post, remember, shownZone, stage, storedMemory } from "./desk.ts";
@@ -215,10 +215,10 @@ function follow(message: RankscanMessage): void {
       if (message.state === "error" && message.message !== desk.stitch.error) lookAt("[data-failure]", "center");
       return;
     case "stitch-engines":
-      if (message.candidates.length > 0) lookAt('[data-key="stage-1"]', "start");
+      if (message.candidates.length > 0) lookAt('[data-anchor="stage-1"]', "start");
       return;
     case "stitch-premise":
-      if (message.text) lookAt('[data-key="stage-3"]', "start");
+      if (message.text) lookAt('[data-anchor="stage-3"]', "start");
       return;
     case "stitch-dev-revised":
       setFold("dev-revision-changes", true);
@@ -227,7 +227,7 @@ function follow(message: RankscanMessage): void {
     case "stitch-revert": {
       const key = message.target === "structure" && desk.mode === "quality" ? "stage-2" : "stage-3";
       setFold(key, true);
-      lookAt(`[data-key="${key}"]`, "start");
+      lookAt(`[data-anchor="${key}"]`, "start");
     }
   }
 }

@@ -2,8 +2,8 @@
 
 import type { DualTimelineRow } from "../../market/web-teardown/dual-timeline.ts";
 import { html, type Markup } from "../../text/markup.ts";
+import { growing } from "../shared/growing-list.ts";
 import { readMarkdown } from "../shared/markdown.ts";
-import { growing } from "../studio/growing-list.ts";
 import {
   actionButton,
   type ButtonOptions,
@@ -51,7 +51,7 @@ function drawPlaceholder(): Markup {
 }
 
 function drawBody(): Markup[] {
-  const { state, cancelled, error } = desk.research.teardown;
+  const { state, cancelled, error, title } = desk.research.teardown;
   switch (state) {
     case "idle":
       return [];
@@ -60,14 +60,26 @@ function drawBody(): Markup[] {
     case "streaming":
       return [html`<pre class="r-stream" data-stream="teardown"></pre>`];
     case "error":
-      return [cancelled ? note(error || "已取消。") : failure(`拆书失败：${error || "未知错误"}`)];
+      return [
+        cancelled ? note(error || "已取消。") : failure(`拆书失败：${error || "未知错误"}`),
+        buttonRow(title !== "" && onceMore(), toNextBook()),
+      ];
     case "done":
       return drawReport();
   }
 }
 
+function onceMore(): Markup {
+  const { teardown, entries } = desk.research;
+  const { title } = teardown;
+  const place = entries.findIndex((entry) => entry.title === title);
+  return place < 0
+    ? requestButton("重拆一次", { type: "teardown-manual", title })
+    : actionButton("重拆一次", "tear-down", { subject: place });
+}
+
 const toNextBook = () =>
-  desk.research.entries.length > 0 && actionButton("继续拆下一本", "zone", { subject: "scan", always: true });
+  desk.research.entries.length > 0 && actionButton("继续拆下一本", "next-book", { always: true });
 const toTopic = (options: ButtonOptions = {}) =>
   desk.research.reports.length > 0 &&
   actionButton("去选题开发", "zone", { subject: "stitch", always: true, ...options });
@@ -86,7 +98,7 @@ function drawReport(): Markup[] {
     html`${!isEditing && dualTimeline.length > 0 && drawTimeline(dualTimeline)}`,
     html`${!isEditing && !desk.isTopic && inspirations.length > 0 && drawIdeas(inspirations)}`,
     buttonRow(toNextBook(), toTopic()),
-    note("未存入的报告留在本机工作区，重扫会清空。保存后可在素材箱「全局」分组查看、编辑。"),
+    html`${!desk.research.draft?.saved && note("未存入的报告留在本机工作区，重扫会清空。保存后可在素材箱「全局」分组查看、编辑。")}`,
   ];
 }
 
@@ -111,6 +123,7 @@ function drawReportActions(): Markup {
     actionButton(label, "save-report", { primary: true, always: true }),
     copy,
     actionButton("编辑", "edit-report", { always: true }),
+    (teardown.truncated || teardown.incomplete) && onceMore(),
     requestButton("放弃", { type: "discard" }, { confirm: "再点一次放弃", always: true }),
   );
 }

@@ -198,11 +198,12 @@ function drawStage({ title, subtitle, estimate, status, draw }: StageCard, numbe
     disabled: number === 1 && !picks().primary && desk.stitch.candidates.length === 0,
   });
   const summary = html`<span class="r-stagetitle"><b>${number} · ${name}</b><span class="r-hint">${subtitle}</span></span>
-    ${isRunning ? badge("执行中", "streaming") : status()}<span class="r-hint">${estimate}</span>${run}`;
-  return fold(`stage-${number}`, summary, draw(), {
-    open: isCurrent,
-    className: isCurrent ? "r-stage current" : "r-stage",
-  });
+    ${isRunning ? badge("执行中", "streaming") : status()}<span class="r-hint">${estimate}</span>`;
+  // A button within the fold's own head would be out of reach for whoever hears the page: it stands beside it.
+  return html`<section class="r-stage${isCurrent && " current"}" data-anchor="stage-${number}">
+    <div class="r-stagehead">${fold(`stage-${number}`, summary, undefined, { open: isCurrent })}${run}</div>
+    <div class="r-inside">${draw()}</div>
+  </section>`;
 }
 
 function drawConceptStage(): Markup {

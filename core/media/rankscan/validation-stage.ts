@@ -5,7 +5,7 @@ import type { OpeningPlan, OpeningVerdict, ReaderSimulation } from "../../market
 import type { PremiseRedTeam } from "../../market/topic/premise-review.ts";
 import { html, type Markup } from "../../text/markup.ts";
 import { badge, fold, note, rawFold, requestButton, row, rows, warning, warnings } from "./controls.ts";
-import { desk } from "./desk.ts";
+import { desk, isPremiseInBook } from "./desk.ts";
 import { drawChanges } from "./pack-stage.ts";
 import { drawRevertBlock } from "./revert-block.ts";
 
@@ -15,7 +15,7 @@ export function drawValidationStage(): Markup {
   const head = html`<div class="r-entryhead"><h4>质量校验</h4>${
     redteam ? badge("已红队", "done") : badge("未红队")
   }${openingPlan && opening}</div>
-    ${note("红队、修订稿、开篇验证与绿灯改判只在本次会话里：关面板、换引擎或重扫会清空，需要时按同一步骤重做。")}`;
+    ${note("红队、修订稿、开篇验证与绿灯改判跟着这个引擎：换引擎或重扫会清空，关面板不丢。")}`;
   if (!redteam) {
     const hint = "先红队评审再定稿：检查主角是否主动、机制是否有代价、承诺是否一致；修订稿会保留 v1 供对照。";
     return html`${head}${note(hint)}${requestButton("红队评审并修订（约 2 次调用）", { type: "stitch-review" })}`;
@@ -99,7 +99,8 @@ function drawTrial(): Markup {
       "第 1 章试写在开书后进行：它要读人物、主线与大纲，而这三样要等创作要求定稿后才会生成。可点底栏「就开这本书」。",
     );
   }
-  const hint = "先点「写入创作要求编辑器」并保存，再生成或手写大纲；试写只写第 1 章，体检没有高严重度问题再写第 2 章。";
+  const first = isPremiseInBook() ? "" : "先点「写入创作要求编辑器」并保存，再生成或手写大纲；";
+  const hint = `${first}试写只写第 1 章，体检没有高严重度问题再写第 2 章。`;
   const { trialResult } = desk.stitch;
   return html`<h4>第 1 章试写</h4>${note(hint)}${trialResult && drawTrialResult(trialResult)}
     ${requestButton("试写第 1 章（现有成章链路 + 体检）", { type: "stitch-trial" })}`;

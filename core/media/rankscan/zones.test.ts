@@ -34,7 +34,7 @@ const report = (saved: boolean) => ({
   draft: { index: 0, title: "甲", saved },
   reports: [{ id: "r1", title: "甲", saved }],
 });
-const pack = { payoffInfo: { devPack: true, volumeTitle: "", planned: 0, reportSaved: false } };
+const pack = { payoffInfo: { devPack: true, volumeTitle: "", planned: 0, reportSaved: false, premiseText: "" } };
 
 test.each([
   ["a report that waits to be stored goes first", chosen, report(false), {}, "tear"],

@@ -5,11 +5,11 @@
 import type { DiffRow, DiffSegment } from "../../text/diff/diff-types.ts";
 
 /** A longer run of unchanged rows folds. */
-export const FOLD_MIN = 6;
+const FOLD_MIN = 6;
 /** Unchanged rows that stay visible at each end of a folded run. */
-export const KEEP_EDGE = 2;
+const KEEP_EDGE = 2;
 
-export type DiffItem =
+type DiffItem =
   | { kind: "row"; row: DiffRow }
   /** The bar of one foldable run. `fold` counts the runs that can fold, from 0. */
   | { kind: "fold"; fold: number; open: boolean; hidden: number };

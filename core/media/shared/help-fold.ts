@@ -1,7 +1,7 @@
 /** Long explanations fold behind one line: whoever knows them already reads on without them. */
 
 const EXPLANATIONS = [
-  { selector: "p.muted, .pf-entry__hint", minimum: 72, summary: "使用说明" },
+  { selector: "p.muted", minimum: 72, summary: "使用说明" },
   { selector: ".cs-hint", minimum: 110, summary: "判定规则" },
   { selector: ".set-desc", minimum: 110, summary: "说明" },
 ] as const;

@@ -6,3 +6,9 @@ export const page = document.getElementById("app") as HTMLElement;
 export function find<E extends HTMLElement = HTMLElement>(selector: string): E {
   return page.querySelector(selector) as E;
 }
+
+/** One of several buttons of which one holds. */
+export function showPressed(button: HTMLElement, isPressed: boolean): void {
+  button.classList.toggle("active", isPressed);
+  button.setAttribute("aria-pressed", String(isPressed));
+}

@@ -35,7 +35,7 @@ function putIn(region: Element, blocks: readonly Markup[], prepare: ((block: Ele
   drawn.set(region, next);
   const staying = new Set(next);
   const gone = old.filter((block) => !staying.has(block)).flatMap(({ nodes }) => nodes);
-  const fresh = next.filter((block) => !kept.includes(block)).flatMap(({ nodes }) => nodes);
+  const fresh = next.filter((_, at) => !kept[at]).flatMap(({ nodes }) => nodes);
 
   const focused = document.activeElement;
   const lost = focused instanceof HTMLElement && gone.some((node) => node.contains(focused)) ? focused : undefined;

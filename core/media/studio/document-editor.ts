@@ -55,7 +55,7 @@ function wordsOf(kind: EditKind, text: string): number {
   return words;
 }
 
-export function showStatus(kind: EditKind): void {
+function showStatus(kind: EditKind): void {
   const session = sessionOf(kind);
   if (!session) return;
   for (const place of document.querySelectorAll<HTMLElement>("[data-status]")) {

@@ -29,7 +29,7 @@ export function cancelEdit(kind: EditKind): void {
   redraw();
 }
 
-export function focusEditor(kind: EditKind): void {
+function focusEditor(kind: EditKind): void {
   const fields = [...document.querySelectorAll<HTMLElement>("[data-editor], .premise-form [data-input]")];
   const wanted = kind === "premise" ? fields[0] : fields.find((field) => field.dataset.editor === kind);
   wanted?.focus({ preventScroll: kind !== "premise" });

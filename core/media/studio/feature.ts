@@ -18,7 +18,7 @@ export interface Screen {
 
 export type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
-export type MessageType = StudioMessage["type"];
+type MessageType = StudioMessage["type"];
 export type MessageOf<Type extends MessageType> = StudioMessage extends infer Message
   ? Message extends { type: infer Types }
     ? Type extends Types

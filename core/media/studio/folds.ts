@@ -14,7 +14,7 @@ export function setFold(key: string, isOpen: boolean): void {
   else open.delete(key);
 }
 
-export interface Fold {
+interface Fold {
   key: string;
   label: string;
   /** Beside the label: how many there are, or what they say in short. */

@@ -27,7 +27,7 @@ import {
   toast,
 } from "./panel.ts";
 import { applyDrafts } from "./panel-memory.ts";
-import { applySaved, rescueChapter, sentTexts } from "./saving.ts";
+import { applySaved, rescueText, sentTexts } from "./saving.ts";
 import { matchChapters, matchMaterials } from "./session-updates.ts";
 import { viewOf } from "./views.ts";
 
@@ -64,7 +64,9 @@ function takeDocs(docs: StudioState["docs"]): void {
 function followChapters(): void {
   const { sessions, gone } = matchChapters(panel.chapters.values(), chapters());
   panel.chapters = sessions;
-  for (const session of gone) if (session.dirty) rescueChapter(session);
+  for (const { dirty, index, current } of gone) {
+    if (dirty) rescueText(`第${index}章`, current, "草稿所属的章节已被删除或合并，未保存的文字已存进素材箱。");
+  }
   const { chapter } = panel;
   if (!chapter) return;
   if (gone.includes(chapter)) {
@@ -82,7 +84,10 @@ function followMaterials(materials: StudioState["materials"], before: StudioStat
   const { sessions, gone } = matchMaterials(panel.materials.values(), materials, before);
   panel.materials = sessions;
   if (gone.length === 0) return;
-  if (gone.some(({ dirty }) => dirty)) toast("草稿所属素材已被删除，未保存草稿已丢弃。", { level: "error" });
+  for (const { dirty, name, current } of gone) {
+    // A folder that can't be listed for a moment looks like one whose files were deleted.
+    if (dirty) rescueText(name.replace(/\.md$/, ""), current, "草稿所属素材已被删除，未保存的文字已另存进素材箱。");
+  }
   if (panel.material && gone.includes(panel.material)) {
     panel.material = undefined;
     if (panel.view === "material") panel.view = "materials";
@@ -132,11 +137,11 @@ function takeText(session: ChapterSession | MaterialSession, { text, found }: { 
 export const hostMessages: Feature["messages"] = {
   // Drawn once every part of the page has heard of it.
   state: ({ data }) => takeState(data),
-  drafts: ({ data }) => {
+  drafts: ({ data, isNew }) => {
     const count = applyDrafts(panel, data);
     releaseDrafts();
     if (count === 0) return;
-    toast(`已恢复 ${count} 份上次未保存的草稿。`);
+    if (!isNew) toast(`已恢复 ${count} 份上次未保存的草稿。`);
     persist();
     redraw();
   },

@@ -12,14 +12,14 @@ import { openOverlay } from "./frame/overlays.ts";
 const MARGIN_PX = 8;
 const GAP_PX = 4;
 
-export interface MenuOptions {
+interface MenuOptions {
   /** "⋯" unless given; a label ends with "▾". */
   label?: string;
   title: string;
   disabled?: boolean;
   data?: ControlData;
-  /** How the entries stand: in two columns, or in one wide one. */
-  layout?: "grid" | "stack";
+  /** The entries stand in two columns. */
+  layout?: "grid";
   className?: string;
 }
 
@@ -73,16 +73,9 @@ export function toggleMenu(toggle: HTMLElement): void {
   const draw = menus[toggle.dataset.menu ?? ""];
   if (isOpen || !draw) return;
   const menu = document.createElement("div");
-  const { layout } = toggle.dataset;
-  const ofTopBar = toggle.closest(".topbar-more") !== null;
-  menu.className = [
-    "cc-menu cc-menu--portal",
-    layout === "grid" && "cc-menu--grid",
-    layout === "stack" && "cc-menu-stack",
-    ofTopBar && "topbar-menu",
-  ]
-    .filter(Boolean)
-    .join(" ");
+  menu.className = "cc-menu cc-menu--portal";
+  menu.classList.toggle("cc-menu--grid", toggle.dataset.layout === "grid");
+  menu.classList.toggle("topbar-menu", toggle.closest(".topbar-more") !== null);
   menu.setAttribute("role", "menu");
   setMarkup(menu, draw(toggle));
   for (const entry of menu.querySelectorAll("button")) entry.setAttribute("role", "menuitem");

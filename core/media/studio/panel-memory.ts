@@ -24,7 +24,7 @@ import { viewOf } from "./views.ts";
 const STATE_TEXT_MAX = 100_000;
 
 /** What the page saves of itself. Stored states of this form exist: fields are added, never renamed. */
-export interface StudioPanelState {
+interface StudioPanelState {
   view: string;
   chapterIndex: number;
   docs: Record<string, DraftText & { dirty: true }>;

@@ -3,7 +3,7 @@ import type { DocKind, StudioState } from "../../studio/studio-protocol.ts";
 import type { ChapterSession, EditKind, EditSession, MaterialSession } from "./edit-session.ts";
 import type { ViewId } from "./views.ts";
 
-export interface ShelfFilter {
+interface ShelfFilter {
   query: string;
   onlyUnwritten: boolean;
   /** Places of folded volumes, from "0". */
@@ -11,7 +11,7 @@ export interface ShelfFilter {
 }
 
 /** A save that met another text in the file. */
-export interface SaveConflict {
+interface SaveConflict {
   kind: EditKind;
   session: EditSession;
   serverText: string;

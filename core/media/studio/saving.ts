@@ -1,6 +1,7 @@
 /** Sends texts to their files, and makes sure that what comes back speaks of what was sent. */
 import type { SavedMessage, SaveRequest } from "../../studio/studio-protocol.ts";
 import { compactTimestamp } from "../../text/dates.ts";
+import { cutToLength } from "../../text/word-count.ts";
 import {
   type ChapterSession,
   dropEdits,
@@ -17,8 +18,8 @@ import { panel, persist, post, redraw, sessionOf, toast } from "./panel.ts";
 interface PendingSave {
   session: EditSession;
   request: SaveRequest;
-  /** The text of a chapter that the book no longer has. */
-  rescued?: true;
+  /** The text has lost its place in the book: what the author is told once it has a new one. */
+  rescued?: string;
 }
 
 /** Oldest first: the host answers in this order for one file. */
@@ -29,7 +30,7 @@ export function sentTexts(session: EditSession): string[] {
   return pending.flatMap((save) => (save.session === session ? [save.request.text] : []));
 }
 
-function send(kind: EditKind, session: EditSession, force = false, rescued?: true): void {
+function send(kind: EditKind, session: EditSession, force = false, rescued?: string): void {
   // The file will say what was sent last: with the text before that, the save would meet a conflict with its own kind.
   const baseline = sentTexts(session).at(-1) ?? session.baseline;
   const texts = { type: "save", text: session.current, baseline, ...(force && { force }) } as const;
@@ -53,15 +54,18 @@ export function requestSave(kind: EditKind, force = false): void {
   if (session) send(kind, session, force);
 }
 
-/** The chapter is gone from the book; what the author wrote for it is not. */
-export function rescueChapter({ index, current }: ChapterSession): void {
-  const base = `未保存草稿 第${index}章 ${compactTimestamp()}`;
+/** A material's name has room for this much of the title. */
+const RESCUED_TITLE_MAX = 40;
+
+/** A chapter or a material is gone from the book; what the author wrote for it becomes a material of its own. */
+export function rescueText(title: string, current: string, said: string): void {
+  const base = `未保存草稿 ${cutToLength(title, RESCUED_TITLE_MAX)} ${compactTimestamp()}`;
   let name = `${base}.md`;
   for (let n = 2; panel.materials.has(name); n++) name = `${base}-${n}.md`;
   const material = restoreEdits(newMaterialSession({ name }), { current, baseline: "" });
   Object.assign(material, { loaded: true, found: true });
   panel.materials.set(materialKey(material), material);
-  send("material", material, false, true);
+  send("material", material, false, said);
 }
 
 function takeAnswered({ kind, index, name, scope }: SavedMessage): PendingSave | undefined {
@@ -98,9 +102,8 @@ export function applySaved(message: SavedMessage): void {
   if (panel.conflict?.session === session) panel.conflict = undefined;
   if (request.kind === "premise") leavePremise(session);
   persist();
-  if (rescued) {
-    toast("草稿所属的章节已被删除或合并，未保存的文字已存进素材箱。", { level: "error" });
-  } else toast(request.kind === "premise" ? "创作要求已保存到 premise.md" : "已保存");
+  if (rescued) toast(rescued, { level: "error" });
+  else toast(request.kind === "premise" ? "创作要求已保存到 premise.md" : "已保存");
   redraw();
 }
 

@@ -13,6 +13,7 @@ import { checksPage } from "./checks-centre/checks-page.ts";
 import { consistencyChecks } from "./checks-centre/consistency.ts";
 import { findingActions } from "./checks-centre/issue-card.ts";
 import { ledgerChecks } from "./checks-centre/ledger-checks.ts";
+import { newReports } from "./checks-centre/new-report.ts";
 import { proseChecks } from "./checks-centre/prose-checks.ts";
 import { wordLists } from "./checks-centre/word-lists.ts";
 import { documentList } from "./documents/document-list.ts";
@@ -43,6 +44,7 @@ export const SCREENS: readonly Feature[] = [
   overview,
   premiseForm,
   checksPage,
+  newReports,
   findingActions,
   chapterReviews,
   consistencyChecks,

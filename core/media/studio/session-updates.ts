@@ -3,7 +3,7 @@ import type { StudioState } from "../../studio/studio-protocol.ts";
 import type { ChapterList } from "./chapter-list.ts";
 import { type ChapterSession, chapterKey, type MaterialSession, materialKey } from "./edit-session.ts";
 
-export interface Matched<Session> {
+interface Matched<Session> {
   /** By their keys of today. */
   sessions: Map<string, Session>;
   /** Those whose text has no place in the book any more. */

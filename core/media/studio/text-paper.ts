@@ -1,7 +1,7 @@
 /** A text of the book as it reads. A material can be a whole book: it is drawn as far as the author has come. */
 import { html, type Markup } from "../../text/markup.ts";
+import { growing } from "../shared/growing-list.ts";
 import { type DrawableText, type DrawInline, readMarkdown } from "../shared/markdown.ts";
-import { growing } from "./growing-list.ts";
 
 const PORTION = 200;
 

@@ -1,6 +1,6 @@
 /** The screens of the workbench, and the sections of its navigation. */
 
-export const VIEW_IDS = [
+const VIEW_IDS = [
   "overview",
   "premise-edit",
   "checks",

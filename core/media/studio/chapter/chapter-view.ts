@@ -8,6 +8,7 @@ import { type ChapterSession, chapterKey } from "../edit-session.ts";
 import type { Feature } from "../feature.ts";
 import { anyBusy } from "../frame/busy.ts";
 import { actionButton, inspireButton } from "../frame/controls.ts";
+import { LOADING } from "../frame/loading.ts";
 import { overlayOpen } from "../frame/overlays.ts";
 import { chapterPlan } from "../outline/chapter-plan.ts";
 import { chapters, genRunning, panel } from "../panel.ts";
@@ -21,20 +22,26 @@ import { linkifyEntities } from "./entity-names.ts";
 function drawChapter(): Markup | Markup[] {
   const { chapter } = panel;
   if (!chapter) return html`<p class="loading">请从书架选择一章。</p>`;
-  if (!chapter.loaded) return html`<p class="loading">加载中…</p>`;
+  if (!chapter.loaded) return LOADING;
   if (chapter.mode === "edit") return drawEditor();
   const around = [chapterContext(chapter) ?? html``, craftTips()];
-  if (!chapter.found) return [drawEmpty(chapter), ...around, chapterTurns(chapter)];
+  if (!chapter.found) return [wholeTitle(chapter), drawEmpty(chapter), ...around, chapterTurns(chapter)];
   return [
     html`<div class="reader-meta has-prefs">${readingSettingsButton()}<span>${formatThousands(countWords(chapter.current))} 字　·　目标 ${formatThousands(panel.state?.stats.targetWords ?? 0)} 字</span></div>`,
     swipeHint() ?? html``,
     ...around,
+    wholeTitle(chapter),
     paper(chapterKey(chapter), chapter.current, {
       className: "reader",
       inline: linkifyEntities(panel.state?.entityIndex ?? []),
     }),
     chapterTurns(chapter),
   ];
+}
+
+/** A phone's bar has room for a few characters of it. Whoever doesn't see the screen has heard it there. */
+function wholeTitle({ index }: ChapterSession): Markup {
+  return html`<p class="reader-title" aria-hidden="true">第${index}章 ${chapters().atIndex(index)?.title}</p>`;
 }
 
 function drawEditor(): Markup {

@@ -20,17 +20,17 @@ const FOLD_KEY = "craft-tips";
 
 type Tip = Extract<StudioMessage, { type: "craftTips" }>["tips"][number];
 
-/** Comes once, when the author first looks. */
+/** Comes once, when the author first looks. Where it never came, folding the list and opening it asks again. */
 let library: readonly Tip[] | undefined;
 let isAskedFor = false;
 
 export function craftTips(): Markup {
   const tips = panel.state?.craftTips;
   if (!tips) return html``;
-  if (isFoldOpen(FOLD_KEY) && !isAskedFor) {
-    isAskedFor = true;
-    post({ type: "getCraftTips" });
-  }
+  const isWanted = isFoldOpen(FOLD_KEY) && !library;
+  const isNew = isWanted && !isAskedFor;
+  isAskedFor = isWanted;
+  if (isNew) post({ type: "getCraftTips" });
   return foldSection({
     key: FOLD_KEY,
     label: "写作技巧库",

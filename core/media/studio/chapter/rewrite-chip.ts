@@ -93,7 +93,7 @@ function rewrite(): void {
     toast("改写用的是已保存的正文：先点上面的「保存」，再划选一次。");
     return;
   }
-  if (!requireKey()) return;
+  if (!requireKey(rewrite)) return;
   removeChip();
   mutedUntil = Date.now() + MUTED_MS;
   postCommand("novel.rewriteSelection", {

@@ -4,10 +4,10 @@ import type { StudioState } from "../../../studio/studio-protocol.ts";
 import { splitLines } from "../../../text/lines.ts";
 import { sectionTitle, withoutClosingMarks } from "../../../text/markdown-sections.ts";
 import { html, type Markup } from "../../../text/markup.ts";
+import { growing } from "../../shared/growing-list.ts";
 import { headingNames } from "../documents/heading-names.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
-import { growing } from "../growing-list.ts";
 import { chapters, redraw } from "../panel.ts";
 import { readPaper } from "../text-paper.ts";
 

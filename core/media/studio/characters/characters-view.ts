@@ -3,9 +3,10 @@ import { splitLines } from "../../../text/lines.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { DOC_LABELS } from "../doc-table.ts";
 import { editorBlock } from "../document-editor.ts";
-import { emptyDocument, LOADING } from "../documents/document-view.ts";
+import { emptyDocument } from "../documents/document-view.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
+import { LOADING } from "../frame/loading.ts";
 import { panel, redraw } from "../panel.ts";
 import { renderCharactersDoc } from "./appearance-chains.ts";
 import { renderRelationsGraph, showGraph } from "./relation-graph.ts";
@@ -48,7 +49,7 @@ function rosterBar(listed: number, text: string): Markup {
   </div>`;
 }
 
-export function countNamedPeople(text: string): number {
+function countNamedPeople(text: string): number {
   const names = splitLines(text).map((line) => /^[-*]\s*(?:姓名|名字)\s*[：:](.*)$/.exec(line)?.[1]?.trim());
   return new Set(names.filter(Boolean)).size;
 }

@@ -30,6 +30,7 @@ const HINTS = {
   whole: "点人物看他的关系（再点一次打开人物卡）· 双指放大看细节",
   near: "已放大 · 点「全图」看整体 · 点人物看关系",
 };
+const isTouched = window.matchMedia("(pointer: coarse)").matches;
 
 function apply(): void {
   const isZoomed = camera.scale > ZOOMED;
@@ -39,7 +40,7 @@ function apply(): void {
     ?.setAttribute("transform", `translate(${x.toFixed(1)} ${y.toFixed(1)}) scale(${scale.toFixed(3)})`);
   svg?.classList.toggle("is-zoomed", isZoomed);
   const hint = document.querySelector(".rg-hint");
-  if (hint) hint.textContent = isZoomed ? HINTS.near : HINTS.whole;
+  if (hint) hint.textContent = isZoomed ? HINTS.near : HINTS.whole.replace("双指", isTouched ? "双指" : "滚轮");
 }
 
 function viewBox(): Box {

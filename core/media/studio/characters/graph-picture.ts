@@ -4,7 +4,7 @@
  */
 import type { RelationEdge, RelationsGraph } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
-import { parts } from "../growing-list.ts";
+import { parts } from "../../shared/growing-list.ts";
 import { type DrawnRelation, drawRelations } from "./relation-labels.ts";
 import { boundsOf, layoutRelations, type Pill } from "./relation-layout.ts";
 
@@ -13,7 +13,7 @@ const MIN_WIDTH = 320;
 const MIN_HEIGHT = 300;
 const CORE_DEGREE = 6;
 
-export interface PlacedRelations {
+interface PlacedRelations {
   pills: readonly Pill[];
   /** As they are while nobody is in focus. */
   curves: readonly DrawnRelation[];

@@ -2,8 +2,9 @@
 import type { DeviationIssueState, MentionedChapter, StudioState } from "../../../studio/studio-protocol.ts";
 import type { Markup } from "../../../text/markup.ts";
 import { commandButton } from "../frame/controls.ts";
+import { checksSection, hint, issueGroup, nothingFound } from "./checks-section.ts";
 import { fandomEventsFilled } from "./finding-texts.ts";
-import { chapterJump, checksSection, hint, ignoreButton, issueCard, issueGroup, nothingFound } from "./issue-card.ts";
+import { chapterJump, ignoreButton, issueCard } from "./issue-card.ts";
 import { reportButtons } from "./report-reviews.ts";
 
 export const writtenChapters = (chapters: readonly MentionedChapter[]): Markup[] =>
@@ -31,6 +32,7 @@ export function deviationSection({ deviation, docs }: StudioState): Markup {
       !fandomEventsFilled(docs.fandom) &&
         commandButton("先补全事件台账", "novel.auditFandomEvents", { className: "mini" }),
     ],
+    start: ["开始体检", "novel.checkDeviation"],
     body,
   });
 }

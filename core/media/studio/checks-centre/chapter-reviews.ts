@@ -1,13 +1,14 @@
 /** What a model made of the written chapters: opinions to be judged, each with its place and a way to act on it. */
 import type { ReviewChapterState, ReviewIssueState, StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
+import { growing } from "../../shared/growing-list.ts";
 import { openRevise } from "../dialogs/text-dialogs.ts";
 import type { Feature } from "../feature.ts";
 import { commandButton } from "../frame/controls.ts";
-import { growing } from "../growing-list.ts";
 import { panel } from "../panel.ts";
+import { checksSection, hint, nothingFound } from "./checks-section.ts";
 import { chapterInstruction, issueInstruction } from "./finding-texts.ts";
-import { checksSection, hint, ignoreButton, issueCard, jumpButton, miniButton, nothingFound } from "./issue-card.ts";
+import { ignoreButton, issueCard, jumpButton, miniButton } from "./issue-card.ts";
 
 const REVIEW_SEV_LABEL: ReadonlyMap<string, string> = new Map([
   ["high", "高"],
@@ -26,7 +27,7 @@ export function chapterReviewsSection({ review, ready }: StudioState): Markup {
             : "还没有体检报告。点顶栏「AI 体检 ▾」选择节奏或全面模式，用 AI 通读已成文章节给出分级意见：节奏看开篇留人、章末悬念与信息密度；对照设定核对时间线、人设、世界观与伏笔。体检只出意见、不改正文，结果写入 review.md，可手改、可逐条忽略。",
         )
       : html`${hint(`共 ${total} 条待处理意见。体检只出意见、不改正文；「让 AI 按此条修改」会把该条问题与建议预填进 AI 修改弹窗，仍走候选面板确认。`)}<div${growing("reviews", { count: chapters.length, draw, portion: 10 })}></div>`;
-  return checksSection({ title: "AI 体检", count: total, body });
+  return checksSection({ title: "AI 体检", count: total, start: ["开始体检", "novel.reviewChapter"], body });
 }
 
 function drawChapter({ index, id, title, stale, total, issues }: ReviewChapterState): Markup {

@@ -5,14 +5,15 @@ import { CHECKS_DOCS, DOC_LABELS } from "../doc-table.ts";
 import { editorBlock } from "../document-editor.ts";
 import { PLACEHOLDERS } from "../document-templates.ts";
 import type { Feature } from "../feature.ts";
+import { commandButton } from "../frame/controls.ts";
 import { panel } from "../panel.ts";
 import { deviationSection } from "./canon-deviation.ts";
 import { chapterReviewsSection } from "./chapter-reviews.ts";
+import { hint } from "./checks-section.ts";
 import { consistencySection } from "./consistency.ts";
 import { continuitySection } from "./continuity-card.ts";
 import { blockingNote } from "./finding-texts.ts";
 import { ignoredFindings } from "./ignored-findings.ts";
-import { hint } from "./issue-card.ts";
 import { knowledgeSection } from "./knowledge-checks.ts";
 import { canonInjectionSection, expectationsSection, ledgerSyncSection } from "./ledger-checks.ts";
 import { outlineWriteBackSection, writeBackHistory } from "./outline-write-back.ts";
@@ -27,6 +28,7 @@ function drawChecks(): Markup | Markup[] {
   const kind = editedKind();
   if (kind) return editorBlock(kind, DOC_LABELS[kind], PLACEHOLDERS[kind]);
   return [
+    proofreadingEntry(),
     html`<nav class="checks-jump" aria-label="跳到">${jumpTo("ai", "AI 评审", "按次计费")}${jumpTo("local", "本地检查", "0 token")}</nav>`,
     state.continuityCard.slots.length > 0 ? continuitySection(state.continuityCard) : html``,
     band("ai", "AI 体检（消耗调用）", "这些卡来自模型调用，给的是判断、不是判决——报告可手改、可逐条忽略。"),
@@ -42,6 +44,10 @@ function drawChecks(): Markup | Markup[] {
     ),
     ...(state.chaptersChecked ? localSections(state) : [hint(STILL_CHECKING)]),
   ];
+}
+
+function proofreadingEntry(): Markup {
+  return html`<section class="pf-entry"><div class="pf-entry__text"><h2 class="pf-entry__title">校对与排版<span class="pf-entry__badge">零 token</span></h2><p class="pf-entry__hint">错别字、标点、空格与平台字数一次看清；排版先预览差异，确认后再写回。</p></div>${commandButton("打开", "novel.openProofread", { className: "primary pf-entry__btn" })}</section>`;
 }
 
 const STILL_CHECKING = "正在逐章检查，结果很快就来。长书第一次打开要久一点，以后只看改过的章节；你可以先去写。";

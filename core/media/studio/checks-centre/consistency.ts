@@ -2,25 +2,15 @@
 import type { ConsistencyIssue } from "../../../project/review/check-issue.ts";
 import type { StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
+import { growing } from "../../shared/growing-list.ts";
 import { openRevise } from "../dialogs/text-dialogs.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton, ledgerButton } from "../frame/controls.ts";
-import { growing } from "../growing-list.ts";
 import { chapters, genRunning, panel, post } from "../panel.ts";
 import { isResting, restAfterPress } from "../resting.ts";
+import { checksSection, hint, nothingFound, severityGroups, severityWord, WARNING_GROUPS } from "./checks-section.ts";
 import { consistencyInstruction, messagesByChapter } from "./finding-texts.ts";
-import {
-  checksSection,
-  hint,
-  ignoreButton,
-  issueCard,
-  miniButton,
-  nothingFound,
-  placeButtons,
-  severityGroups,
-  severityWord,
-  WARNING_GROUPS,
-} from "./issue-card.ts";
+import { ignoreButton, issueCard, miniButton, placeButtons } from "./issue-card.ts";
 
 export function consistencySection({ consistency }: StudioState): Markup {
   const { issues, total, entityCount } = consistency;

@@ -2,8 +2,8 @@
 import type { StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { isFoldOpen } from "../folds.ts";
+import { checksSection, hint } from "./checks-section.ts";
 import { continuitySummary } from "./finding-texts.ts";
-import { checksSection, hint } from "./issue-card.ts";
 
 const FOLD_KEY = "continuity";
 

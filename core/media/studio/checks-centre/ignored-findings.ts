@@ -1,8 +1,8 @@
 /** What the author wants to hear no more of, so that he can take it back. */
 import type { StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
+import { growing } from "../../shared/growing-list.ts";
 import { foldSection } from "../folds.ts";
-import { growing } from "../growing-list.ts";
 import { readableIssueLabel } from "./finding-texts.ts";
 import { unignoreButton } from "./issue-card.ts";
 

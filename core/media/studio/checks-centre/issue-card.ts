@@ -1,16 +1,15 @@
 /** How findings look, wherever they are shown, and what can be done with every one of them. */
 import type { IssueOccurrence } from "../../../project/review/issue-occurrence.ts";
 import { html, type Markup } from "../../../text/markup.ts";
-import { formatThousands } from "../../../text/number-format.ts";
+import { growing } from "../../shared/growing-list.ts";
 import { postCommand } from "../commands.ts";
 import type { Feature } from "../feature.ts";
 import { isFoldOpen } from "../folds.ts";
 import { actionButton } from "../frame/controls.ts";
-import { growing } from "../growing-list.ts";
 import { post } from "../panel.ts";
 import { isResting, restAfterPress } from "../resting.ts";
 
-export interface IssueCard {
+interface IssueCard {
   /** Gives the card its colour. */
   level: string;
   badge: string;
@@ -87,74 +86,6 @@ export function fixButton(place: IssueOccurrence | undefined, quote: string, ins
   const { chapter: index, line, character, length } = place;
   return miniButton("修这条", "cs-fix", { index, line, character, length, quote: quote || undefined, instruction });
 }
-
-export interface ChecksSection {
-  title: string;
-  /** How many findings; nothing is shown for none. */
-  count?: number;
-  extras?: readonly (Markup | false)[];
-  body: Markup | readonly Markup[];
-}
-
-export function checksSection({ title, count = 0, extras = [], body }: ChecksSection): Markup {
-  const shown = extras.filter((extra) => extra !== false);
-  return html`<section class="checks-section">
-    <div class="checks-section-head"><h3 class="checks-title">${title}</h3>${count > 0 && html`<span class="checks-count">${formatThousands(count)}</span>`}${shown.length > 0 && html`<span class="checks-acts">${shown}</span>`}</div>
-    ${body}
-  </section>`;
-}
-
-/** The text comes first: what the section would need to have findings. */
-export function nothingFound(text: string, ...actions: readonly Markup[]): Markup {
-  return html`<div class="checks-empty">${text}${actions}</div>`;
-}
-
-export const hint = (text: string): Markup => html`<p class="cs-hint">${text}</p>`;
-
-/** Findings of one severity. Of very many the page has only the first. */
-export function issueGroup<Issue>(
-  key: string,
-  label: string,
-  total: number,
-  issues: readonly Issue[],
-  draw: (issue: Issue) => Markup,
-): Markup {
-  if (issues.length === 0) return html``;
-  const drawAt = (at: number) => {
-    const issue = issues[at];
-    return issue === undefined ? html`` : draw(issue);
-  };
-  return html`<div class="cs-group">
-    ${label && html`<h4 class="cs-group-title">${label}<span>${formatThousands(total)}</span></h4>`}
-    <div${growing(`issues ${key} ${label}`, { count: issues.length, draw: drawAt })}></div>
-    ${total > issues.length && html`<p class="cs-rest">先列出 ${formatThousands(issues.length)} 条，处理后会补上其余的。</p>`}
-  </div>`;
-}
-
-/** Two groups by weight, as most checks have them. */
-export function severityGroups<Issue extends { severity: string }, Severity extends string>(
-  key: string,
-  labels: readonly (readonly [severity: Severity, label: string])[],
-  { issues, totals }: { issues: readonly Issue[]; totals: Readonly<Record<Severity, number>> },
-  draw: (issue: Issue) => Markup,
-): Markup[] {
-  return labels.map(([severity, label]) =>
-    issueGroup(
-      key,
-      label,
-      totals[severity],
-      issues.filter((issue) => issue.severity === severity),
-      draw,
-    ),
-  );
-}
-
-export const WARNING_GROUPS = [
-  ["warning", "警告"],
-  ["info", "信息"],
-] as const;
-
-export const severityWord = (severity: string): string => (severity === "warning" ? "警告" : "信息");
 
 const placeOf = ({ dataset }: HTMLElement) => ({
   index: Number(dataset.index),

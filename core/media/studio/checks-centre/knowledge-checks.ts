@@ -3,7 +3,8 @@ import type { StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { commandButton } from "../frame/controls.ts";
 import { genRunning } from "../panel.ts";
-import { checksSection, hint, ignoreButton, issueCard, issueGroup, nothingFound, placeButtons } from "./issue-card.ts";
+import { checksSection, hint, issueGroup, nothingFound } from "./checks-section.ts";
+import { ignoreButton, issueCard, placeButtons } from "./issue-card.ts";
 
 export function knowledgeSection({ knowledge, stats }: StudioState): Markup {
   const { issues, total, registeredChapters, knownCount, unknownCount } = knowledge;

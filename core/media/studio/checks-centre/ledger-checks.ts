@@ -5,7 +5,8 @@ import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
 import { post } from "../panel.ts";
 import { isResting, restAfterPress } from "../resting.ts";
-import { chapterJump, checksSection, hint, issueCard, issueGroup, nothingFound } from "./issue-card.ts";
+import { checksSection, hint, issueGroup, nothingFound } from "./checks-section.ts";
+import { chapterJump, issueCard } from "./issue-card.ts";
 
 export function canonInjectionSection({ canonInjection }: StudioState): Markup {
   const { enabled, hasRecord, checked, total, items, overflow, alwaysIncludeCount } = canonInjection;

@@ -12,20 +12,8 @@ import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
 import { post } from "../panel.ts";
 import { isResting, restAfterPress } from "../resting.ts";
-import {
-  chapterJump,
-  checksSection,
-  fixButton,
-  hint,
-  ignoreButton,
-  issueCard,
-  miniButton,
-  nothingFound,
-  placeButtons,
-  severityGroups,
-  severityWord,
-  WARNING_GROUPS,
-} from "./issue-card.ts";
+import { checksSection, hint, nothingFound, severityGroups, severityWord, WARNING_GROUPS } from "./checks-section.ts";
+import { chapterJump, fixButton, ignoreButton, issueCard, miniButton, placeButtons } from "./issue-card.ts";
 
 /** Who can mend it. */
 const PHRASE_REVIEW_LABELS = { mechanical: "可机械改写", semantic: "需人工判断" } as const;

@@ -4,16 +4,8 @@ import { TIMELINE_RULE_LABELS } from "../../../project/review/check-labels.ts";
 import type { StudioState } from "../../../studio/studio-protocol.ts";
 import type { Markup } from "../../../text/markup.ts";
 import { actionButton } from "../frame/controls.ts";
-import {
-  chapterJump,
-  checksSection,
-  ignoreButton,
-  issueCard,
-  nothingFound,
-  severityGroups,
-  severityWord,
-  WARNING_GROUPS,
-} from "./issue-card.ts";
+import { checksSection, nothingFound, severityGroups, severityWord, WARNING_GROUPS } from "./checks-section.ts";
+import { chapterJump, ignoreButton, issueCard } from "./issue-card.ts";
 
 export function conflictGroups({ conflicts, totals }: StudioState["timeline"]): Markup[] {
   return severityGroups("timeline", WARNING_GROUPS, { issues: conflicts, totals }, drawConflict);

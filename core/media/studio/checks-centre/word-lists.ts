@@ -10,7 +10,8 @@ import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
 import { panel, persist, post, redraw } from "../panel.ts";
 import { isResting, restAfterPress } from "../resting.ts";
-import { checksSection, hint, ignoreButton, issueCard, issueGroup, nothingFound, placeButtons } from "./issue-card.ts";
+import { checksSection, hint, issueGroup, nothingFound } from "./checks-section.ts";
+import { ignoreButton, issueCard, placeButtons } from "./issue-card.ts";
 
 type ListKind = "profanity" | "cliche";
 

@@ -10,7 +10,7 @@ import { closeMenu } from "../menus.ts";
 import { redraw } from "../panel.ts";
 import { forgetText, keepText, recallText } from "./kept-texts.ts";
 
-export interface DialogInput {
+interface DialogInput {
   lines: "one" | "many";
   maxLength: number;
   /** What the field begins with. */

@@ -30,7 +30,7 @@ const chosen: { template: Skeleton | ""; scope: "" | "global" } = { template: ""
 /** Materials that were asked for and whose text hasn't come yet. Only one that is new will be called created. */
 const expected = new Map<string, string>();
 
-export function openMaterialNew(): void {
+function openMaterialNew(): void {
   Object.assign(chosen, { template: "", scope: "" });
   openDialog({
     title: "新建素材",

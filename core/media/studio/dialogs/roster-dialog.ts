@@ -16,7 +16,7 @@ let rows: CastEntry[] = [];
 let initial = "";
 let dialog: Dialog | undefined;
 
-export function openRosterEditor(): void {
+function openRosterEditor(): void {
   if (!panel.state) return;
   if (isDirty("characters")) {
     toast("人物设定有未保存的修改，请先保存或取消，再管理人物总览。", { level: "error" });

@@ -1,4 +1,4 @@
-/** Dialogs that ask for one text: an inspiration, an instruction, a title. And the one that only asks. */
+/** Dialogs that ask for one text: an inspiration, an instruction, a title. */
 import { INSPIRATION_MAX, INSTRUCTION_MAX } from "../../../ai/author-text.ts";
 import { STRUCTURE_TITLE_MAX } from "../../../project/outline/structure-ops.ts";
 import type { CommandId, DocKind, RevisableDocKind, StudioRequest } from "../../../studio/studio-protocol.ts";
@@ -11,7 +11,7 @@ import { actionButton } from "../frame/controls.ts";
 import { chapters, genRunning, panel, post, toast } from "../panel.ts";
 import { openDialog, setDialogText } from "./dialog-layer.ts";
 
-export interface ChapterReference {
+interface ChapterReference {
   id?: string | undefined;
   index?: number | undefined;
 }
@@ -31,7 +31,7 @@ export function sendText(send: () => unknown, said: string): "keep" | undefined 
 }
 
 export function openInspiration(command: CommandId, chapter: ChapterReference = {}): void {
-  if (!canStart(command)) return;
+  if (!canStart(command, () => openInspiration(command, chapter))) return;
   const writesChapter = command === "novel.writeChapter";
   const prefilled = writesChapter ? (panel.state?.pendingChapterInspiration ?? "") : "";
   openDialog({
@@ -95,39 +95,19 @@ export interface TitlePrompt {
   title: string;
   hint?: string;
   confirmLabel?: string;
-  required?: boolean;
   value?: string;
   /** Gets the title, and tells the author what became of it. */
   submit(title: string): void;
 }
 
-export function openTitlePrompt({
-  title,
-  hint = "",
-  confirmLabel = "确定",
-  required = true,
-  value = "",
-  submit,
-}: TitlePrompt): void {
+export function openTitlePrompt({ title, hint = "", confirmLabel = "确定", value = "", submit }: TitlePrompt): void {
   openDialog({
     title,
     hint,
-    input: { lines: "one", maxLength: STRUCTURE_TITLE_MAX, required, text: value, caret: "all" },
+    input: { lines: "one", maxLength: STRUCTURE_TITLE_MAX, required: true, text: value, caret: "all" },
     confirmLabel,
     submit(text) {
       submit(text);
-      return undefined;
-    },
-  });
-}
-
-export function openConfirm(title: string, hint: string, confirmLabel: string, act: () => void): void {
-  openDialog({
-    title,
-    hint,
-    confirmLabel: confirmLabel || "确定",
-    submit() {
-      act();
       return undefined;
     },
   });

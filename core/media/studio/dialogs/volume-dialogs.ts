@@ -39,7 +39,7 @@ export function openVolumeNote(volumeIndex: number): void {
 }
 
 export function openRegenVolume(volumeIndex: number): void {
-  if (!canStart("novel.regenerateOutlineVolume")) return;
+  if (!canStart("novel.regenerateOutlineVolume", () => openRegenVolume(volumeIndex))) return;
   open(volumeIndex, (volume) => ({
     title: `重生成本卷 · ${volume.title}`,
     hint: "只重做这一卷的章节列表，其他卷与所有章块逐字节不动。这里的文本会作为该卷新的「卷灵感」写入 outline.md 并注入本次生成；留空即清除该段。",
@@ -77,7 +77,7 @@ export function openExtendRange(volumeIndex: number): void {
 
 /** `text` stands in the dialog already, as when a check says what to change. */
 export function openReviseVolume(volumeIndex: number, text = ""): void {
-  if (!canStart("novel.reviseOutlineVolume")) return;
+  if (!canStart("novel.reviseOutlineVolume", () => openReviseVolume(volumeIndex, text))) return;
   open(volumeIndex, (volume) => ({
     title: `AI 修改本卷 · ${volume.title}`,
     hint: "AI 分两步修改本卷：先按你的要求改写本卷「卷走向」（先在 diff 中确认方向），确认后再按新走向重新展开章节列表（再次 diff 确认后才写入）。本卷「卷灵感」手记不会被改动；要整体重排请用「重生成本卷」。",

@@ -7,11 +7,10 @@ import { editorBlock } from "../document-editor.ts";
 import type { EditSession } from "../edit-session.ts";
 import type { Feature, Screen } from "../feature.ts";
 import { actionButton, inspireButton } from "../frame/controls.ts";
+import { LOADING } from "../frame/loading.ts";
 import { genRunning, panel } from "../panel.ts";
 import { paper } from "../text-paper.ts";
 import { fandomNotes } from "./fandom-notes.ts";
-
-export const LOADING = html`<p class="loading">加载中…</p>`;
 
 /** `more` are further ways to begin, between the model's and the author's own. */
 export function emptyDocument(kind: DocKind, more?: Markup): Markup {

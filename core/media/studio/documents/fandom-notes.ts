@@ -6,9 +6,9 @@ const DAY_MS = 86_400_000;
 
 type Research = StudioState["fandomResearch"];
 
-export function fandomResearchChip({ exists, usable, origin, savedAt }: Research, now = Date.now()): string {
+function fandomResearchChip({ exists, usable, origin, savedAt }: Research, now = Date.now()): string {
   if (!exists) {
-    return "检索底稿：无。开启「原作档案联网检索」生成成功后，底稿会自动存进素材箱；无检索能力的供应商可手填一份。";
+    return "检索底稿：无。开启「联网检索」生成成功后，底稿会自动存进素材箱；无检索能力的供应商可手填一份。";
   }
   if (!usable) {
     return "检索底稿：素材箱里有文件，但还没填够（至少 3 条「- 」开头的事实行），本次生成不会复用它。";

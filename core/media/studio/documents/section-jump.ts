@@ -1,9 +1,9 @@
 /** Leads to what the book says about a name: a person's card, or an entry of the entity list. */
 import type { DocKind } from "../../../studio/studio-protocol.ts";
 import { sectionSpans, sectionTitles } from "../../../text/markdown-sections.ts";
+import { growAll } from "../../shared/growing-list.ts";
 import { startEdit } from "../edit-sessions.ts";
 import type { Feature } from "../feature.ts";
-import { growAll } from "../growing-list.ts";
 import { panel, show, toast } from "../panel.ts";
 import { selectInEditor } from "../reveal/editor-place.ts";
 import { headingNames } from "./heading-names.ts";
@@ -32,8 +32,10 @@ function scrollToNamedHeading(name: string): boolean {
 export function openCard(name: string): void {
   panel.charactersTab = "doc";
   show("characters");
-  if (panel.docs.get("characters")?.mode === "edit") toast(`人物卡正在编辑中，「${name}」的小节请用 Ctrl+F 定位。`);
-  else if (!scrollToNamedHeading(name)) toast(`没在人物卡里找到「${name}」的小节。`);
+  if (panel.docs.get("characters")?.mode === "edit") {
+    const hasKeys = !window.matchMedia("(pointer: coarse)").matches;
+    toast(`人物卡正在编辑中，「${name}」的小节请${hasKeys ? "用 Ctrl+F 定位" : "在保存或取消后再打开"}。`);
+  } else if (!scrollToNamedHeading(name)) toast(`没在人物卡里找到「${name}」的小节。`);
 }
 
 function placeCursorOnSection(kind: DocKind, name: string): boolean {

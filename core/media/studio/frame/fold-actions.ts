@@ -33,7 +33,7 @@ export interface BarGroup {
 
 export type BarPiece = BarAction | BarGroup;
 
-export interface FoldedBar {
+interface FoldedBar {
   /** What stays in the bar. */
   shown: BarPiece[];
   /** What the last menu holds of it. */

@@ -1,4 +1,5 @@
 /** What the page has before any screen is drawn: its own controls, dialogs and sheets, and an ear for the host. */
+import { commandsWithKey } from "../commands.ts";
 import { dialogActions } from "../dialogs/dialog-layer.ts";
 import { materialDialog } from "../dialogs/material-dialog.ts";
 import { rosterDialog } from "../dialogs/roster-dialog.ts";
@@ -16,6 +17,7 @@ import { topBarMenus } from "./top-bar.ts";
 export const FRAME_FEATURES: readonly Feature[] = [
   // What the host says is taken in before anybody else hears of it.
   { messages: hostMessages, actions: dialogActions, menus: topBarMenus },
+  commandsWithKey,
   pageActions,
   moreDrawer,
   textDialogs,

@@ -18,8 +18,8 @@ import { beginBusy } from "./busy.ts";
 const numberOf = (text: string | undefined) => (text ? Number(text) : undefined);
 
 /** What the control is about, as a command takes it. Only what stands on the control is sent. */
-export function commandFields({ dataset }: HTMLElement): CommandFields {
-  const fields: Record<keyof CommandFields & string, unknown> | Record<string, unknown> = {
+function commandFields({ dataset }: HTMLElement): CommandFields {
+  const fields = {
     chapterId: dataset.id,
     chapterIndex: numberOf(dataset.index),
     volumeIndex: numberOf(dataset.volume),
@@ -30,7 +30,7 @@ export function commandFields({ dataset }: HTMLElement): CommandFields {
     inspiration: dataset.inspiration,
     snapshotAt: dataset.snapshotAt,
     rangeCount: numberOf(dataset.rangeCount),
-  };
+  } satisfies { readonly [Name in keyof CommandFields]: unknown };
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined && value !== ""));
 }
 
@@ -58,7 +58,7 @@ function openSource(control: HTMLElement): void {
 }
 
 function continueChapter(control: HTMLElement): void {
-  if (!requireKey()) return;
+  if (!requireKey(() => continueChapter(control))) return;
   const { id, index } = chapterOf(control);
   post({ type: "continueChapter", id, index, reqId: beginBusy(`continue:${id || index}`) });
   redraw();

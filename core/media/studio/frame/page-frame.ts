@@ -3,7 +3,9 @@
  * every key and every message of the host comes in here and goes to the part of the workbench that knows it.
  */
 import type { StudioMessage, StudioState } from "../../../studio/studio-protocol.ts";
-import { html, type Markup } from "../../../text/markup.ts";
+import type { Markup } from "../../../text/markup.ts";
+import { fillLists } from "../../shared/growing-list.ts";
+import { foldExplanations } from "../../shared/help-fold.ts";
 import { onHostMessage } from "../../shared/page-channel.ts";
 import { page } from "../../shared/page-elements.ts";
 import { redraw as putIn } from "../../shared/redraw.ts";
@@ -13,14 +15,13 @@ import { CHECKS_DOCS } from "../doc-table.ts";
 import { fillEditors, typeInEditor } from "../document-editor.ts";
 import { chapterKey, materialKey } from "../edit-session.ts";
 import type { Feature, Field, Screen } from "../feature.ts";
-import { fillLists } from "../growing-list.ts";
 import { keepMenuWithPage, menuLayer, useMenus } from "../menus.ts";
 import { drawWith, flushMemory, panel, post, redraw } from "../panel.ts";
 import { editedKind, requestSave } from "../saving.ts";
 import type { ViewId } from "../views.ts";
+import { LOADING } from "./loading.ts";
 import { placeIndicator, renderNav } from "./navigation.ts";
 import { overlayOpen } from "./overlays.ts";
-import { polish, restButtons } from "./polish.ts";
 import { placeToast, toastElement } from "./toasts.ts";
 import { renderHeader } from "./top-bar.ts";
 
@@ -120,8 +121,6 @@ function placeKey(): string {
   return view === "material" && material ? `${view} ${materialKey(material)} ${material.mode}` : view;
 }
 
-const LOADING = html`<p class="loading">加载中…</p>`;
-
 function drawFrame(screen: Screen | undefined): void {
   const place = placeKey();
   if (place !== shownPlace) places.set(shownPlace, content.scrollTop);
@@ -132,10 +131,9 @@ function drawFrame(screen: Screen | undefined): void {
   putIn(topbar, [header.markup]);
   const drawn = panel.state ? (screen?.draw() ?? []) : LOADING;
   content.dataset.view = panel.view;
-  putIn(content, Array.isArray(drawn) ? drawn : [drawn as Markup], polish);
+  putIn(content, Array.isArray(drawn) ? drawn : [drawn as Markup], foldExplanations);
   fillLists(content);
   fillEditors(content);
-  restButtons(content);
   putIn(conflict, panel.conflict ? [conflictBar()] : []);
   conflict.hidden = !panel.conflict;
 

@@ -10,10 +10,7 @@ const ABOVE_BAR_PX = 8;
 interface Toast {
   text: string;
   isError: boolean;
-  duration: number;
 }
-
-export type ToastOptions = number | { level?: "info" | "error"; duration?: number };
 
 const element = document.createElement("div");
 element.id = "toast";
@@ -28,10 +25,8 @@ const queue: Toast[] = [];
 /** Belongs into the page once, at its end. */
 export const toastElement: HTMLElement = element;
 
-export function toast(text: string, options: ToastOptions = {}): void {
-  const { level, duration } = typeof options === "number" ? { duration: options } : options;
-  const isError = level === "error";
-  const next: Toast = { text, isError, duration: duration ?? (isError ? ERROR_MS : INFO_MS) };
+export function toast(text: string, { level }: { level?: "info" | "error" } = {}): void {
+  const next: Toast = { text, isError: level === "error" };
   if (!shown) show(next);
   else if (shown.text === text) stay(next);
   else if (!queue.some((waiting) => waiting.text === text)) {
@@ -52,7 +47,7 @@ function show(next: Toast): void {
 function stay(next: Toast): void {
   shown = next;
   window.clearTimeout(timer);
-  timer = window.setTimeout(dismiss, next.duration);
+  timer = window.setTimeout(dismiss, next.isError ? ERROR_MS : INFO_MS);
 }
 
 function dismiss(): void {

@@ -59,7 +59,7 @@ function docBar(kind: DocKind): Bar {
     pieces.push(
       command("补全原作事件…", "novel.auditFandomEvents", {
         disabled: running || !canSearch,
-        ...(!canSearch && { title: "需开启「原作档案联网检索」并使用智谱/百炼/DeepSeek 供应商" }),
+        ...(!canSearch && { title: "需开启「联网检索」并使用智谱/百炼/DeepSeek 供应商" }),
       }),
       action("填 Bangumi 条目 ID…", "fandom-subject", { disabled: running }),
     );
@@ -179,7 +179,7 @@ function materialBar(): Bar | undefined {
   return { title: name, marks: [material.serverChanged && CHANGED_ON_DISK, injection], pieces };
 }
 
-export function chapterTitle(index: number): string {
+function chapterTitle(index: number): string {
   return chapters().atIndex(index)?.title ?? "";
 }
 

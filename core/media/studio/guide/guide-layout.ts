@@ -7,7 +7,7 @@ export interface Box {
   bottom: number;
 }
 
-export interface Room {
+interface Room {
   width: number;
   height: number;
 }

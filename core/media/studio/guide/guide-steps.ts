@@ -1,6 +1,6 @@
 /** What the tour of the overview says, and about which part of it. */
 
-export interface GuideStep {
+interface GuideStep {
   target: string;
   title: string;
   text: string;

@@ -3,10 +3,10 @@
  * shows stays alive: the light lets clicks through, and only the card takes them.
  */
 import { html, setMarkup } from "../../../text/markup.ts";
-import { readStored, writeStored } from "../../shared/stored-flag.ts";
 import type { Feature } from "../feature.ts";
 import { openOverlay, overlayOpen } from "../frame/overlays.ts";
 import { panel, show } from "../panel.ts";
+import { readStored, writeStored } from "../stored-values.ts";
 import { type Box, cardPlace, scrollDistance, spotlight } from "./guide-layout.ts";
 import { GUIDE_STEPS } from "./guide-steps.ts";
 

@@ -2,14 +2,14 @@
 import { OVERDUE_AFTER_CHAPTERS } from "../../../project/ledgers/foreshadow-ledger.ts";
 import type { ForeshadowState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
+import { growing } from "../../shared/growing-list.ts";
 import { chapterJump } from "../checks-centre/issue-card.ts";
 import { DOC_LABELS } from "../doc-table.ts";
 import { editorBlock } from "../document-editor.ts";
 import { PLACEHOLDERS } from "../document-templates.ts";
-import { LOADING } from "../documents/document-view.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton, ledgerButton } from "../frame/controls.ts";
-import { growing } from "../growing-list.ts";
+import { LOADING } from "../frame/loading.ts";
 import { genRunning, panel } from "../panel.ts";
 import { longestAsleepFirst } from "./ledger-order.ts";
 

@@ -1,16 +1,16 @@
 /** What happens on which day of the story, chapter by chapter, and where the days contradict each other. */
 import { html, type Markup } from "../../../text/markup.ts";
+import { growing } from "../../shared/growing-list.ts";
 import { ignoredRows } from "../checks-centre/ignored-findings.ts";
 import { chapterJump } from "../checks-centre/issue-card.ts";
 import { conflictGroups } from "../checks-centre/timeline-conflicts.ts";
 import { DOC_LABELS } from "../doc-table.ts";
 import { editorBlock } from "../document-editor.ts";
 import { PLACEHOLDERS } from "../document-templates.ts";
-import { LOADING } from "../documents/document-view.ts";
 import type { Feature } from "../feature.ts";
 import { foldSection } from "../folds.ts";
 import { actionButton, ledgerButton } from "../frame/controls.ts";
-import { growing } from "../growing-list.ts";
+import { LOADING } from "../frame/loading.ts";
 import { genRunning, panel } from "../panel.ts";
 import { inStoryOrder, type StoryEvent } from "./ledger-order.ts";
 

@@ -1,10 +1,10 @@
 /** Ideas in one line each: noted at any time, ticked off when a chapter has taken them. */
 import { INBOX_ITEM_MAX, type InboxItem } from "../../../project/notes/inbox.ts";
 import { html, type Markup } from "../../../text/markup.ts";
+import { growing, parts } from "../../shared/growing-list.ts";
 import type { Feature } from "../feature.ts";
 import { foldSection, isFoldOpen, setFold } from "../folds.ts";
 import { actionButton } from "../frame/controls.ts";
-import { growing, parts } from "../growing-list.ts";
 import { panel, post, redraw } from "../panel.ts";
 import { isResting, restAfterPress } from "../resting.ts";
 

@@ -4,13 +4,14 @@ import { editorBar } from "../document-editor.ts";
 import { materialKey } from "../edit-session.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
+import { LOADING } from "../frame/loading.ts";
 import { panel, post } from "../panel.ts";
 import { paper } from "../text-paper.ts";
 
 function drawMaterial(): Markup | Markup[] {
   const { material } = panel;
   if (!material) return html`<p class="loading">请从素材箱选择一个文件。</p>`;
-  if (!material.loaded) return html`<p class="loading">加载中…</p>`;
+  if (!material.loaded) return LOADING;
   const { name, mode, found, readOnly, current } = material;
   if (mode === "edit") {
     return html`<section class="doc-editor">${editorBar("material")}<textarea class="paper doc-paper" data-editor="material" aria-label="${name}" spellcheck="false" autocomplete="off"></textarea></section>`;

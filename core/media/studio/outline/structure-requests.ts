@@ -9,7 +9,7 @@ import type { Feature, MessageOf } from "../feature.ts";
 import { chapters, isDirty, panel, post, toast } from "../panel.ts";
 import { involvedChapters, lacksId } from "./structure-actions.ts";
 
-export interface StructureChange {
+interface StructureChange {
   /** Looks its chapters up in the outline as it is now. */
   make(): StructureOp | undefined;
   /** Asks for the title that the operation carries. */

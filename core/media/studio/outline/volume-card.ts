@@ -2,6 +2,7 @@
 import type { VolumeState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { formatThousands } from "../../../text/number-format.ts";
+import { growing } from "../../shared/growing-list.ts";
 import { planContext } from "../chapter/context-section.ts";
 import {
   openExtendRange,
@@ -12,7 +13,6 @@ import {
 } from "../dialogs/volume-dialogs.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
-import { growing } from "../growing-list.ts";
 import { menuEntry, moreMenu } from "../menus.ts";
 import { panel, redraw } from "../panel.ts";
 import { chapterCard } from "./chapter-card.ts";

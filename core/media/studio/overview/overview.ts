@@ -2,12 +2,12 @@
 import { CANON_TRIGGER_HINT_ID, type StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { formatThousands } from "../../../text/number-format.ts";
+import { parts } from "../../shared/growing-list.ts";
 import { firstUnwritten } from "../chapter-list.ts";
 import type { Feature } from "../feature.ts";
 import { apiKeyButtonLabel, apiKeyChip } from "../frame/api-key.ts";
 import { anyBusy } from "../frame/busy.ts";
 import { actionButton, commandButton } from "../frame/controls.ts";
-import { parts } from "../growing-list.ts";
 import { chapters, genRunning, panel, post } from "../panel.ts";
 import { premiseValues } from "../premise/premise-fields.ts";
 import { restAfterPress } from "../resting.ts";

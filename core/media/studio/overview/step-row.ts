@@ -34,7 +34,7 @@ export function stepRow({ at, step, isCurrent, isOpen, items, actions = [] }: St
   </details>`;
 }
 
-export interface StepItem {
+interface StepItem {
   label: string;
   /** Nothing for an item that only tells something. */
   ok?: boolean;

@@ -15,7 +15,7 @@ export interface BookStep {
   openItems: readonly string[];
 }
 
-export interface ReviewFacts {
+interface ReviewFacts {
   /** The highest written chapter. */
   written: number;
   /** Written chapters that the settings haven't followed. */

@@ -10,7 +10,7 @@ import { shortTokens } from "./steps.ts";
 type Usage = StudioState["stats"]["usage"];
 
 /** Amounts below a cent matter here: most requests cost less. */
-export function formatCost(cost: number): string {
+function formatCost(cost: number): string {
   return String(Number(cost.toFixed(cost < 0.01 ? 4 : 2)));
 }
 

@@ -8,7 +8,7 @@ const SHOWN_ABSENT = 5;
 
 const dataLink = (label: string) => actionButton(label, "nav", { className: "card-link", data: { view: "data" } });
 
-export function progressBar(percent: number): Markup {
+function progressBar(percent: number): Markup {
   return html`<div class="progress"><i style="width: ${percent}%"></i></div>`;
 }
 

@@ -80,7 +80,7 @@ function adopt(values: PremiseValues): void {
 }
 
 /** Called when the form opens, too: a draft that was put aside comes back there. */
-export function openPremiseDraftPreview(): void {
+function openPremiseDraftPreview(): void {
   if (draft !== undefined && !shown) openWhenFree(makeDialog);
 }
 

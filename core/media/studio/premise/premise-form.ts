@@ -5,6 +5,7 @@ import { countWords } from "../../../text/word-count.ts";
 import { type EditSession, typeText } from "../edit-session.ts";
 import type { Feature, Field } from "../feature.ts";
 import { isBusy } from "../frame/busy.ts";
+import { LOADING } from "../frame/loading.ts";
 import { panel, persist, redraw } from "../panel.ts";
 import {
   assemblePremise,
@@ -30,7 +31,7 @@ function valuesOf({ current, baseline }: EditSession): PremiseValues {
 
 function drawForm(): Markup {
   const session = panel.docs.get("premise");
-  if (!session) return html`<p class="loading">加载中…</p>`;
+  if (!session) return LOADING;
   return html`<div class="premise-form">
     ${
       isBusy("cmd:novel.generatePremise") &&

@@ -3,10 +3,10 @@
  * would rather not turn than turn when the author meant something else.
  */
 import { html, type Markup } from "../../../text/markup.ts";
-import { readStored, writeStored } from "../../shared/stored-flag.ts";
 import type { Feature } from "../feature.ts";
 import { overlayOpen } from "../frame/overlays.ts";
 import { redraw } from "../panel.ts";
+import { readStored, writeStored } from "../stored-values.ts";
 
 const MIN_DISTANCE_PX = 72;
 /** How much wider than high the way of the finger has to be. */
@@ -19,7 +19,7 @@ const SEEN_KEY = "novel.reader.swipeHint.v1";
 const CONTROLS = "button, a, input, select, textarea, summary, .entity-chip, .reader-nav";
 
 /** Which way the author turned, if he did. */
-export function swipeDirection(dx: number, dy: number): "next" | "previous" | undefined {
+function swipeDirection(dx: number, dy: number): "next" | "previous" | undefined {
   if (Math.abs(dx) < MIN_DISTANCE_PX || Math.abs(dx) < MIN_RATIO * Math.abs(dy)) return undefined;
   return dx < 0 ? "next" : "previous";
 }

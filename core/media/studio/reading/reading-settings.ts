@@ -1,10 +1,10 @@
 /** How large and how widely spaced the text of chapters is, in the reader and in the editor alike. */
 
-import { isRecord, parseJsonRecord } from "../../../text/json-record.ts";
+import { parseJsonRecord } from "../../../text/json-record.ts";
 import { html, type Markup, setMarkup } from "../../../text/markup.ts";
-import { readStored, writeStored } from "../../shared/stored-flag.ts";
 import type { Feature } from "../feature.ts";
 import { openOverlay } from "../frame/overlays.ts";
+import { readStored, writeStored } from "../stored-values.ts";
 
 const STORE_KEY = "novel.reader.prefs.v1";
 
@@ -30,11 +30,11 @@ declare global {
 }
 
 /** Whatever isn't on the lists counts as not chosen. */
-export function readPreferences(stored: string | null | undefined): Preferences {
+function readPreferences(stored: string | null | undefined): Preferences {
   const record = parseJsonRecord(stored ?? "");
   const listed = (value: unknown, list: ReadonlyMap<number, string>, otherwise: number) =>
     list.has(Number(value)) ? Number(value) : otherwise;
-  if (!isRecord(record)) return { ...DEFAULTS };
+  if (!record) return { ...DEFAULTS };
   return { size: listed(record.size, SIZES, DEFAULTS.size), line: listed(record.line, LINES, DEFAULTS.line) };
 }
 

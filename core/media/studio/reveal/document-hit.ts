@@ -5,11 +5,11 @@
 import { DOC_KIND_VIEW, type DocKind, type PlaceTarget } from "../../../studio/studio-protocol.ts";
 import { fieldLine } from "../../../text/field-lines.ts";
 import { splitLines } from "../../../text/lines.ts";
+import { growAll } from "../../shared/growing-list.ts";
 import { isDocKind } from "../doc-table.ts";
 import { startEdit } from "../edit-sessions.ts";
 import type { Feature, MessageOf } from "../feature.ts";
 import { setFold } from "../folds.ts";
-import { growAll } from "../growing-list.ts";
 import { openMaterial, panel, show, toast } from "../panel.ts";
 import { readPaper } from "../text-paper.ts";
 import { viewOf } from "../views.ts";

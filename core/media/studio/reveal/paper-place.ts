@@ -1,7 +1,7 @@
 /** Shows a place of a text where the page has it drawn. */
 import { splitLines } from "../../../text/lines.ts";
 import type { MarkdownBlock } from "../../../text/markdown-blocks.ts";
-import { growTo } from "../growing-list.ts";
+import { growTo } from "../../shared/growing-list.ts";
 import { findText, flash, markRange } from "./find-text.ts";
 
 export interface TextPlace {

@@ -1,7 +1,7 @@
 /** Who appears in which of the latest chapters, and who has been away for too long. */
 import type { StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
-import { growing } from "../growing-list.ts";
+import { growing } from "../../shared/growing-list.ts";
 
 const CHAPTERS_SHOWN = 30;
 const ROWS_AT_ONCE = 30;

@@ -23,7 +23,7 @@ export function shiftMonth(month: string, by: number): string {
   return shifted.toISOString().slice(0, 7);
 }
 
-export interface CalendarMonth {
+interface CalendarMonth {
   month: string;
   earliest: string;
   latest: string;
@@ -61,7 +61,7 @@ function monthCells(month: string): string[] {
   return cells;
 }
 
-export type DayLevel = "negative" | "lv0" | "lv1" | "lv2" | "lv3" | "lv4";
+type DayLevel = "negative" | "lv0" | "lv1" | "lv2" | "lv3" | "lv4";
 
 export function dayLevel(net: number, target: number): DayLevel {
   if (net < 0) return "negative";

@@ -3,9 +3,9 @@
  * grows as the author comes near its end: nobody waits for findings or paragraphs that he may never scroll to.
  */
 import { html, type Markup } from "../../text/markup.ts";
-import { redraw as putIn } from "../shared/redraw.ts";
+import { redraw as putIn } from "./redraw.ts";
 
-export interface ListItems {
+interface ListItems {
   count: number;
   draw(at: number): Markup;
   /** How many entries it begins with. */
@@ -40,7 +40,11 @@ let observer: IntersectionObserver | undefined;
 
 /** Brings all lists below the element up to date. */
 export function fillLists(root: Element): void {
-  observer ??= new IntersectionObserver(growWhatIsNear, { root, rootMargin: `${AHEAD_PX}px 0px` });
+  // A page that was built anew scrolls in another element.
+  if (observer?.root !== root) {
+    observer?.disconnect();
+    observer = new IntersectionObserver(growWhatIsNear, { root, rootMargin: `${AHEAD_PX}px 0px` });
+  }
   const keys = new Set(fillBelow(root));
   for (const key of [...lists.keys(), ...regions.keys()]) {
     if (keys.has(key)) continue;
