@@ -5,6 +5,7 @@ import { type ChapterSnapshot, readChapterSnapshot } from "../../platform/book/c
 import { type ChapterFile, changeChapterText, findChapter } from "../../platform/book/chapter-store.ts";
 import type { Project } from "../../platform/book/project.ts";
 import { isFileMissing } from "../../platform/book/text-files.ts";
+import { isNativeBuild } from "../../platform/native-build.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";
 import { formatHistoryTime } from "./version-times.ts";
 
@@ -50,7 +51,8 @@ export async function restoreHistoryVersion(ctx: ProjectContext, project: Projec
   }
   const chapter = await resolveSnapshotChapter(project, version.dirKey);
   if (!chapter) {
-    return refuse("这一章已不存在（可能被删除或结构已调整），无法恢复。可到 chapters/trash/ 找回文件。");
+    const place = isNativeBuild() ? "到 chapters/trash/ " : "从项目备份的 chapters/trash/ 里";
+    return refuse(`这一章已不存在（可能被删除或结构已调整），无法恢复。可${place}找回文件。`);
   }
   let current: string;
   let restored: string;

@@ -48,14 +48,6 @@ export function proofPresetById(id: string): PlatformPreset {
 }
 
 const TITLE_NUMBER_RE = /^第\s*([0-9零〇一二三四五六七八九十百千万两]+)\s*[章节回]/;
-const NUMERALS = "零一二三四五六七八九";
-
-/** 一〇五 is written digit by digit, 一百零五 is not. */
-function titleNumber(title: string): number | null {
-  const [, number = ""] = TITLE_NUMBER_RE.exec(title.trim()) ?? [];
-  if (/[0-9十百千万两]/.test(number) || number === "") return parseChineseNumber(number);
-  return Number([...number].map((digit) => NUMERALS.indexOf(digit === "〇" ? "零" : digit)).join(""));
-}
 
 export function checkPlatformRules(
   { index, title, words }: { index: number; title: string; words: number },
@@ -63,7 +55,7 @@ export function checkPlatformRules(
 ): ProofIssue[] {
   const issues: ProofIssue[] = [];
   const notice = { after: "", line: 1, fixable: false };
-  const number = titleNumber(title);
+  const number = parseChineseNumber(TITLE_NUMBER_RE.exec(title.trim())?.[1] ?? "");
   if (number !== null && number !== index) {
     const message = `标题写的是第${number}章，但本章在大纲里是第${index}章；平台后台会按标题分章`;
     issues.push({ ...notice, rule: "platformTitle", severity: "warning", message, before: title });

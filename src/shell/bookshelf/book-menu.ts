@@ -1,6 +1,7 @@
 /** What can be done with a book from the shelf. */
 import { isTaskLockHeld } from "../../../core/ai/task-lock.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
+import { isOpenElsewhere } from "../../platform/book/open-here.ts";
 import type { HomeDeps } from "./home-deps.ts";
 import type { BookEntry } from "./known-books.ts";
 import { renameProject } from "./rename-book.ts";
@@ -52,15 +53,19 @@ async function runSeriesFlow({ toasts }: HomeDeps, flow: () => Promise<void>): P
 async function deleteBook(deps: HomeDeps, { root, title, hasTwin }: BookEntry, redraw: () => void): Promise<void> {
   const { ctx, interaction, toasts } = deps;
   // A running task would go on writing, and leave a book without its settings on the shelf.
-  const isBusy = () => {
+  const isBusy = async () => {
     const busy = root === ctx.projectRoot && isTaskLockHeld();
     if (busy) toasts.warn("有任务正在进行中（生成/批量/问答），请等它结束（或先停止）再删除。");
-    return busy;
+    // What he has typed there would have no book to go to.
+    const isOpen = !busy && (await isOpenElsewhere(root));
+    if (isOpen) toasts.warn(`《${title}》还开在另一个窗口里：请先关掉那个窗口，再回来删除。`);
+    return busy || isOpen;
   };
-  if (isBusy()) return;
+  if (await isBusy()) return;
   const question = `删除项目《${title}》？书稿与设定将一并删除，不可恢复（建议先导出 zip 备份）。`;
   const which = hasTwin ? `\n书架上有同名的书，这一本在文件夹「${root}」。` : "";
-  if (!(await interaction.confirm(question + which, ["确认删除"], { modal: true, level: "warn" })) || isBusy()) return;
+  const answer = await interaction.confirm(question + which, ["确认删除"], { modal: true, level: "warn" });
+  if (!answer || (await isBusy())) return;
   await ctx.adapter.fs.delete(root);
   await deps.onProjectRemoved(root);
   toasts.info(`《${title}》已删除。`);

@@ -2,7 +2,7 @@
 import { currentProvider } from "../../../core/ai/api-keys.ts";
 import { compareChinese } from "../../../core/text/collation.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
-import { refuseWhileTaskRuns } from "../../platform/book/book-creation.ts";
+import { refuseWhileTaskRuns } from "../../platform/book/busy-book.ts";
 import { isNativeBuild } from "../../platform/native-build.ts";
 import { button, element } from "../elements.ts";
 import { renderBackupCard } from "./backup-card.ts";
@@ -34,7 +34,7 @@ export async function renderHome(container: HTMLElement, deps: HomeDeps): Promis
   list.append(...skeletons);
   page.append(renderHero(), renderActions(deps, newProject, redraw), list, renderDataNotice(deps));
   container.replaceChildren(page);
-  page.scrollTop = scrollTop;
+  if (scrollTop > 0) page.scrollTop = scrollTop;
   if (hadFocus) page.focus({ preventScroll: true });
 
   let books: BookEntry[];
@@ -56,7 +56,7 @@ export async function renderHome(container: HTMLElement, deps: HomeDeps): Promis
     content.push(heading, ...books.map((book) => renderProjectRow(book, book.root === lastRoot, deps, redraw)));
   } else content.push(await renderOnboarding(deps, newProject, redraw));
   list.replaceChildren(...content);
-  page.scrollTop = scrollTop;
+  if (scrollTop > 0) page.scrollTop = scrollTop;
 }
 
 /** The books are there as before: nothing here may look like an empty shelf. */

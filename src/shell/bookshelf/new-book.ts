@@ -1,7 +1,8 @@
 /** The questions that lead to a new book: a genre template to start from, and the settings of a series to bring along. */
 import type { GenreTemplate } from "../../../core/project/bible/genre-template.ts";
 import { importSeriesTemplate, listSeriesTemplates } from "../../../core/project/notes/series-template-file.ts";
-import { createProjectFiles, refuseWhileTaskRuns } from "../../platform/book/book-creation.ts";
+import { createProjectFiles } from "../../platform/book/book-creation.ts";
+import { refuseWhileTaskRuns } from "../../platform/book/busy-book.ts";
 import { genreTemplatePickItems, listGenreTemplates } from "../../platform/book/genre-templates.ts";
 import { isFileMissing } from "../../platform/book/text-files.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";

@@ -1,7 +1,7 @@
 /** What an author sees while the shelf is empty: three steps to a first book. */
 import { apiKeyStatus, currentProvider } from "../../../core/ai/api-keys.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
-import { refuseWhileTaskRuns } from "../../platform/book/book-creation.ts";
+import { refuseWhileTaskRuns } from "../../platform/book/busy-book.ts";
 import { isNativeBuild } from "../../platform/native-build.ts";
 import { button, element } from "../elements.ts";
 import type { HomeDeps } from "./home-deps.ts";

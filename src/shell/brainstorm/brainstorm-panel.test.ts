@@ -116,6 +116,21 @@ describe("a brainstorm", () => {
     expect(book.requests.map(({ body }) => body.temperature)).toEqual([0.9, 1]);
   });
 
+  test("shows no provider the key of another", async () => {
+    const book = await openBook({ replies: [IDEAS, IDEAS], answers: ["情节走向"] });
+    await book.run({ volumeIndex: 0 });
+    const { baseUrl } = book.provider;
+    book.secrets.set("novel.apiKey.kimi", "sk-another");
+    await book.context.adapter.config.update({ provider: "kimi", baseUrl });
+    take();
+    say({ type: "reroll" });
+    await expect.poll(() => status().at(-1)?.status).toBe("done");
+    expect(book.requests.map(({ headers }) => headers.authorization)).toEqual([
+      "Bearer sk-1234567890",
+      "Bearer sk-another",
+    ]);
+  });
+
   test("leaves the author's volume note where an idea joins it, and lets him try again after a failure", async () => {
     const book = await openBook({ replies: [IDEAS], answers: ["情节走向"] });
     await book.run({ volumeIndex: 0 });

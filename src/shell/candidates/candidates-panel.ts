@@ -12,6 +12,7 @@ import { describeRewriteNotes, rewriteNotes } from "../../../core/text/diff/rewr
 import { diffText } from "../../../core/text/diff/text-diff.ts";
 import { DeltaBuffer } from "../../panels/delta-buffer.ts";
 import type { PanelChannel, PanelOpener } from "../../panels/panel-bus.ts";
+import { forThisBuild } from "../../platform/native-build.ts";
 
 interface CandidateSlot {
   status: CandidateStatus;
@@ -125,7 +126,7 @@ export class CandidatesPanelController implements CandidatePanel {
         this.#choice?.rerun("all");
         break;
       case "native":
-        if (slot?.status === "done") this.#bus.notify?.info("手机版候选对比已内嵌字词级高亮。");
+        if (slot?.status === "done") this.#bus.notify?.info(forThisBuild("手机版候选对比已内嵌字词级高亮。"));
         break;
       case "close":
         this.close();

@@ -6,6 +6,7 @@ import { withoutHeadingIds } from "../../../core/project/outline/chapter-id.ts";
 import { diffText } from "../../../core/text/diff/text-diff.ts";
 import type { PanelChannel, PanelOpener } from "../../panels/panel-bus.ts";
 import type { DiffChoice, DiffConfirmRequest } from "../../platform/interaction.ts";
+import { forThisBuild } from "../../platform/native-build.ts";
 import type { DiffReview } from "./review-types.ts";
 import { computeRiskMarks } from "./risk-marks.ts";
 
@@ -47,7 +48,7 @@ export function createDiffConfirmer(bus: Pick<PanelOpener, "openPanel" | "notify
       settle(chosen);
       if (chosen !== "regenerate") close();
     } else if (type === "native") {
-      bus.notify?.info("手机版对比面板已内嵌字词级高亮。");
+      bus.notify?.info(forThisBuild("手机版对比面板已内嵌字词级高亮。"));
     } else if (type === "close") {
       settle("reject");
       close();

@@ -2,9 +2,9 @@
  * What a reviewer overlooks most easily in a long rewrite: names and numbers that came, went or changed by one
  * character. Only changed parts of lines are marked.
  */
-import { differences, nearMissFinder } from "../../../core/checks/name-near-misses.ts";
+import { differInOneCharacter, nearMissFinder } from "../../../core/checks/names/near-misses.ts";
 import type { DiffRow, DiffSegment, SegmentKind } from "../../../core/text/diff/diff-types.ts";
-import { escapeRegExp } from "../../../core/text/markdown-sections.ts";
+import { escapeRegExp } from "../../../core/text/escape-regexp.ts";
 import type { RiskOptions } from "../../platform/interaction.ts";
 import type { DiffSide, RiskMark, RiskReport, RiskTerm } from "./review-types.ts";
 
@@ -145,7 +145,7 @@ function findInRanges(text: string, needle: string, ranges: readonly Range[]): n
 }
 
 function isOneCharVariant(a: string, b: string): boolean {
-  return a.length === b.length && a.length >= 3 && a[0] === b[0] && differences(a, b) === 1;
+  return a.length >= 3 && a[0] === b[0] && differInOneCharacter(a, b);
 }
 
 /** Of equal texts the first counts; terms that don't fit on the line any more are left out. */

@@ -42,9 +42,12 @@ export class ToastStack {
   }
 
   show(level: NoticeLevel, message: string): void {
-    this.#place();
-    while (this.#stack.childElementCount >= TOAST_MAX_VISIBLE) this.#stack.firstElementChild?.remove();
     const text = TOAST_LEVEL_PREFIX[level] + truncateWithEllipsis(message, TOAST_MAX_LENGTH);
+    this.#place();
+    // Said again, perhaps with more to it: the older one only takes the room.
+    for (const older of [...this.#stack.children])
+      if (text.includes(older.textContent.replace(/^[⚠✕] /, ""))) older.remove();
+    while (this.#stack.childElementCount >= TOAST_MAX_VISIBLE) this.#stack.firstElementChild?.remove();
     const toast = element("div", `ui-toast ui-toast--${level}`);
     toast.setAttribute("role", level === "error" ? "alert" : "status");
     toast.setAttribute("aria-atomic", "true");

@@ -77,6 +77,7 @@ export class AppShell {
     const root = await this.book.reopenLast();
     if (!root) {
       await this.render();
+      await reviewPendingDiffs(this.#deps.ctx);
       return;
     }
     setOwnHash("#/studio");

@@ -40,6 +40,13 @@ test("a text that was left twice is offered once, under a name that the author k
   expect(Object.keys(store.snapshot())).toEqual(["雨夜/novel.json"]);
 });
 
+test("a text that was made before there was a book is offered, too", async () => {
+  const files = { ".novel/pending-选题开发 · 人物圣经（未写完）.raw.md": "林青" };
+  const { context, store, author } = await createTestContext({ files, answers: [COPY] });
+  await reviewPendingDiffs(context);
+  expect([author.copied, store.snapshot()]).toEqual([["林青"], {}]);
+});
+
 test("while a task is at work, the text that streams in is not offered for deletion", async () => {
   const { context, author } = await createTestContext({ files: FILES, projectRoot: "雨夜" });
   await withTaskLock("生成", () => reviewPendingDiffs(context));

@@ -1,11 +1,12 @@
 /**
- * A model's text that was never confirmed is kept beside the book. When the book is opened, the author may take each of
- * these texts along or let it go.
+ * A model's text that was never confirmed is kept beside the book, or by itself where there was none yet. When a book is
+ * opened or the program starts, the author may take each of these texts along or let it go.
  */
 import { isTaskLockHeld } from "../../../core/ai/task-lock.ts";
 import { listPendingArchives, type PendingArchive } from "../../platform/book/ai-output-files.ts";
 import type { FileStore } from "../../platform/file-store.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";
+import { META_DIR } from "../../platform/project-layout.ts";
 import { joinPath } from "../../platform/store-paths.ts";
 
 const COPY = "复制全文并删除存档";
@@ -15,14 +16,11 @@ const UNFINISHED = "（未写完）";
 
 export async function reviewPendingDiffs(ctx: ProjectContext): Promise<void> {
   const { fs, interaction, notify } = ctx.adapter;
-  const root = ctx.projectRoot;
   // A task at work has copies of its own: what streams in right now is no leftover.
-  if (!root || isTaskLockHeld()) return;
+  if (isTaskLockHeld()) return;
   /** The clipboard holds one thing: every text taken along in this round joins those before it. */
   let copied = "";
-  for (const { name, label: slot } of await withoutDoubles(fs, root, await listPendingArchives(ctx))) {
-    const path = joinPath(root, name);
-    const label = titleOf(slot);
+  for (const { path, label } of await leftoversOf(ctx)) {
     const answer = await interaction.confirm(
       `「${label}」有一份未落盘的 AI 生成（上次确认中途退出，或主动放弃后留档），原稿未受影响。`,
       [COPY, DELETE],
@@ -42,6 +40,18 @@ export async function reviewPendingDiffs(ctx: ProjectContext): Promise<void> {
     }
     await discard(fs, path);
   }
+}
+
+async function leftoversOf({
+  adapter: { fs },
+  projectRoot,
+}: ProjectContext): Promise<{ path: string; label: string }[]> {
+  const folders = [META_DIR, ...(projectRoot === undefined ? [] : [projectRoot])];
+  const leftovers = folders.map(async (folder) => {
+    const archives = await withoutDoubles(fs, folder, await listPendingArchives(fs, folder));
+    return archives.map(({ name, label }) => ({ path: joinPath(folder, name), label: titleOf(label) }));
+  });
+  return (await Promise.all(leftovers)).flat();
 }
 
 /** One that can't be deleted now is offered again the next time. */

@@ -4,8 +4,7 @@
  */
 import { removePanelState, requestStudioAutoEdit } from "../../panels/panel-state.ts";
 import type { PanelViewManager } from "../../panels/panel-view-manager.ts";
-import { refuseWhileTaskRuns } from "../../platform/book/book-creation.ts";
-import { forgetBook } from "../../platform/book/project-loader.ts";
+import { refuseWhileTaskRuns } from "../../platform/book/busy-book.ts";
 import type { PageStorage, ProjectContext } from "../../platform/platform-adapter.ts";
 import { type DocKind, PROJECT_META_FILE } from "../../platform/project-layout.ts";
 import { joinPath } from "../../platform/store-paths.ts";
@@ -86,6 +85,7 @@ export class OpenBook {
       await clearLastProjectRoot(ctx.adapter.kv);
     }
     removePanelState(storage, "studio", root);
+    const { forgetBook } = await import("../../platform/book/project-loader.ts");
     await forgetBook(ctx.adapter, root);
   }
 }

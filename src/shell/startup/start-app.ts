@@ -119,16 +119,22 @@ export async function startApp(): Promise<void> {
   const drawn = shell.start();
   const started = drawn.then(() => fadeBootScreen());
   if (!isNativeBuild()) keepOfflineCopy(toasts, started);
-  // No screen shows such a folder, so nobody waits for this.
-  import("../../platform/book/new-book-folder.ts").then(
-    ({ clearUnfinishedBooks }) => clearUnfinishedBooks(adapter.fs),
-    () => {},
-  );
   // The first screen needs none of what follows, and would have to share the processor with it.
   await drawn;
   if (!isNativeBuild()) await seedBuiltInPacks(adapter, toasts);
   await started;
   shell.prefetchPages();
+  if (!isNativeBuild()) {
+    import("../../platform/book/other-windows.ts").then(
+      ({ followOtherWindows }) => followOtherWindows(context),
+      () => {},
+    );
+  }
+  // No screen shows such a folder, so nobody waits for this.
+  import("../../platform/book/new-book-folder.ts").then(
+    ({ clearUnfinishedBooks }) => clearUnfinishedBooks(adapter.fs),
+    () => {},
+  );
   loadCandidates().then(registerCandidatePanelFactory, (error) => console.error("[bootstrap] 候选面板没有加载", error));
 }
 

@@ -4,6 +4,7 @@
  */
 import {
   type CandidatePanelFactory,
+  registerChapterDraftSender,
   registerDocDraftSender,
   registerDocOpener,
   registerHostCommands,
@@ -101,6 +102,7 @@ export function wireStudio({ ctx, bus, views, shell, loadCandidates, loadRanksca
     const root = ctx.projectRoot;
     withController((controller) => controller.sendDocDraft(kind, text, root));
   });
+  registerChapterDraftSender(async (draft) => (await studio()).controller.sendChapterDraft(draft));
   const command = (key: CommandKey) => async (args?: CommandArgs) => (await studio()).commands(key, args);
   registerHostCommands({
     contractReview: command("contractReview"),

@@ -31,7 +31,7 @@ export async function importWrittenChapters(deps: HomeDeps, files: readonly File
     );
     if (!made) return undefined;
     toasts.info(
-      `已导入 ${chapters.length} 章 / ${totalWords} 字到「${title}」。设定还是空的：人物/世界观走概览的「同步设定增量」，实体词表/时间线/伏笔台账走设定页的「提取」，都会逐份 diff 让你确认。`,
+      `已导入 ${chapters.length} 章 / ${totalWords} 字到「${title}」。设定还是空的：人物/世界观走概览的「同步设定增量」，实体词表/时间线/伏笔台账走检查中心和设定页的「提取」，都会逐份 diff 让你确认。`,
     );
     return made.root;
   } catch (error) {

@@ -67,7 +67,7 @@ export function renderChapterImportSummary(plan: ChapterImportPlan): string {
     `· 章序：按出现顺序重排 1~${chapters.length}（${titleAt(0)}→${titleAt(-1)}）`,
     skippedEmpty && `· 跳过 ${skippedEmpty} 处有标题但没有正文的片段（多半是目录或占位标题）`,
     preamble && `· 开头前言 ${countWords(preamble)} 字 → 存进素材箱「${IMPORT_PREAMBLE_FILE}」`,
-    "· 设定仍是空的：人物/世界观用概览的「同步设定增量」从正文反向补，实体词表/时间线/伏笔台账走设定页的「提取」",
+    "· 设定仍是空的：人物/世界观用概览的「同步设定增量」从正文反向补，实体词表/时间线/伏笔台账走检查中心和设定页的「提取」",
     "  （两处都会逐份 diff 给你确认，拒绝就原文件不变；导入本身不花 token）",
     `共 ${totalWords} 字。确认后输入书名即可建项目。`,
   ]
