@@ -40,7 +40,7 @@ test("an author goes from the hot list to a new book", async () => {
   await tap(desk, "就开这本书");
   await page.getByRole("textbox").fill("夜行方");
   await page.keyboard.press("Enter");
-  await notice(page, /^已开书《夜行方》：创作要求；/);
+  await notice(page, /^已开书《夜行方》：创作要求已写进新书；/);
   const summary = studioOf(page).getByLabel("一句话简介");
   await expect.poll(() => summary.inputValue()).toContain("医女林青");
 });
@@ -118,7 +118,7 @@ test("on a phone every part fits, and is within a finger's reach", async () => {
   await tap(desk, "生成 3 个故事引擎");
   await tap(desk, "选这个引擎");
   for (const stage of [2, 3, 4]) {
-    await desk.locator(`[data-key=stage-${stage}] [data-action=run-stage]`).click();
+    await desk.locator(`[data-anchor=stage-${stage}] [data-action=run-stage]`).click();
     await desk.getByText(`阶段 ${stage} ·`).waitFor();
     if (stage > 2) continue;
     // With blockers in the pack the next stage would stop.

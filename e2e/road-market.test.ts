@@ -94,11 +94,11 @@ test("a book made of a hot list is planned, tried and held against its promises"
   await tap("去选题开发");
   await tap("生成 3 个故事引擎");
   await tap("选这个引擎");
-  await desk.locator("[data-key=stage-2] [data-action=run-stage]").click();
+  await desk.locator("[data-anchor=stage-2] [data-action=run-stage]").click();
   await desk.getByText("阶段 2 ·").waitFor();
   await tap("根据红队修改（约 1 次调用）");
   await desk.getByText("已按红队修改开发包").waitFor();
-  await desk.locator("[data-key=stage-3] [data-action=run-stage]").click();
+  await desk.locator("[data-anchor=stage-3] [data-action=run-stage]").click();
   await desk.getByText("阶段 3 ·").waitFor();
   await tap("就开这本书");
   await page.getByRole("textbox").fill("夜行方");

@@ -121,6 +121,18 @@ test("a chapter that is gone from the outline leaves its unsaved text among the 
   await studio.getByText("草稿所属的章节已被删除或合并，未保存的文字已存进素材箱。").waitFor();
 });
 
+test("a material that vanishes from the list leaves its unsaved text as another one", async () => {
+  const { studio, say, heard, view } = await openStudio({ state: { materials: [{ name: "对标.md" }] as never } });
+  await view("materials");
+  await studio.getByText("对标.md").click();
+  await studio.getByRole("button", { name: "编辑" }).click();
+  await studio.locator(".doc-paper").fill("摘抄");
+  await say({ type: "state", data: { materials: [] } });
+  const [rescue] = await heard("save");
+  expect(rescue).toMatchObject({ kind: "material", text: "摘抄", name: expect.stringMatching(/^未保存草稿 对标 /) });
+  expect((await heard("syncDrafts")).at(-1)?.drafts.materials).toHaveLength(1);
+});
+
 test("the bar of a document shows its name, the way back and one menu", async () => {
   const docs = { world: "大陆" } as never;
   const { studio, view } = await openStudio({ state: { docs } });

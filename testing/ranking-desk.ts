@@ -10,8 +10,6 @@ export interface RankingDesk extends TestContext {
   work: RankscanWork;
   /** What the page was told. */
   messages: RankscanMessage[];
-  /** How often the session was saved. */
-  saves(): number;
 }
 
 /** With `projectRoot` it is the desk of that book, else the topic desk. */
@@ -20,7 +18,6 @@ export async function createRankingDesk(
 ): Promise<RankingDesk> {
   const test = await createTestContext(options);
   const messages: RankscanMessage[] = [];
-  let saves = 0;
   const panel = createPanelRecord({
     post: (message) => void messages.push(message),
     stream: (phase, text) => void messages.push({ type: "delta", phase, text }),
@@ -43,9 +40,9 @@ export async function createRankingDesk(
     versions: [],
     premiseVersionSeq: 0,
     payoffReport: "",
-    saveSession: () => void saves++,
+    saveSession: () => {},
   };
   panel.setReports(pool);
   panel.setStitchBudget(0, STITCH_CALL_BUDGET);
-  return { ...test, work, messages, saves: () => saves };
+  return { ...test, work, messages };
 }

@@ -7,8 +7,9 @@ import {
   SYNOPSIS_ROLE,
 } from "../../core/craft/prompts/bible-roles.ts";
 import { buildWorldRole } from "../../core/craft/prompts/world-role.ts";
+import { takeCardBody } from "../../core/planning/bible/card-writing.ts";
 import { parseCastOverview, replaceCastOverview } from "../../core/project/bible/cast-overview.ts";
-import { extractCardByHeading, relationLineNames } from "../../core/project/bible/character-cards.ts";
+import { relationLineNames } from "../../core/project/bible/character-cards.ts";
 import { parsePremise } from "../../core/project/bible/premise.ts";
 import { splitDocCards } from "../../core/project/bible/setting-cards.ts";
 import { parseSynopsis } from "../../core/project/bible/storyline.ts";
@@ -131,7 +132,10 @@ export const BIBLE_SAMPLES: readonly ReplySample[] = [
     prompt: CHARACTER_CARD_ROLE,
     fixedWords: ["`## 姓名`", "`### 与其他人的关系`", "- 甲 → 乙：关系", "↔"],
     reply: CARD,
-    read: (reply) => ({ card: extractCardByHeading(reply, "林舟"), relations: relationLineNames(reply) }),
-    record: { card: CARD, relations: ["林舟", "林远山", "苏瑶"] },
+    read: (reply) => ({
+      card: takeCardBody(reply, { name: "林舟", blurb: "", tier: "" }),
+      relations: relationLineNames(reply),
+    }),
+    record: { card: CARD.slice("## 林舟".length).trim(), relations: ["林舟", "林远山", "苏瑶"] },
   },
 ];
