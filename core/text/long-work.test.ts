@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { pauseWhenDue } from "./long-work.ts";
+import { inSlice, pauseWhenDue } from "./long-work.ts";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["performance"] }));
 afterEach(() => void vi.useRealTimers());
@@ -14,4 +14,14 @@ test("all that goes on pauses together, so that a tap waits for one slice and no
   expect(pauseWhenDue()).toBeUndefined();
   vi.advanceTimersByTime(5);
   expect(pauseWhenDue()).toBeDefined();
+});
+
+test("steps that waited for the same pause don't all run right after it", async () => {
+  vi.advanceTimersByTime(1000);
+  const step = () => {
+    const isLate = pauseWhenDue() !== undefined;
+    vi.advanceTimersByTime(30);
+    return isLate;
+  };
+  expect(await Promise.all([inSlice(step), inSlice(step), inSlice(step)])).toEqual([false, false, false]);
 });

@@ -21,10 +21,25 @@ export function pauseWhenDue(): Promise<void> | undefined {
 }
 
 /**
- * The browser's own way to yield goes on before anything else that waits, such as what the author has just tapped in a panel;
- * a timer waits longer each time. A message takes its turn.
+ * For a step that takes longer than one chapter does. The clock is read right before it: of all that went on after the same
+ * pause, each would find time left, and together they would take far more.
  */
-function yieldToPage(): Promise<void> {
+export async function inSlice<Result>(step: () => Result): Promise<Result> {
+  for (let due = pauseWhenDue(); due; due = pauseWhenDue()) await due;
+  return step();
+}
+
+/**
+ * The browser's own way to yield goes on before anything else that waits, such as what the author has just tapped in a panel;
+ * a timer waits longer each time. A message takes its turn, yet comes before the timers that ran out in the meantime: the
+ * second one lets them go first.
+ */
+async function yieldToPage(): Promise<void> {
+  await nextMessage();
+  await nextMessage();
+}
+
+function nextMessage(): Promise<void> {
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = () => {
