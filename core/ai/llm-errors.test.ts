@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { extractServerMessage, formatLlmError, LlmError } from "./llm-errors.ts";
+import { describeHttpError, extractServerMessage, formatLlmError, LlmError } from "./llm-errors.ts";
 import { abortableSleep, backoffDelay, withTimeout } from "./llm-retry.ts";
 
 test.each([
@@ -15,6 +15,8 @@ test.each([
 test.each([
   [new LlmError("余额不足，请充值后重试。", "auth"), "余额不足，请充值后重试，请到设置页检查 API Key"],
   [new LlmError("未配置 API Key", "auth"), "未配置 API Key，请到设置页检查 API Key"],
+  [new LlmError(describeHttpError(401, ""), "auth", 401), "API Key 无效或无权限（401），请到设置页检查 API Key"],
+  [new LlmError(describeHttpError(408, ""), "network"), "网关等待超时（408），上游响应过慢，请检查网络连接后重试"],
   [new LlmError("已取消", "aborted"), "已取消"],
   [new Error("磁盘已满。"), "磁盘已满。"],
   ["坏了", "坏了"],

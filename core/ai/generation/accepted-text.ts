@@ -9,23 +9,46 @@ import { failureClause } from "../../text/failure-text.ts";
 const AGAIN = "再存一次";
 const COPY = "复制全文";
 
+/** Says why the text isn't in the book, and where it is by now. */
+class RefusedText extends Error {
+  constructor(cause: unknown, where: string) {
+    super(`${failureClause(cause, "设备没有收下")}；${where}`, { cause });
+  }
+}
+
 /** Runs `save`. A failure says where the text is by now. */
-export async function saveAcceptedText(
+export function saveAcceptedText(
   ctx: ProjectContext,
   label: string,
   text: string,
   save: () => Promise<boolean>,
 ): Promise<boolean> {
+  return keepPaidText(
+    ctx,
+    label,
+    () => text,
+    () => savePendingText(ctx, label, save),
+  );
+}
+
+/** The same for who deletes the pending copy himself, and for reading what the text is to be compared with. */
+export async function keepPaidText<Result>(
+  ctx: ProjectContext,
+  label: string,
+  textOf: () => string,
+  write: () => Promise<Result>,
+): Promise<Result> {
   for (;;) {
     try {
-      return await savePendingText(ctx, label, save);
+      return await write();
     } catch (cause) {
-      const why = failureClause(cause, "设备没能写入");
+      if (cause instanceof RefusedText) throw cause;
+      const text = textOf();
       if (await isTextKept(ctx, label, text)) {
-        throw new Error(`${why}；这一版仍保留在存档中，下次打开项目可取回或删除。`, { cause });
+        throw new RefusedText(cause, "这一版仍保留在存档中，下次打开项目可取回或删除。");
       }
       const choice = await askWhereTo(ctx, label, text);
-      if (choice === COPY) throw new Error(`${why}；全文已复制，请粘贴到别处保存。`, { cause });
+      if (choice === COPY) throw new RefusedText(cause, "全文已复制，请粘贴到别处保存。");
       if (!choice) throw cause;
     }
   }

@@ -151,15 +151,16 @@ test.each<[string, Partial<DocumentReview>, (text: string) => string, string[], 
   expect(leftBy(store)).toHaveLength(outcome === "accept" ? 0 : 1);
 });
 
-test("a document that can't be read is neither shown as empty nor written over", async () => {
-  const { context, store } = await desk();
+test("a document that can't be read is neither shown as empty nor written over, and the reply isn't lost", async () => {
+  const { context, store, author } = await desk("复制全文");
   await withProject(context, async (project) => {
     store.beforeCall = ({ operation, path }) => {
       if (operation === "readFile" && path === "书/world.md") throw new Error("磁盘忙");
     };
     const reviewed = reviewDocument(context, project, { kind: "world", label: "回流" }, shout);
-    await expect(reviewed).rejects.toThrow("磁盘忙");
+    await expect(reviewed).rejects.toThrow("磁盘忙；全文已复制");
   });
+  expect(author.copied).toEqual(["！"]);
   expect(store.text("书/world.md")).toBe("旧世界");
 });
 

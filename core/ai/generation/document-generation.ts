@@ -12,6 +12,7 @@ import { stripCodeFence } from "../../text/code-fence.ts";
 import { normalizeNewlines } from "../../text/lines.ts";
 import { getSettings } from "../settings/settings-model.ts";
 import { rejectToRawFile, reportFailure, reportTruncated } from "../task-reports.ts";
+import { keepPaidText } from "./accepted-text.ts";
 import { runGeneration } from "./run-generation.ts";
 
 /** Output cap of whatever generates a whole ledger. */
@@ -126,17 +127,22 @@ export async function reviewDocument(
   make: (current: string) => string,
 ): Promise<DiffChoice | { problem: string }> {
   let seen = compared;
+  /** What he has accepted, after the first comparison. */
+  let accepted: string | undefined;
   for (let isAsked = false; ; isAsked = true) {
     let current = "";
     let next = "";
     let problem: string | undefined;
-    await updateProjectDoc(project, kind, (now) => {
-      current = now;
-      next = make(now);
-      if (next === now || seen === undefined || !isSameText(now, seen)) return now;
-      problem = gate?.(next, now);
-      return problem === undefined ? next : now;
-    });
+    const update = () =>
+      updateProjectDoc(project, kind, (now) => {
+        current = now;
+        next = make(now);
+        if (next === now || seen === undefined || !isSameText(now, seen)) return now;
+        problem = gate?.(next, now);
+        return problem === undefined ? next : now;
+      });
+    // Before he has seen it, a text that can't be compared with its file is all that the model wrote.
+    await keepPaidText(ctx, label, () => accepted ?? make(""), update);
     if (problem !== undefined) return { problem };
     // What it held is in the file now, or in the comparison that follows.
     if (isAsked) await deletePendingArchive(ctx, label);
@@ -153,6 +159,7 @@ export async function reviewDocument(
     });
     if (choice !== "accept") return choice;
     seen = current;
+    accepted = next;
   }
 }
 

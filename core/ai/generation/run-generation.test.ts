@@ -106,15 +106,16 @@ test("an accepted text that a full disk refused is not written over by the next 
   expect(pendingCopies(device)).toEqual({ "书/pending-第1章 雨夜 2.raw.md": "第一稿" });
 });
 
-test("an accepted text that a full device can't even keep beside the book goes to the clipboard", async () => {
-  const { context, author, store } = await desk({ answers: ["accept", "复制全文"] });
+test("an accepted text that a full device can't even keep beside the book waits for room, or goes to the clipboard", async () => {
+  const { context, author, store } = await desk({ answers: ["accept", "再存一次", "复制全文"] });
   store.beforeCall = ({ operation }) => {
     if (operation === "writeFile") throw new Error("存储空间已满");
   };
   vi.spyOn(console, "warn").mockImplementation(() => {});
   provider.answer(["雨夜。"]);
-  const save = () => Promise.reject(new Error("存储空间已满"));
-  await expect(runGeneration(context, { ...chapter, save })).rejects.toThrow("存储空间已满");
+  const save = vi.fn(() => Promise.reject(new Error("存储空间已满")));
+  await expect(runGeneration(context, { ...chapter, save })).rejects.toThrow("存储空间已满；全文已复制");
+  expect(save).toHaveBeenCalledTimes(2);
   expect(author.copied).toEqual(["雨夜。"]);
 });
 
