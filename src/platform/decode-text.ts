@@ -8,10 +8,12 @@ export function decodeTextBytes(bytes: Uint8Array): string {
   return decodeUtf8(bytes) ?? new TextDecoder("gbk").decode(bytes);
 }
 
+const strictUtf8 = new TextDecoder("utf-8", { fatal: true });
+
 /** Undefined for bytes that are no UTF-8. */
 export function decodeUtf8(bytes: Uint8Array): string | undefined {
   try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+    return strictUtf8.decode(bytes);
   } catch {
     return undefined;
   }

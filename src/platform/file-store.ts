@@ -59,6 +59,11 @@ export interface FileStore {
   listNames?(path: string): Promise<string[]>;
   /** From each direct subfolder's name to the sorted names inside it. */
   listTree?(path: string): Promise<Map<string, string[]>>;
+  /**
+   * The next files of all that lie below the folder, in an order of the store's own: those behind the given path, or the
+   * first ones. None when there are no more. Spares whoever wants all of them the listing.
+   */
+  readNextBelow?(path: string, after?: string): Promise<TextFile[]>;
 }
 
 /** True only for a file that isn't there: any other failed read must never pass for an empty file. */

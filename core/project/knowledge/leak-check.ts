@@ -64,9 +64,12 @@ export function computeUnknownFactSpans(notes: readonly KnowledgeChapter[], alia
       }
     }
   }
-  const namesOf = createPersonLookup(aliases);
+  const lookUp = createPersonLookup(aliases);
+  const namesOf = new Map<string, ReadonlySet<string>>();
   for (const span of spans.values()) {
-    for (const name of namesOf(span.person)) {
+    const names = namesOf.get(span.person) ?? lookUp(span.person);
+    namesOf.set(span.person, names);
+    for (const name of names) {
       for (const key of factKeys(span)) {
         const chapter = learned
           .get(name)

@@ -47,7 +47,7 @@ export function parseKnowledgeNote(text: string): KnowledgeNote {
     const record = { person, fact: keywords.join("、"), keywords };
     (verb === "已知" || verb === "知道" ? note.known : note.unknown).push(record);
   }
-  return { known: withoutRepeats(note.known), unknown: withoutRepeats(note.unknown) };
+  return { known: dedupeKnowledgeRecords(note.known), unknown: dedupeKnowledgeRecords(note.unknown) };
 }
 
 function splitKnowledgeKeywords(text: string): string[] {
@@ -55,7 +55,7 @@ function splitKnowledgeKeywords(text: string): string[] {
   return [...new Set(words)].filter((word) => word.length >= MIN_KEYWORD_LENGTH).slice(0, KNOWLEDGE_KEYWORDS_MAX);
 }
 
-function withoutRepeats(records: readonly KnowledgeRecord[]): KnowledgeRecord[] {
+function dedupeKnowledgeRecords(records: readonly KnowledgeRecord[]): KnowledgeRecord[] {
   return [...new Map(records.map((record) => [`${record.person}\0${record.fact}`, record])).values()];
 }
 
@@ -99,8 +99,8 @@ export function renumberKnowledge(
     if (!number) continue;
     const merged = chapters[number];
     chapters[number] = {
-      known: withoutRepeats([...(merged?.known ?? []), ...known]),
-      unknown: withoutRepeats([...(merged?.unknown ?? []), ...unknown]),
+      known: dedupeKnowledgeRecords([...(merged?.known ?? []), ...known]),
+      unknown: dedupeKnowledgeRecords([...(merged?.unknown ?? []), ...unknown]),
     };
   }
   return { v: 1, chapters };

@@ -45,7 +45,7 @@ function factsByPerson({ records, chapter, aliases }: KnowledgeBoundaryOptions):
 }
 
 /** What one person knows in the end, and what not yet: of each the newest. */
-function foldFacts(facts: readonly LearnedFact[]) {
+function foldKnowledge(facts: readonly LearnedFact[]) {
   const known = new FactList();
   const unknown = new FactList();
   for (const { record, isKnown } of facts) {
@@ -95,7 +95,7 @@ export function renderKnowledgeBoundary(options: KnowledgeBoundaryOptions): stri
   const facts = factsByPerson(options);
   let block = "";
   for (const person of peopleOfChapter([...facts.keys()], options)) {
-    const { known, unknown } = foldFacts(facts.get(person) ?? []);
+    const { known, unknown } = foldKnowledge(facts.get(person) ?? []);
     const longer = () => `${block || INSTRUCTION}\n${formatPerson(person, known, unknown)}`;
     // The first person's facts may go one by one, oldest first; after him, whoever doesn't fit ends the list.
     while (!block && known.length + unknown.length > 1 && estimateTokens(longer()) > maxTokens) {

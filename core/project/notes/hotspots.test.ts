@@ -6,7 +6,6 @@ const entry = (name: string, shelfLife = "长期") => ({
   emotion: "自嘲",
   scenes: "返乡",
   shelfLife,
-  timewords: [],
 });
 
 test("entries are read with either width of bar and colon, and the last value counts", () => {
@@ -21,7 +20,7 @@ test("entries are read with either width of bar and colon, and the last value co
     "## ",
     "情绪：不算",
   ].join("\r\n");
-  expect(parseHotspots(text)).toEqual([{ ...entry("全职儿女"), timewords: ["梗", "新梗"] }]);
+  expect(parseHotspots(text)).toEqual([entry("全职儿女")]);
 });
 
 test("prompts take the last twelve complete entries, in the order of the file", () => {

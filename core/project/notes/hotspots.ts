@@ -10,14 +10,22 @@ export interface HotspotEntry {
   emotion: string;
   scenes: string;
   shelfLife: string;
-  /** Buzzwords that date a text. */
-  timewords: string[];
 }
+
+/** Tells the author the form that prompts understand. */
+export const HOTSPOTS_FILE_HEADER = [
+  "# 社会情绪素材",
+  "",
+  "> 每条一个「## 现象名」，下一行写：情绪：…｜可化用场景：…｜保质期：…。",
+  "> 只记现象级社会情绪（内卷、反内耗、代际关系……），不记具体事件、真实人物、平台在审话题。",
+  "> 情绪/可化用场景/保质期齐全的条目才会注入大纲与头脑风暴提示词。",
+  "",
+].join("\n");
 
 /** Entries that a prompt takes at most. */
 const HOTSPOT_PROMPT_MAX = 12;
 
-const FIELD_RE = /^(情绪|可化用场景|保质期|时效词)\s*[:：]\s*(.*)$/s;
+const FIELD_RE = /^(情绪|可化用场景|保质期)\s*[:：]\s*(.*)$/s;
 
 export function parseHotspots(text: string): HotspotEntry[] {
   const entries: HotspotEntry[] = [];
@@ -25,7 +33,7 @@ export function parseHotspots(text: string): HotspotEntry[] {
   for (const line of splitLines(text)) {
     if (line.startsWith("#")) {
       const name = sectionTitle(line);
-      entry = name ? { name, emotion: "", scenes: "", shelfLife: "", timewords: [] } : undefined;
+      entry = name ? { name, emotion: "", scenes: "", shelfLife: "" } : undefined;
       if (entry) entries.push(entry);
     } else if (entry) {
       for (const part of line.split(/[｜|]/)) setField(entry, part.trim());
@@ -39,11 +47,6 @@ function setField(entry: HotspotEntry, part: string): void {
   if (label === "情绪") entry.emotion = value;
   if (label === "可化用场景") entry.scenes = value;
   if (label === "保质期") entry.shelfLife = value;
-  if (label === "时效词") entry.timewords = splitTimewords(value);
-}
-
-function splitTimewords(text: string): string[] {
-  return [...new Set(text.split(/[、，,；;\s]+/).filter((word) => word !== ""))];
 }
 
 /** Prompts take complete entries only, and of those the last ones of the file. */

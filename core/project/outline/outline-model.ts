@@ -49,6 +49,11 @@ export function outlineChapters<Chapter>(outline: {
   return outline.volumes.flatMap((volume) => volume.chapters);
 }
 
+/** "第3章 夜宴", as menus, pages and prompts call it. */
+export function chapterName({ index, title }: { index: number; title: string }): string {
+  return `第${index}章 ${title}`.trimEnd();
+}
+
 export function volumeOfChapter(outline: Outline, index: number): OutlineVolume | undefined {
   return outline.volumes.find((volume) => volume.chapters.some((chapter) => chapter.index === index));
 }

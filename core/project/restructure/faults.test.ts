@@ -168,7 +168,7 @@ test("what can't be put back is counted, and put back when the book is opened ag
     if (operation === "move" && ++moves > 1) throw new Error("文件被占用");
   };
   await expect(applyStructureOp(book.context, book.project, INSERT)).rejects.toThrow(
-    /，但有 1 个文件未能还原。备份保留在 雨夜\/\.novel\/structure-backup-/,
+    /，但有 1 个文件未能还原，之后会自动再试。备份保留在 雨夜\/\.novel\/structure-backup-/,
   );
   book.store.beforeCall = undefined;
   await book.store.writeFile(`${ROOT}/chapters/002-开端.md`, "<!-- cid:aaaaaaaa -->\n正文一，改过\n");

@@ -165,7 +165,7 @@ async function carryOut(
     const left = await undoRestructure(project, record);
     project.meta = { ...project.meta, ...cursors.old };
     clearChapterCache(project);
-    return left && `但有 ${left} 个文件未能还原。备份保留在 ${backupPath}`;
+    return left && `但有 ${left} 个文件未能还原，之后会自动再试。备份保留在 ${backupPath}`;
   };
 
   try {

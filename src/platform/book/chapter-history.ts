@@ -144,10 +144,19 @@ export async function saveChapterSnapshot(
   await fs.writeFile(joinPath(snapshotDir(root, key), saved.id), raw);
 
   const others = futureLast(existing, (snapshot, time) => snapshot.at > time, now);
-  const retained = new Set(selectRetainedSnapshots([saved, ...others]));
-  const outdated = existing.filter((snapshot) => !retained.has(snapshot));
-  await Promise.allSettled(outdated.map(({ id }) => fs.delete(joinPath(snapshotDir(root, key), id))));
+  await pruneChapterSnapshots(fs, root, key, [saved, ...others]);
   return saved;
+}
+
+async function pruneChapterSnapshots(
+  fs: FileStore,
+  root: string,
+  key: string,
+  snapshots: readonly ChapterSnapshot[],
+): Promise<void> {
+  const retained = new Set(selectRetainedSnapshots(snapshots));
+  const outdated = snapshots.filter((snapshot) => !retained.has(snapshot));
+  await Promise.allSettled(outdated.map(({ id }) => fs.delete(joinPath(snapshotDir(root, key), id))));
 }
 
 /** Before a text is replaced. A history that can't be written must not keep the author from saving his work. */

@@ -14,7 +14,7 @@ import {
   findChapter,
   listChapters,
   moveChapterToTrash,
-  previousChapters,
+  previousChapterTexts,
   readChapterByIndex,
   readChapterText,
   type WriteChapterOptions,
@@ -105,7 +105,7 @@ test("of two files with one number the one that the outline knows counts, else t
   const files = { "003-旧.md": `${marker("old00000")}旧`, "003-新.md": `${marker("new00000")}新`, "004-x.md": "四" };
   const known = book(files, { 3: "新 new00000" });
   expect(await readChapterText(known, 3)).toBe("新");
-  expect(await previousChapters(known, 4, 5)).toEqual([{ index: 3, text: "新" }]);
+  expect(await previousChapterTexts(known, 4, 5)).toEqual([{ index: 3, text: "新" }]);
   const unknown = book({ "012-b.md": "乙", "012-a.md": "甲" });
   expect(await readChapterText(unknown, 12)).toBe("甲");
 });
@@ -133,12 +133,12 @@ test("a last look before overwriting sees what another window wrote", async () =
 
 test("earlier texts come nearest first and skip chapters that are still empty", async () => {
   const project = book({ "006-f.md": "六", "007-g.md": "七", "008-h.md": " \n", "009-i.md": "九", "010-j.md": "十" });
-  expect(await previousChapters(project, 10, 3)).toEqual([
+  expect(await previousChapterTexts(project, 10, 3)).toEqual([
     { index: 9, text: "九" },
     { index: 7, text: "七" },
     { index: 6, text: "六" },
   ]);
-  expect(await previousChapters(project, 10, 0)).toEqual([]);
+  expect(await previousChapterTexts(project, 10, 0)).toEqual([]);
   expect(await writtenChapterIndexes(project)).toEqual(new Set([6, 7, 9, 10]));
 });
 

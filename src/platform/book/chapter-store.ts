@@ -102,7 +102,7 @@ export async function findChapter(
 }
 
 /** The nearest earlier chapters that have a text, nearest first. */
-export async function previousChapters(
+export async function previousChapterTexts(
   book: ChapterBook,
   index: number,
   count: number,

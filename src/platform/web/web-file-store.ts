@@ -4,6 +4,7 @@
  */
 import { compareChinese } from "../../../core/text/collation.ts";
 import type { DirEntry, FileMove, FileStore, TextFile } from "../file-store.ts";
+import { inGroups } from "../side-by-side.ts";
 import { isMoveLossy } from "../store-paths.ts";
 import { tellOtherWindows } from "./other-windows.ts";
 import { ENTRIES_STORE, idbRequest, withStore } from "./web-database.ts";
@@ -14,6 +15,10 @@ type KeyKind = (typeof KEY_KINDS)[number];
 /** Keys are fetched in portions, so that a listing can jump over what lies deeper; larger ones where there was little to jump. */
 const KEYS_PER_PORTION = 256;
 const MOST_KEYS_PER_PORTION = 4096;
+
+/** One answer of the browser with so many texts comes soonest: with fewer the answers take their time, with more the memory. */
+const TEXTS_PER_ANSWER = 32;
+const FILES_PER_PORTION = 256;
 
 function fileEntryKey(path: string): string {
   return `f:${path}`;
@@ -42,7 +47,7 @@ function ancestorDirs(path: string): string[] {
 }
 
 /** All keys of one kind that begin with the path and "/"; "0" is the character behind "/", ";" the one behind ":". */
-function subtreeRange(kind: KeyKind, path: string): IDBKeyRange {
+function subtreeKeys(kind: KeyKind, path: string): IDBKeyRange {
   return path === ""
     ? IDBKeyRange.bound(kind, `${kind[0]};`, false, true)
     : IDBKeyRange.bound(`${kind}${path}/`, `${kind}${path}0`, false, true);
@@ -71,7 +76,7 @@ async function pathsBelow(
   const prefix = folder === "" ? kind : `${kind}${folder}/`;
   const whole = beginning
     ? IDBKeyRange.bound(prefix + beginning, `${prefix}${beginning}\uffff`)
-    : subtreeRange(kind, folder);
+    : subtreeKeys(kind, folder);
   const paths: string[] = [];
   let range = whole;
   let portion = KEYS_PER_PORTION;
@@ -105,6 +110,34 @@ async function pathsAmong(store: IDBObjectStore, paths: readonly string[]): Prom
   return new Set((keys.flat() as string[]).map((key) => key.slice(KEY_KINDS[0].length)));
 }
 
+/** From key to value; undefined where there is none. */
+async function valuesAt(store: IDBObjectStore, keys: readonly string[]): Promise<Map<string, unknown>> {
+  const values = new Map<string, unknown>();
+  const read = async (group: readonly string[]) => {
+    const found = (await areNeighbours(store, group))
+      ? await valuesOfNeighbours(store, group)
+      : await Promise.all(group.map((key) => idbRequest<unknown>(store.get(key))));
+    for (const [at, key] of group.entries()) values.set(key, found[at]);
+  };
+  await Promise.all([...inGroups([...new Set(keys)].sort(), TEXTS_PER_ANSWER)].map(read));
+  return values;
+}
+
+/** Whether the sorted keys are all there and nothing lies between them. */
+async function areNeighbours(store: IDBObjectStore, keys: readonly string[]): Promise<boolean> {
+  if (keys.length < 2) return false;
+  const present = await idbRequest(store.getAllKeys(rangeOf(keys), keys.length + 1));
+  return present.length === keys.length && present.every((key, at) => key === keys[at]);
+}
+
+function valuesOfNeighbours(store: IDBObjectStore, keys: readonly string[]): Promise<unknown[]> {
+  return idbRequest(store.getAll(rangeOf(keys)));
+}
+
+function rangeOf(sortedKeys: readonly string[]): IDBKeyRange {
+  return IDBKeyRange.bound(sortedKeys[0], sortedKeys.at(-1));
+}
+
 function firstSegments(path: string, count: number): string {
   let end = -1;
   for (let taken = 0; taken < count; taken++) {
@@ -125,10 +158,22 @@ export class WebFileStore implements FileStore {
   async readTextMany(paths: readonly string[]): Promise<(string | undefined)[]> {
     if (paths.length === 0) return [];
     const keys = paths.map((path) => fileEntryKey(trimPath(path)));
-    const texts: unknown[] = await withStore(ENTRIES_STORE, "readonly", (store) =>
-      Promise.all(keys.map((key) => idbRequest(store.get(key)))),
-    );
-    return texts.map((text) => (typeof text === "string" ? text : undefined));
+    const texts = await withStore(ENTRIES_STORE, "readonly", (store) => valuesAt(store, keys));
+    return keys.map((key) => {
+      const text = texts.get(key);
+      return typeof text === "string" ? text : undefined;
+    });
+  }
+
+  async readNextBelow(path: string, after?: string): Promise<TextFile[]> {
+    const whole = subtreeKeys("f:", trimPath(path));
+    const range = after ? IDBKeyRange.bound(fileEntryKey(trimPath(after)), whole.upper, true, true) : whole;
+    return withStore(ENTRIES_STORE, "readonly", async (store) => {
+      const keys = (await idbRequest(store.getAllKeys(range, FILES_PER_PORTION))) as string[];
+      const groups = [...inGroups(keys, TEXTS_PER_ANSWER)];
+      const texts = await Promise.all(groups.map((group) => valuesOfNeighbours(store, group)));
+      return texts.flat().map((text, at) => ({ path: (keys[at] as string).slice("f:".length), text: text as string }));
+    });
   }
 
   writeFile(path: string, text: string): Promise<void> {
@@ -145,14 +190,17 @@ export class WebFileStore implements FileStore {
     const paths = moves.map(({ from, to }) => ({ source: filePath(from), target: filePath(to) }));
     await withStore(ENTRIES_STORE, "readwrite", async (store) => {
       const [texts, taken] = await Promise.all([
-        Promise.all(paths.map(({ source }) => idbRequest<unknown>(store.get(fileEntryKey(source))))),
+        valuesAt(
+          store,
+          paths.map(({ source }) => fileEntryKey(source)),
+        ),
         pathsAmong(
           store,
           paths.map(({ target }) => target),
         ),
       ]);
-      const files = paths.map(({ target }, at): TextFile => {
-        const text = texts[at];
+      const files = paths.map(({ source, target }, at): TextFile => {
+        const text = texts.get(fileEntryKey(source));
         if (typeof text !== "string") throw new Error(`路径不存在：${moves[at]?.from}`);
         if (taken.has(target)) throw new Error(`「${moves[at]?.to}」已存在`);
         taken.add(target);
@@ -243,7 +291,7 @@ export class WebFileStore implements FileStore {
 function deleteEntry(store: IDBObjectStore, path: string): void {
   for (const kind of KEY_KINDS) {
     store.delete(kind + path);
-    store.delete(subtreeRange(kind, path));
+    store.delete(subtreeKeys(kind, path));
   }
 }
 
@@ -255,7 +303,7 @@ async function requireFolder(store: IDBObjectStore, folder: string, path: string
 async function moveFolder(store: IDBObjectStore, source: string, target: string): Promise<void> {
   putFolders(store, [...ancestorDirs(target), target]);
   for (const kind of KEY_KINDS) {
-    const range = subtreeRange(kind, source);
+    const range = subtreeKeys(kind, source);
     const keys = (await idbRequest(store.getAllKeys(range))) as string[];
     const values = await idbRequest(store.getAll(range));
     store.delete(range);

@@ -6,7 +6,7 @@ import type { SecretStore } from "../platform-adapter.ts";
 import { idbRequest, SECRETS_STORE, withStore } from "./web-database.ts";
 
 /** Secrets are named "novel.…"; this record holds the key that encrypts them. */
-const ENCRYPTION_KEY_RECORD = "quillery.encryption-key";
+const SECRET_STORE_KEY_NAME = "quillery.encryption-key";
 const ALGORITHM = "AES-GCM";
 
 interface SealedSecret {
@@ -58,14 +58,14 @@ export class WebSecretStore implements SecretStore {
  */
 async function loadOrCreateKey(): Promise<CryptoKey> {
   const readKey = (store: IDBObjectStore): Promise<CryptoKey | undefined> =>
-    idbRequest(store.get(ENCRYPTION_KEY_RECORD));
+    idbRequest(store.get(SECRET_STORE_KEY_NAME));
   const stored = await withStore(SECRETS_STORE, "readonly", readKey);
   if (stored) return stored;
   const created = await crypto.subtle.generateKey({ name: ALGORITHM, length: 256 }, false, ["encrypt", "decrypt"]);
   // Another tab may have been faster. Its key stays, or what it has sealed would be lost.
   return withStore(SECRETS_STORE, "readwrite", async (store) => {
     const other = await readKey(store);
-    if (!other) store.put(created, ENCRYPTION_KEY_RECORD);
+    if (!other) store.put(created, SECRET_STORE_KEY_NAME);
     return other ?? created;
   });
 }

@@ -7,7 +7,7 @@ import { replaceForbiddenCharacters } from "../../../core/text/file-name-charact
 import { trimEndOf } from "../../../core/text/trim-end.ts";
 import { cutToBytes, cutToLength, utf8Length } from "../../../core/text/word-count.ts";
 import { decodeTextBytes } from "../decode-text.ts";
-import type { FileStore } from "../file-store.ts";
+import type { FileStore, TextFile } from "../file-store.ts";
 import { FILES_PER_PORTION, writeNewFiles } from "../new-files.ts";
 import { PROJECT_META_FILE } from "../project-layout.ts";
 import { baseName, joinPath, MAX_FILE_NAME_BYTES, pathKey } from "../store-paths.ts";
@@ -50,25 +50,46 @@ export async function importProjectZip(fs: FileStore, bytes: Bytes, target: stri
   // program dies now.
   const record = files.filter(({ path }) => path === PROJECT_META_FILE);
   const others = files.filter(({ path }) => path !== PROJECT_META_FILE);
-  const write = async (portion: readonly ImportedFile[]) => {
-    const texts = portion.map(async ({ path, entry }) => ({
-      path: joinPath(target, path),
-      text: decodeTextBytes(await entry.read()),
-    }));
-    await writeNewFiles(fs, await Promise.all(texts));
-  };
+  const unpack = (portion: readonly ImportedFile[]) =>
+    Promise.all(
+      portion.map(async ({ path, entry }) => ({
+        path: joinPath(target, path),
+        text: decodeTextBytes(await entry.read()),
+      })),
+    );
   try {
-    for (const portion of inPortions(others)) await write(portion);
+    await writeSideBySide(fs, inPortions(others), unpack);
     await settleImportedRestructure(
       { fs, root: target },
       others.map(({ path }) => path),
     );
-    await write(record);
+    await writeNewFiles(fs, await unpack(record));
   } catch (error) {
     if (target !== "") await fs.delete(target).catch(() => {});
     throw error;
   }
   return { files: files.length, notes: [...notes] };
+}
+
+/** Unpacks a portion while the ones before are on their way to the disk. Afterwards nothing is on its way any more. */
+async function writeSideBySide(
+  fs: FileStore,
+  portions: Iterable<readonly ImportedFile[]>,
+  unpack: (portion: readonly ImportedFile[]) => Promise<TextFile[]>,
+): Promise<void> {
+  let last = Promise.resolve();
+  try {
+    for (const portion of portions) {
+      const texts = await unpack(portion);
+      const before = last;
+      last = writeNewFiles(fs, texts);
+      // Its failure is told below, where it is waited for.
+      last.catch(() => {});
+      await before;
+    }
+  } finally {
+    await last;
+  }
 }
 
 /** What is in memory at once: many small files, since each write waits for the disk, but only few large ones. */

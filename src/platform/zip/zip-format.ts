@@ -17,11 +17,14 @@ export const ZIP_FLAG_UTF8 = 0x0800;
 export const ZIP_MAX_U16 = 0xffff;
 export const ZIP_MAX_U32 = 0xffffffff;
 
+/** Bytes that one step of the checksum takes. */
+const CRC_STEP = 16;
+
 let crcTables: Uint32Array | undefined;
 
-/** Four tables of 256 numbers: what a byte does to the checksum, and what it does one, two and three bytes later. */
+/** Tables of 256 numbers: what a byte does to the checksum, and what it does one, two, three … bytes later. */
 function buildCrcTables(): Uint32Array {
-  const tables = new Uint32Array(4 * 256);
+  const tables = new Uint32Array(CRC_STEP * 256);
   for (let byte = 0; byte < 256; byte++) {
     let value = byte;
     for (let bit = 0; bit < 8; bit++) value = value & 1 ? (value >>> 1) ^ 0xedb88320 : value >>> 1;
@@ -38,19 +41,33 @@ function buildCrcTables(): Uint32Array {
 export function crc32(bytes: Uint8Array, previous = 0): number {
   crcTables ??= buildCrcTables();
   const tables = crcTables;
+  const { length } = bytes;
   const byteAt = (at: number) => bytes[at] as number;
-  const inTable = (at: number) => tables[at] as number;
+  /** What a byte does, so many bytes later. */
+  const later = (steps: number, byte: number) => tables[steps * 256 + byte] as number;
   let crc = ~previous;
   let at = 0;
-  // Four bytes a step: a whole book passes through here, at its backup and at its import.
-  for (; at + 4 <= bytes.length; at += 4) {
+  // Sixteen bytes a step, written out: a whole book passes through here, at its backup and at its import.
+  for (; at + CRC_STEP <= length; at += CRC_STEP) {
     crc ^= byteAt(at) | (byteAt(at + 1) << 8) | (byteAt(at + 2) << 16) | (byteAt(at + 3) << 24);
     crc =
-      inTable(768 + (crc & 0xff)) ^
-      inTable(512 + ((crc >>> 8) & 0xff)) ^
-      inTable(256 + ((crc >>> 16) & 0xff)) ^
-      inTable(crc >>> 24);
+      later(15, crc & 0xff) ^
+      later(14, (crc >>> 8) & 0xff) ^
+      later(13, (crc >>> 16) & 0xff) ^
+      later(12, crc >>> 24) ^
+      later(11, byteAt(at + 4)) ^
+      later(10, byteAt(at + 5)) ^
+      later(9, byteAt(at + 6)) ^
+      later(8, byteAt(at + 7)) ^
+      later(7, byteAt(at + 8)) ^
+      later(6, byteAt(at + 9)) ^
+      later(5, byteAt(at + 10)) ^
+      later(4, byteAt(at + 11)) ^
+      later(3, byteAt(at + 12)) ^
+      later(2, byteAt(at + 13)) ^
+      later(1, byteAt(at + 14)) ^
+      later(0, byteAt(at + 15));
   }
-  for (; at < bytes.length; at++) crc = (crc >>> 8) ^ inTable((crc ^ byteAt(at)) & 0xff);
+  for (; at < length; at++) crc = (crc >>> 8) ^ later(0, (crc ^ byteAt(at)) & 0xff);
   return ~crc >>> 0;
 }

@@ -1,4 +1,5 @@
 /** Writes a zip of uncompressed entries piece by piece: only the directory stays in memory. */
+import type { TextFile } from "../file-store.ts";
 import {
   crc32,
   ZIP_CENTRAL_SIG,
@@ -25,12 +26,16 @@ export interface ZipEntry {
 export interface ZipWriter {
   /** Local header and data, to be put out in this order right away. */
   add(entry: ZipEntry): [header: Bytes, data: Bytes];
+  /** Headers and data of many texts in one piece: for thousands of small ones, pieces of their own take longer than the packing. */
+  addTexts(files: readonly TextFile[]): Bytes;
   /** Central directory and end record. */
   finish(): [directory: Bytes, end: Bytes];
 }
 
 interface CentralRecord {
-  name: Bytes;
+  name: string;
+  /** In bytes. */
+  nameLength: number;
   crc: number;
   size: number;
   offset: number;
@@ -43,6 +48,8 @@ interface DosStamp {
 }
 
 const VERSION = 20;
+/** The most that one character unit takes in UTF-8. */
+const MAX_UTF8_BYTES = 3;
 /** Common unpackers read names as an old Windows code page, whatever the flags say, unless a Unix system made the zip. */
 const MADE_ON_UNIX = 3 << 8;
 /** A plain file that its owner may read and write, others read: without it, unpacked files can't be opened there. */
@@ -58,6 +65,7 @@ function dosDateTime(mtime: Date | undefined): DosStamp {
 }
 
 export function createZipWriter(): ZipWriter {
+  const encoder = new TextEncoder();
   const records: CentralRecord[] = [];
   let emitted = 0;
 
@@ -65,32 +73,51 @@ export function createZipWriter(): ZipWriter {
     if (emitted + bytes > ZIP_MAX_U32) throw new Error("打包总量超过 zip 4GB 上限。");
   };
 
+  /** Takes the entry into the directory. Its local header goes out at once, its data right behind. */
+  const enter = (name: string, nameLength: number, data: Bytes, mtime?: Date): CentralRecord => {
+    if (records.length >= ZIP_MAX_U16) throw new Error("条目数超过 zip 上限 65535。");
+    if (data.length > ZIP_MAX_U32) throw new Error(`文件 ${name} 超过 zip 单文件 4GB 上限。`);
+    const size = ZIP_LOCAL_SIZE + nameLength + data.length;
+    requireRoom(size);
+    const record = {
+      name,
+      nameLength,
+      crc: crc32(data),
+      size: data.length,
+      offset: emitted,
+      stamp: dosDateTime(mtime),
+    };
+    records.push(record);
+    emitted += size;
+    return record;
+  };
+
   return {
     add({ name, data, mtime }) {
-      if (records.length >= ZIP_MAX_U16) throw new Error("条目数超过 zip 上限 65535。");
-      if (data.length > ZIP_MAX_U32) throw new Error(`文件 ${name} 超过 zip 单文件 4GB 上限。`);
-      const nameBytes = new TextEncoder().encode(name);
-      const headerSize = ZIP_LOCAL_SIZE + nameBytes.length;
-      requireRoom(headerSize + data.length);
-      const record = {
-        name: nameBytes,
-        crc: crc32(data),
-        size: data.length,
-        offset: emitted,
-        stamp: dosDateTime(mtime),
-      };
-      const header = new Uint8Array(headerSize);
-      const view = new DataView(header.buffer);
-      view.setUint32(0, ZIP_LOCAL_SIG, true);
-      writeSharedFields(view, 4, record);
+      const nameBytes = encoder.encode(name);
+      const header = new Uint8Array(ZIP_LOCAL_SIZE + nameBytes.length);
+      writeLocalHeader(new DataView(header.buffer), 0, enter(name, nameBytes.length, data, mtime));
       header.set(nameBytes, ZIP_LOCAL_SIZE);
-      records.push(record);
-      emitted += headerSize + data.length;
       return [header, data];
     },
 
+    addTexts(files) {
+      const units = files.reduce((sum, { path, text }) => sum + path.length + text.length, 0);
+      const piece = new Uint8Array(files.length * ZIP_LOCAL_SIZE + units * MAX_UTF8_BYTES);
+      const view = new DataView(piece.buffer);
+      let end = 0;
+      for (const { path, text } of files) {
+        const start = end;
+        const name = start + ZIP_LOCAL_SIZE;
+        const data = name + encoder.encodeInto(path, piece.subarray(name)).written;
+        end = data + encoder.encodeInto(text, piece.subarray(data)).written;
+        writeLocalHeader(view, start, enter(path, data - name, piece.subarray(data, end)));
+      }
+      return piece.subarray(0, end);
+    },
+
     finish() {
-      const size = records.reduce((sum, { name }) => sum + ZIP_CENTRAL_SIZE + name.length, 0);
+      const size = records.reduce((sum, { nameLength }) => sum + ZIP_CENTRAL_SIZE + nameLength, 0);
       requireRoom(size + ZIP_END_SIZE);
       const directory = new Uint8Array(size);
       const view = new DataView(directory.buffer);
@@ -101,8 +128,9 @@ export function createZipWriter(): ZipWriter {
         writeSharedFields(view, at + 6, record);
         view.setUint16(at + 40, UNIX_FILE_MODE, true);
         view.setUint32(at + 42, record.offset, true);
-        directory.set(record.name, at + ZIP_CENTRAL_SIZE);
-        at += ZIP_CENTRAL_SIZE + record.name.length;
+        at += ZIP_CENTRAL_SIZE;
+        encoder.encodeInto(record.name, directory.subarray(at));
+        at += record.nameLength;
       }
       const end = new DataView(new ArrayBuffer(ZIP_END_SIZE));
       end.setUint32(0, ZIP_END_SIG, true);
@@ -115,8 +143,13 @@ export function createZipWriter(): ZipWriter {
   };
 }
 
+function writeLocalHeader(view: DataView, at: number, record: CentralRecord): void {
+  view.setUint32(at, ZIP_LOCAL_SIG, true);
+  writeSharedFields(view, at + 4, record);
+}
+
 /** The run of fields from "version needed" to the name's length, alike in local and central headers. */
-function writeSharedFields(view: DataView, at: number, { name, crc, size, stamp }: CentralRecord): void {
+function writeSharedFields(view: DataView, at: number, { nameLength, crc, size, stamp }: CentralRecord): void {
   view.setUint16(at, VERSION, true);
   view.setUint16(at + 2, ZIP_FLAG_UTF8, true);
   view.setUint16(at + 4, ZIP_METHOD_STORED, true);
@@ -125,5 +158,5 @@ function writeSharedFields(view: DataView, at: number, { name, crc, size, stamp 
   view.setUint32(at + 10, crc, true);
   view.setUint32(at + 14, size, true);
   view.setUint32(at + 18, size, true);
-  view.setUint16(at + 22, name.length, true);
+  view.setUint16(at + 22, nameLength, true);
 }
