@@ -7,7 +7,9 @@ import { askToContinue } from "../ai/generation/ask-to-continue.ts";
 import { buildContinuationRequest } from "../ai/generation/continuation.ts";
 import type { GenerationFailure, GenerationRequest, GenerationSuccess } from "../ai/generation/generation-types.ts";
 import { runGeneration } from "../ai/generation/run-generation.ts";
+import { sendChapterDraft } from "../ai/host-registry.ts";
 import { reportFailure } from "../ai/task-reports.ts";
+import type { OutlineChapter } from "../project/outline/outline-model.ts";
 import { type ChapterRequest, describeGenerationFailure } from "./chapter-request.ts";
 
 const QUESTION = "生成因网络错误中断，已生成的部分内容可以保留。要基于已生成的部分接着写吗？";
@@ -33,8 +35,7 @@ async function recoverFromNetworkFailure(
 }
 
 interface BrokenRequest {
-  /** The chapter's number. */
-  index: number;
+  chapter: Pick<OutlineChapter, "id" | "index">;
   /** The chapter's text before. */
   baseline: string;
   prepared: ChapterRequest;
@@ -49,7 +50,7 @@ interface BrokenRequest {
 export async function takeUpAgain(
   ctx: ProjectContext,
   project: Project,
-  { index, baseline, prepared, request, beforeRecovery }: BrokenRequest,
+  { chapter: { id = "", index }, baseline, prepared, request, beforeRecovery }: BrokenRequest,
   result: GenerationFailure,
 ): Promise<GenerationSuccess | undefined> {
   const { notify } = ctx.adapter;
@@ -70,7 +71,10 @@ export async function takeUpAgain(
   const { recovery, label } = recovered;
   if (recovery.merged !== baseline) {
     const path = await keepPartialText(ctx, project, index, recovery.merged, [request.pendingSlot, label]);
-    notify.warn(`已生成的部分已存档到 ${path}，${wayBack()}。`);
+    // He wanted to go on with it, and a file is far away on a phone.
+    const isOpen = await sendChapterDraft({ id, index, current: recovery.merged, baseline });
+    const where = isOpen ? "也放进了本章的编辑框：保存后可以接着「续写本章」" : wayBack();
+    notify.warn(`已生成的部分已存档到 ${path}，${where}。`);
   }
   prepared.finish(recovery.reason, recovery.usage, describeGenerationFailure(recovery));
   reportFailure(ctx, recovery);

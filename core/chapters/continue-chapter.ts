@@ -7,7 +7,7 @@ import {
   askChapterIdConflict,
   type ChapterFile,
   findChapter,
-  previousChapters,
+  previousChapterTexts,
 } from "../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../src/platform/book/project.ts";
 import { collectPersonaDocs } from "../../src/platform/book/project-docs.ts";
@@ -62,7 +62,7 @@ async function continueFile(
   const settings = getSettings(ctx);
   const chapter: OutlineChapter = planned ?? { index: file.index, title, summary: "", ...(file.id && { id: file.id }) };
   const { index } = chapter;
-  const recent = await previousChapters(project, index, recentChapterWindow(settings));
+  const recent = await previousChapterTexts(project, index, recentChapterWindow(settings));
   const isBegun = existing.trim() !== "";
   const persona = collectPersonaDocs(project);
   const label = `续写 ${title}`;
@@ -131,7 +131,7 @@ async function continueFile(
     const beforeRecovery = () => {
       passes = 1;
     };
-    await takeUpAgain(ctx, project, { index, baseline: existing, prepared, request, beforeRecovery }, result);
+    await takeUpAgain(ctx, project, { chapter, baseline: existing, prepared, request, beforeRecovery }, result);
   }
   if (!saved) return;
 

@@ -6,7 +6,7 @@ import {
   askChapterIdConflict,
   currentChapters,
   listChapters,
-  previousChapters,
+  previousChapterTexts,
   writtenChapterIndexes,
 } from "../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../src/platform/book/project.ts";
@@ -128,7 +128,7 @@ async function writeOutlineChapter(
   if (!(await passesFirstChapterGate(ctx, project, target))) return undefined;
 
   const settings = getSettings(ctx);
-  const recent = await previousChapters(project, chosen.index, recentChapterWindow(settings));
+  const recent = await previousChapterTexts(project, chosen.index, recentChapterWindow(settings));
   const previousText = recent[0]?.text ?? "";
   const condenseNote = settings.interactiveOverLength === "autoCondense" ? CONDENSE_NOTE : "";
   const plan = await settlePlan(ctx, project, chosen, { recent, inspiration, condenseNote });
@@ -177,7 +177,9 @@ async function writeOutlineChapter(
     },
   };
   const result = await runGeneration(ctx, request);
-  const accepted = result.ok ? result : await takeUpAgain(ctx, project, { index, baseline, prepared, request }, result);
+  const accepted = result.ok
+    ? result
+    : await takeUpAgain(ctx, project, { chapter, baseline, prepared, request }, result);
   if (!accepted || !saved.chapter) return undefined;
 
   const { chapter: written } = saved;

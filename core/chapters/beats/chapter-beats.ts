@@ -2,7 +2,7 @@
  * Scene beats for a chapter that has none, or new ones. They are planned from the outline file as it is, and held by the
  * task that asked for them: the loaded outline says what the file says, and nothing that the author turned down.
  */
-import { previousChapters } from "../../../src/platform/book/chapter-store.ts";
+import { previousChapterTexts } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
@@ -23,8 +23,13 @@ const BEATS_MAX_TOKENS = 1024;
 /** A batch shows nothing and writes nothing to the outline: its beats serve the one chapter. */
 export type BeatsMode = "interactive" | "batch";
 
-type BeatsReply =
-  { lines: string[] } | { lines?: undefined; reason: "request-failed" | "no-key" | "no-beats"; detail: string };
+interface MissingBeats {
+  lines?: undefined;
+  reason: "request-failed" | "no-key" | "no-beats";
+  detail: string;
+}
+
+type BeatsReply = { lines: string[] } | MissingBeats;
 
 async function requestChapterBeats(
   ctx: ProjectContext,
@@ -97,13 +102,7 @@ export async function ensureChapterBeats(
   const input = buildBeatsPromptInput(project, settings, planned, previousText);
   const reply = await (mode === "batch" ? requestChapterBeats(ctx, input, signal) : requestWithProgress(ctx, input));
   if (!reply.lines) {
-    if (mode === "interactive" && reply.reason !== "no-key") {
-      notify.warn(
-        reply.reason === "request-failed"
-          ? `第${index}章节拍生成失败：${reply.detail}（本章按无节拍写作；重新生成本章会重试节拍）。`
-          : `第${index}章模型未给出有效节拍，本章按无节拍写作（重新生成本章会重试节拍）。`,
-      );
-    }
+    if (mode === "interactive") reportBeatsDegraded(ctx, index, reply);
     return { status: "degraded", chapter: planned };
   }
   const generated = (now: OutlineChapter, lines: readonly string[]): EnsuredBeats => ({
@@ -130,6 +129,14 @@ export async function ensureChapterBeats(
     notify.warn(`节拍写入大纲失败：${outcome.problem}（本章仍按内存中的节拍写作）。`);
   }
   return generated(await readPlannedChapter(project, planned), lines);
+}
+
+function reportBeatsDegraded({ adapter }: ProjectContext, index: number, { reason, detail }: MissingBeats): void {
+  if (reason === "request-failed") {
+    adapter.notify.warn(`第${index}章节拍生成失败：${detail}（本章按无节拍写作；重新生成本章会重试节拍）。`);
+  } else if (reason === "no-beats") {
+    adapter.notify.warn(`第${index}章模型未给出有效节拍，本章按无节拍写作（重新生成本章会重试节拍）。`);
+  }
 }
 
 /** Beats that came along with the prose, which is written by them already. */
@@ -168,7 +175,7 @@ export async function regenChapterBeats(ctx: ProjectContext, args: ChapterArgs):
     if (!chosen) return;
     const chapter = await readPlannedChapter(project, chosen);
     const { index } = chapter;
-    const [previous] = await previousChapters(project, index, 1);
+    const [previous] = await previousChapterTexts(project, index, 1);
     const input = buildBeatsPromptInput(project, getSettings(ctx), chapter, previous?.text ?? "");
     const request = async () => {
       const reply = await requestWithProgress(ctx, input);

@@ -2,9 +2,9 @@
 import { splitLines } from "../../text/lines.ts";
 import { truncateWithEllipsis } from "../../text/word-count.ts";
 
-const PARAGRAPH_PREVIEW_CHARS = 40;
+const RETRY_PARAGRAPH_PREVIEW_CHARS = 40;
 /** A sentence that an opinion points at. Shorter quotes are words, which stand everywhere. */
-const QUOTED_SPAN_RE = /[「『“]([^」』”]{4,})[」』”]/g;
+const QUOTED_SPAN_PATTERN = /[「『“]([^」』”]{4,})[」』”]/g;
 
 interface RetryFeedback {
   /** Oldest first. */
@@ -35,7 +35,7 @@ function draftIndex(draft: string, opinions: readonly string[]): string[] {
     .map((line) => line.trim())
     .filter(Boolean);
   const quoted = opinions.flatMap((opinion, number) =>
-    Array.from(opinion.matchAll(QUOTED_SPAN_RE), ([, span = ""]) => {
+    Array.from(opinion.matchAll(QUOTED_SPAN_PATTERN), ([, span = ""]) => {
       const at = paragraphs.findIndex((paragraph) => paragraph.includes(span));
       return at < 0 ? "" : `- 意见${number + 1}「${span}」→ 第${at + 1}段：${paragraphs[at]}`;
     }).filter(Boolean),
@@ -43,7 +43,7 @@ function draftIndex(draft: string, opinions: readonly string[]): string[] {
   return [
     "",
     "### 被否决的上一稿·段落索引（仅供定位问题，不要复述其句子）",
-    ...paragraphs.map((text, at) => `- 第${at + 1}段：${truncateWithEllipsis(text, PARAGRAPH_PREVIEW_CHARS)}`),
+    ...paragraphs.map((text, at) => `- 第${at + 1}段：${truncateWithEllipsis(text, RETRY_PARAGRAPH_PREVIEW_CHARS)}`),
     ...(quoted.length > 0 ? ["", "### 意见点名的关键句（原文摘录）", ...quoted] : []),
   ];
 }

@@ -6,11 +6,11 @@ import { splitLines } from "../../text/lines.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import type { ChapterMode } from "./chapter-system.ts";
 
-const SUMMARY_CHARS = 120;
-const BEAT_CHARS = 24;
-const OUTCOME_CHARS = 20;
-const MAX_BEATS = 6;
-const MAX_CLUES = 4;
+const TASK_CARD_SUMMARY_CHARS = 120;
+const TASK_CARD_BEAT_CHARS = 24;
+const TASK_CARD_OUTCOME_CHARS = 20;
+const TASK_CARD_MAX_BEATS = 6;
+const TASK_CARD_MAX_FORESHADOW = 4;
 /** The chapters in which a reader decides whether he stays. */
 const OPENING_CHAPTERS = 3;
 
@@ -32,10 +32,10 @@ export function renderChapterTaskCard({ chapter, mode, foreshadowPlannedText, ge
     "## 本章任务提醒（写正文前最后对照一次，只用于把握走向）",
     `- 本章：${`第${chapter.index}章 ${chapter.title}`.trim()}`,
   ];
-  if (prose.trim()) lines.push(`- 必须写到：${elideMiddle(prose, SUMMARY_CHARS)}`);
+  if (prose.trim()) lines.push(`- 必须写到：${elideMiddle(prose, TASK_CARD_SUMMARY_CHARS)}`);
   if (beats.length > 0) {
-    const scenes = beats.slice(0, MAX_BEATS).map((beat, at) => `${at + 1})${sceneText(beat)}`);
-    if (beats.length > MAX_BEATS) scenes.push("…");
+    const scenes = beats.slice(0, TASK_CARD_MAX_BEATS).map((beat, at) => `${at + 1})${sceneText(beat)}`);
+    if (beats.length > TASK_CARD_MAX_BEATS) scenes.push("…");
     lines.push(`- 按这些场景依次推进，不要合并或跳过：${scenes.join("；")}`);
   }
   if (plant.length > 0) {
@@ -55,8 +55,10 @@ export function renderChapterTaskCard({ chapter, mode, foreshadowPlannedText, ge
 }
 
 function sceneText({ text, goal, outcome }: Beat): string {
-  const scene = text ? elideMiddle(text, BEAT_CHARS) : goal && `目标：${elideMiddle(goal, BEAT_CHARS)}`;
-  return scene + (outcome && `→${elideMiddle(outcome, OUTCOME_CHARS)}`);
+  const scene = text
+    ? elideMiddle(text, TASK_CARD_BEAT_CHARS)
+    : goal && `目标：${elideMiddle(goal, TASK_CARD_BEAT_CHARS)}`;
+  return scene + (outcome && `→${elideMiddle(outcome, TASK_CARD_OUTCOME_CHARS)}`);
 }
 
 function directionLine(mode: ChapterMode, genre: string): string {
@@ -77,7 +79,7 @@ function plannedForeshadowNames(text: string): { plant: string[]; advance: strin
     const { plant, advance } = names;
     if (!name || plant.includes(name) || advance.includes(name)) continue;
     (line.includes("本章计划埋设") ? plant : advance).push(name);
-    if (plant.length + advance.length === MAX_CLUES) break;
+    if (plant.length + advance.length === TASK_CARD_MAX_FORESHADOW) break;
   }
   return names;
 }

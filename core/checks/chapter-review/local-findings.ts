@@ -7,7 +7,7 @@ import { consistencyContext, consistencyIssues, scanChapterConsistency } from ".
 import { lintOptionsFromConfig } from "../prose/lint-options.ts";
 import { filterLintIssues, runStyleLint } from "../prose/style-lint.ts";
 
-const LINES_MAX = 20;
+const LOCAL_ISSUE_LINES_MAX = 20;
 
 /** For any number of chapters, of which each is looked through by itself: the whole book would take seconds. */
 export function localFindings(ctx: ProjectContext, project: Project): (chapter: ChapterText) => string {
@@ -29,6 +29,6 @@ export function localFindings(ctx: ProjectContext, project: Project): (chapter: 
     const days = timelineFindings
       .filter((finding) => finding.chapter === chapter.index)
       .map(({ message }) => `- [时间线] ${message}`);
-    return [...prose, ...settings, ...days].slice(0, LINES_MAX).join("\n");
+    return [...prose, ...settings, ...days].slice(0, LOCAL_ISSUE_LINES_MAX).join("\n");
   };
 }

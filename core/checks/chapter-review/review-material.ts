@@ -1,5 +1,5 @@
 /** What a review of a chapter is told of the book around it. */
-import { previousChapters, readChapterText } from "../../../src/platform/book/chapter-store.ts";
+import { previousChapterTexts, readChapterText } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import type { Settings } from "../../ai/settings/settings-model.ts";
 import type { ChapterReviewInput } from "../../craft/prompts/chapter-review.ts";
@@ -12,10 +12,10 @@ import { type OutlineChapter, volumeOfChapter } from "../../project/outline/outl
 import type { ReviewMode } from "../../project/review/review-cadence.ts";
 import { headByTokens, tailByTokens } from "../../text/token-budget.ts";
 
-const FORESHADOW_TOKENS = 800;
-const PREVIOUS_TAIL_TOKENS = 1200;
+const REVIEW_FORESHADOW_TOKENS = 800;
+const REVIEW_PREVIOUS_TAIL_TOKENS = 1200;
 const DEEP_CHAPTERS = 2;
-const DEEP_CHAPTER_TOKENS = 3000;
+const DEEP_RECENT_TOKENS = 3000;
 const RECAP_SHARE = 0.08;
 const STATE_SHARE = 0.03;
 
@@ -44,8 +44,8 @@ export async function reviewMaterial(
   if (mode === "pacing") return { outlineExcerpt };
   const budgetShare = (share: number) => Math.floor(settings.contextTokenBudget * share);
   const recap = pickRecapEntries(project.recap, index, budgetShare(RECAP_SHARE), { excludeRecentCount: 1 });
-  const foreshadow = pickForeshadowForWriting(project.foreshadow, index, FORESHADOW_TOKENS);
-  const previousTailText = tailByTokens(previousText, PREVIOUS_TAIL_TOKENS);
+  const foreshadow = pickForeshadowForWriting(project.foreshadow, index, REVIEW_FORESHADOW_TOKENS);
+  const previousTailText = tailByTokens(previousText, REVIEW_PREVIOUS_TAIL_TOKENS);
   // The ledger knows the people as they are at the end: an earlier chapter would be judged by what is yet to come.
   const isLatest = !(await readChapterText(project, index + 1))?.trim();
   return {
@@ -62,11 +62,11 @@ export async function reviewMaterial(
 }
 
 async function deepContext(project: Project, index: number): Promise<string> {
-  const chapters = await previousChapters(project, index, DEEP_CHAPTERS);
+  const chapters = await previousChapterTexts(project, index, DEEP_CHAPTERS);
   return chapters
     .map(
       (earlier) =>
-        `### ${distanceName(index, earlier.index)}\n\n${headByTokens(earlier.text.trim(), DEEP_CHAPTER_TOKENS)}`,
+        `### ${distanceName(index, earlier.index)}\n\n${headByTokens(earlier.text.trim(), DEEP_RECENT_TOKENS)}`,
     )
     .join("\n\n");
 }

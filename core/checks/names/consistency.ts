@@ -6,7 +6,13 @@ import { type EntityEntry, isPerson } from "../../project/bible/entities.ts";
 import type { ConsistencyIssue } from "../../project/review/check-issue.ts";
 import { type ChapterText, type IssueOccurrence, occurrenceAt } from "../../project/review/issue-occurrence.ts";
 import { markPlaces, type WordPlace, wordSearch } from "../../text/word-search.ts";
-import { findMisspellings, MIN_NAME_LENGTH, type Misspelling, type SpellingIndex, spellingIndex } from "./spelling.ts";
+import {
+  CONSISTENCY_MIN_NAME_LENGTH,
+  findMisspellings,
+  type Misspelling,
+  type SpellingIndex,
+  spellingIndex,
+} from "./spelling.ts";
 
 interface DeadEntity {
   title: string;
@@ -40,14 +46,14 @@ export interface ChapterConsistency {
 }
 
 /** Characters on either side of a name that tell what its bearer does. */
-const ACTION_WINDOW = 10;
-const ACTION_RE = /[说看走笑喝问打冲站转握砍劈跑跳拿抓瞪喊骂杀拔剑挥]/;
+const RESURRECTION_WINDOW = 10;
+const ACTION_CHARACTERS = /[说看走笑喝问打冲站转握砍劈跑跳拿抓瞪喊骂杀拔剑挥]/;
 /** Somebody remembers him, or speaks of his death. */
-const RECALL_RE =
+const RECALL_WORDS =
   /回忆|想起|忆起|记得|当年|曾经|生前|遗言|遗物|灵堂|祭奠|墓碑|幻觉|梦中|画像|追忆|讲述|说起|死后|死去|已死|之死|尸体|尸首|坟|下葬|灵位|牌位|忌日|报仇/;
 
 export function consistencyContext(entities: readonly EntityEntry[]): ConsistencyContext {
-  const isLong = (name: string) => name.length >= MIN_NAME_LENGTH;
+  const isLong = (name: string) => name.length >= CONSISTENCY_MIN_NAME_LENGTH;
   return {
     findNames: wordSearch(entities.flatMap(({ title, aliases }) => [title, ...aliases]).filter(isLong)),
     spellings: spellingIndex(entities.map((entity) => ({ title: entity.title, isPerson: isPerson(entity) }))),
@@ -71,13 +77,13 @@ export function scanChapterConsistency(
       occurrence: occurrenceAt(chapter, start, found.word.length),
     })),
     resurrection: names
-      .filter((place) => deadBefore.has(place.word) && !isPartOfLonger(place, names) && acts(content, place))
+      .filter((place) => deadBefore.has(place.word) && !insideLongerName(place, names) && acts(content, place))
       .map(({ word, start }) => ({ title: word, occurrence: occurrenceAt(chapter, start, word.length) })),
   };
 }
 
 /** The dead 林晚 isn't there whenever 林晚晴 is. */
-function isPartOfLonger({ word, start }: WordPlace, names: readonly WordPlace[]): boolean {
+function insideLongerName({ word, start }: WordPlace, names: readonly WordPlace[]): boolean {
   const end = start + word.length;
   return names.some(
     (other) => other.word.length > word.length && other.start <= start && other.start + other.word.length >= end,
@@ -85,8 +91,8 @@ function isPartOfLonger({ word, start }: WordPlace, names: readonly WordPlace[])
 }
 
 function acts(content: string, { word, start }: WordPlace): boolean {
-  const around = content.slice(Math.max(0, start - ACTION_WINDOW), start + word.length + ACTION_WINDOW);
-  return ACTION_RE.test(around) && !RECALL_RE.test(around);
+  const around = content.slice(Math.max(0, start - RESURRECTION_WINDOW), start + word.length + RESURRECTION_WINDOW);
+  return ACTION_CHARACTERS.test(around) && !RECALL_WORDS.test(around);
 }
 
 /** `chapters` in the order of the book. */
@@ -141,7 +147,7 @@ function longerWords(groups: ReadonlyMap<string, DriftGroup>): Map<string, Drift
   const longer = new Map<string, DriftGroup[]>();
   for (const [word, group] of groups) {
     const parts = new Set<string>();
-    for (let length = MIN_NAME_LENGTH; length < word.length; length++) {
+    for (let length = CONSISTENCY_MIN_NAME_LENGTH; length < word.length; length++) {
       for (let start = 0; start + length <= word.length; start++) parts.add(word.slice(start, start + length));
     }
     for (const part of parts) {

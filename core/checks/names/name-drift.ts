@@ -20,7 +20,7 @@ import { failureClause } from "../../text/failure-text.ts";
 import { canonNameForms } from "./known-names.ts";
 import { findNameNearMisses, type NameNearMiss } from "./near-misses.ts";
 
-const HITS_PER_CHAPTER = 3;
+const CHAPTER_NAME_DRIFT_LIMIT = 3;
 const EXAMPLES = 3;
 const CHAPTERS_NAMED = 10;
 
@@ -60,7 +60,7 @@ export async function checkChapterNameDrift(
     return undefined;
   }
   try {
-    await recordNameDrifts(project, [{ chapter, drift }]);
+    await recordNameDriftToReview(project, [{ chapter, drift }]);
   } catch (error) {
     notify.warn(`人名漂移核对结果未能写入体检报告（${failureClause(error)}），不影响本章正文。`);
   }
@@ -95,12 +95,12 @@ export function findNameDrift(
   { index, title }: CheckedChapter,
   text: string,
 ): ChapterNameDrift | undefined {
-  const hits = findNameNearMisses(canonical, text, { limit: HITS_PER_CHAPTER });
+  const hits = findNameNearMisses(canonical, text, { limit: CHAPTER_NAME_DRIFT_LIMIT });
   return hits.length > 0 ? { index, title, hits } : undefined;
 }
 
 /** Puts the findings of these chapters in the place of their old ones, in one change of the report. */
-export async function recordNameDrifts(
+export async function recordNameDriftToReview(
   project: Project,
   checked: readonly { chapter: CheckedChapter; drift: ChapterNameDrift | undefined }[],
 ): Promise<void> {

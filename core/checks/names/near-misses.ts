@@ -12,7 +12,7 @@ export interface NameNearMiss {
 
 type NearMissFinder = (text: string, limit?: number) => NameNearMiss[];
 
-const MIN_LENGTH = 3;
+const NAME_DRIFT_MIN_LENGTH = 3;
 /** Of a name that may begin a stretch: a single character begins far too many. */
 const MIN_BEGINNING_LENGTH = 2;
 const LIMIT = 8;
@@ -20,13 +20,13 @@ const LIMIT = 8;
 export function findNameNearMisses(
   names: readonly string[],
   text: string,
-  { minLength = MIN_LENGTH, limit = LIMIT }: { minLength?: number; limit?: number } = {},
+  { minLength = NAME_DRIFT_MIN_LENGTH, limit = LIMIT }: { minLength?: number; limit?: number } = {},
 ): NameNearMiss[] {
   return nearMissFinder(names, minLength)(text, limit);
 }
 
 /** For many texts against the same names, which are sorted out only once. */
-export function nearMissFinder(names: readonly string[], minLength = MIN_LENGTH): NearMissFinder {
+export function nearMissFinder(names: readonly string[], minLength = NAME_DRIFT_MIN_LENGTH): NearMissFinder {
   const all = new Set(names.map((name) => name.trim()));
   const known = [...all].filter((name) => name.length >= minLength);
   /** 林青说 is 林青 saying something, not 林青云 misspelt. */

@@ -6,7 +6,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { withProject } from "../../ai/command-kit.ts";
 import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
 import { canonNameForms } from "./known-names.ts";
-import { type ChapterNameDrift, chapterNumbers, findNameDrift, recordNameDrifts } from "./name-drift.ts";
+import { type ChapterNameDrift, chapterNumbers, findNameDrift, recordNameDriftToReview } from "./name-drift.ts";
 
 const REPLACE = "全部替换";
 
@@ -70,7 +70,7 @@ async function fixNameDriftEverywhere(
     });
   } finally {
     // Also after a chapter that could not be written: those before it stay replaced.
-    await recordNameDrifts(project, replaced).catch(() => {});
+    await recordNameDriftToReview(project, replaced).catch(() => {});
     notifyProjectChanged();
   }
   if (replaced.length === 0) {

@@ -7,9 +7,9 @@ import { areTakenForEachOther } from "../../text/likeness.ts";
 import { isOrdinaryWord } from "../../text/ordinary-words.ts";
 import { firstCharacters } from "../../text/word-search.ts";
 
-export const MIN_NAME_LENGTH = 2;
+export const CONSISTENCY_MIN_NAME_LENGTH = 2;
 /** A longer name with a slip in it is recognised by its reader all the same. */
-const MAX_NAME_LENGTH = 4;
+const DRIFT_MAX_NAME_LENGTH = 4;
 
 /** Characters of ordinary speech: one of them in a name's place means that a sentence happens to begin like the name. */
 const SPEECH: ReadonlySet<string> = new Set(
@@ -53,11 +53,11 @@ export function spellingIndex(titles: readonly KnownTitle[]): SpellingIndex {
   };
   for (const [rank, known] of titles.entries()) {
     const { length } = known.title;
-    if (length < MIN_NAME_LENGTH || length > MAX_NAME_LENGTH) continue;
+    if (length < CONSISTENCY_MIN_NAME_LENGTH || length > DRIFT_MAX_NAME_LENGTH) continue;
     const name = { ...known, rank };
     add(byFirst, known.title.charAt(0), name);
     // Of two characters, the second alone says nothing: 清风 is no slip for 秦风.
-    if (length > MIN_NAME_LENGTH) add(bySecond, known.title.charAt(1), name);
+    if (length > CONSISTENCY_MIN_NAME_LENGTH) add(bySecond, known.title.charAt(1), name);
   }
   const tableOf = (index: ReadonlyMap<string, unknown>) =>
     firstCharacters([...index.keys()].map((character) => character.charCodeAt(0)));
@@ -72,15 +72,15 @@ export function findMisspellings(index: SpellingIndex, text: string, masked: Uin
     // How far the text goes on without a known name, a mark or a letter.
     if (end < start) end = start;
     while (end < text.length && masked[end] === 0 && isIdeograph(text.charCodeAt(end))) end++;
-    const room = Math.min(MAX_NAME_LENGTH, end - start);
-    if (room < MIN_NAME_LENGTH) continue;
+    const room = Math.min(DRIFT_MAX_NAME_LENGTH, end - start);
+    if (room < CONSISTENCY_MIN_NAME_LENGTH) continue;
     const names = [
       ...(index.byFirst.get(text.charAt(start)) ?? []),
       ...(index.bySecond.get(text.charAt(start + 1)) ?? []),
     ];
-    for (let length = MIN_NAME_LENGTH; length <= room; length++) {
+    for (let length = CONSISTENCY_MIN_NAME_LENGTH; length <= room; length++) {
       const word = text.slice(start, start + length);
-      const nearest = nearestName(word, names);
+      const nearest = nearestEntityTitle(word, names);
       if (nearest && !isSpeech(text, start, nearest.entity)) found.push({ word, ...nearest, start });
     }
   }
@@ -90,7 +90,7 @@ export function findMisspellings(index: SpellingIndex, text: string, masked: Uin
 /** Of two characters a dictionary knows many; and 人注 is no slip for 人族 where the text goes on as 注意. */
 function isSpeech(text: string, start: number, entity: string): boolean {
   const end = start + entity.length;
-  if (entity.length === MIN_NAME_LENGTH && isOrdinaryWord(text.slice(start, end))) return true;
+  if (entity.length === CONSISTENCY_MIN_NAME_LENGTH && isOrdinaryWord(text.slice(start, end))) return true;
   return text.charAt(end - 1) !== entity.at(-1) && isOrdinaryWord(text.slice(end - 1, end + 1));
 }
 
@@ -98,7 +98,7 @@ function isIdeograph(code: number): boolean {
   return code >= 0x4e00 && code <= 0x9fff;
 }
 
-function nearestName(
+function nearestEntityTitle(
   word: string,
   names: readonly RankedTitle[],
 ): Pick<Misspelling, "entity" | "distance"> | undefined {

@@ -8,9 +8,9 @@ import { stripCodeFence } from "../../text/code-fence.ts";
 import { lineSpans } from "../../text/lines.ts";
 import { countWords } from "../../text/word-count.ts";
 import { scanDegeneration } from "./degeneration.ts";
-import { dialogueImbalance } from "./density-rules.ts";
+import { checkDialogueRatio } from "./density-rules.ts";
 import type { LintOptions } from "./lint-options.ts";
-import { fixProse, type ProseFix } from "./prose-fixes.ts";
+import { normalizeEllipses, type ProseFix } from "./prose-fixes.ts";
 import { dialogueSpans, type TextSpan } from "./speech-spans.ts";
 
 interface AutoFixInput {
@@ -24,7 +24,7 @@ interface AutoFixInput {
 
 /** Never fails: what can't be repaired stays as it was. */
 export async function autoFixChapterLint(ctx: ProjectContext, input: AutoFixInput): Promise<ProseFix> {
-  const fixed = fixProse(input.text);
+  const fixed = normalizeEllipses(input.text);
   const balanced = await balanceDialogue(ctx, input, fixed.text);
   return balanced ? { text: balanced.text, notes: [...fixed.notes, ...balanced.notes] } : fixed;
 }
@@ -35,7 +35,7 @@ async function balanceDialogue(
   { chapter, lintOptions, persona, signal }: AutoFixInput,
   text: string,
 ): Promise<ProseFix | undefined> {
-  const imbalance = dialogueImbalance({ text, words: countWords(text) }, lintOptions);
+  const imbalance = checkDialogueRatio({ text, words: countWords(text) }, lintOptions);
   if (!imbalance || speaksInOtherMarks(text)) return undefined;
   const isOver = imbalance.direction === "over";
   const target = heaviestParagraph(text, isOver);

@@ -53,7 +53,7 @@ export const ellipsisDensity = densityRule(
 );
 
 /** On which side of the author's limits the share of speech lies, or nothing when it lies between them. */
-export function dialogueImbalance(
+export function checkDialogueRatio(
   { text, words }: Pick<ChapterProse, "text" | "words">,
   { dialogueMaxPercent: max, dialogueMinPercent: min }: LintOptions,
 ): { direction: "over" | "under"; percent: number } | undefined {
@@ -68,7 +68,7 @@ export const dialogueRatio: LintRule = {
   id: "dialogueRatio",
   severity: "info",
   run(prose, options): LintFinding[] {
-    const found = dialogueImbalance(prose, options);
+    const found = checkDialogueRatio(prose, options);
     if (!found) return [];
     const share = `本章对白占比约 ${Math.round(found.percent)}%`;
     return [

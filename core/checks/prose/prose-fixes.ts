@@ -10,7 +10,7 @@ export interface ProseFix {
 /** Mending one thing may bring two others together. */
 const MAX_PASSES = 10;
 
-export function fixProse(text: string): ProseFix {
+export function normalizeEllipses(text: string): ProseFix {
   let fixed = text;
   const notes: string[] = [];
   for (let pass = 0; pass < MAX_PASSES; pass++) {
@@ -25,7 +25,7 @@ export function fixProse(text: string): ProseFix {
       notes.push(`${note}×${count}`);
       fixed = fixed.replace(run, "……");
     }
-    const collapsed = collapseDoubledMarks(fixed);
+    const collapsed = fixDoubledCharacters(fixed);
     fixed = collapsed.text;
     notes.push(...collapsed.notes);
     if (fixed === before) break;
@@ -37,7 +37,7 @@ export function fixProse(text: string): ProseFix {
  * Of doubled characters only 的的 is always a slip: elsewhere two words may meet in one character, and speech repeats
  * itself. Of three in a row one goes each time.
  */
-function collapseDoubledMarks(text: string): ProseFix {
+function fixDoubledCharacters(text: string): ProseFix {
   const notes: string[] = [];
   let kept = "";
   let end = 0;

@@ -1,6 +1,6 @@
 /** Characters and sentences that stand twice: most are slips, but Chinese doubles many words on purpose. */
 
-const DOUBLED_CHARACTERS: ReadonlySet<string> = new Set("的了是在和就都也还又把被让对从向但我你他她它");
+const FUNCTION_CHARACTERS: ReadonlySet<string> = new Set("的了是在和就都也还又把被让对从向但我你他她它");
 const DOUBLED_PUNCTUATION: ReadonlySet<string> = new Set("，。、；：");
 
 /** Where two words meet in one character, or one word holds it twice. */
@@ -42,7 +42,7 @@ export function findDoubledMarks(text: string): DoubledMark[] {
     if (text.charCodeAt(at) !== text.charCodeAt(at + 1)) continue;
     const character = text.charAt(at);
     const isPunctuation = DOUBLED_PUNCTUATION.has(character);
-    if (!isPunctuation && (!DOUBLED_CHARACTERS.has(character) || isCorrectDouble(text, at))) continue;
+    if (!isPunctuation && (!FUNCTION_CHARACTERS.has(character) || isCorrectDouble(text, at))) continue;
     found.push({ offset: at, character, isPunctuation });
     at++;
   }

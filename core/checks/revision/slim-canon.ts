@@ -8,8 +8,8 @@ import { reviseProjectDoc } from "./revise-document.ts";
 import { REVISION_LABELS } from "./revision-prompt.ts";
 
 /** A shorter document is lean already. */
-const LEAN_TOKENS = 1500;
-const MIN_TARGET = 500;
+const SLIM_MIN_TOKENS = 1500;
+const SLIM_TARGET_FLOOR = 500;
 const TARGET_SHARE = 0.6;
 
 type SlimmableDoc = "characters" | "world";
@@ -37,7 +37,7 @@ async function chooseTarget(
   documents: Record<SlimmableDoc, number>,
 ): Promise<SlimTarget | undefined> {
   const { notify, interaction } = ctx.adapter;
-  if (Math.max(documents.characters, documents.world) < LEAN_TOKENS) {
+  if (Math.max(documents.characters, documents.world) < SLIM_MIN_TOKENS) {
     notify.info("人物设定与世界观都已很精简，无需瘦身。");
     return undefined;
   }
@@ -50,19 +50,19 @@ async function chooseTarget(
   const kind = items.get((await interaction.pick([...items.keys()], "选择要瘦身的设定文档")) ?? "");
   if (!kind) return undefined;
   const tokens = documents[kind];
-  if (tokens < LEAN_TOKENS) {
+  if (tokens < SLIM_MIN_TOKENS) {
     notify.info("这份设定已经很精简，无需瘦身。");
     return undefined;
   }
   const answer = await interaction.input(
     `目标 token 预算（当前约 ${tokens} token；瘦身后每次生成都少带这些）`,
-    String(Math.max(MIN_TARGET, Math.floor(tokens * TARGET_SHARE))),
-    `${MIN_TARGET} ~ ${tokens - 1} 之间的整数`,
+    String(Math.max(SLIM_TARGET_FLOOR, Math.floor(tokens * TARGET_SHARE))),
+    `${SLIM_TARGET_FLOOR} ~ ${tokens - 1} 之间的整数`,
   );
   if (answer === undefined) return undefined;
   const target = Number.parseInt(answer.trim(), 10);
-  if (target >= MIN_TARGET && target < tokens) return { kind, tokens, target };
-  notify.warn(`目标预算需为 ${MIN_TARGET} ~ ${tokens - 1} 之间的整数。`);
+  if (target >= SLIM_TARGET_FLOOR && target < tokens) return { kind, tokens, target };
+  notify.warn(`目标预算需为 ${SLIM_TARGET_FLOOR} ~ ${tokens - 1} 之间的整数。`);
   return undefined;
 }
 

@@ -17,13 +17,13 @@ export interface RewritePromptInput extends PersonaDocs {
   settingCards?: string | undefined;
 }
 
-const SURROUNDING_TOKENS = 600;
+const REWRITE_SURROUNDING_TOKENS = 600;
 
 /** The end of what stands before the passage and the beginning of what stands behind it, for the seams. */
 export function surroundingOf(before: string, after: string): { before: string; after: string } {
   return {
-    before: tailByTokens(before, SURROUNDING_TOKENS).trim(),
-    after: headByTokens(after, SURROUNDING_TOKENS).trim(),
+    before: tailByTokens(before, REWRITE_SURROUNDING_TOKENS).trim(),
+    after: headByTokens(after, REWRITE_SURROUNDING_TOKENS).trim(),
   };
 }
 

@@ -12,7 +12,7 @@ import type {
   TermIssue,
 } from "../../project/review/check-issue.ts";
 import type { ChapterText } from "../../project/review/issue-occurrence.ts";
-import { pauseWhenDue } from "../../text/long-work.ts";
+import { inSlice, pauseWhenDue } from "../../text/long-work.ts";
 import { djb2 } from "../../text/text-hash.ts";
 import { appearanceCollector, appearanceWordLists, mentionCounter } from "../names/appearances.ts";
 import {
@@ -26,7 +26,7 @@ import type { LintOptions } from "../prose/lint-options.ts";
 import { filterPhraseIssues, lintPhrases } from "../prose/phrase-lint.ts";
 import { filterLintIssues, runStyleLint } from "../prose/style-lint.ts";
 import type { TermList } from "../words/term-list.ts";
-import { buildTermScanner, TERM_FAMILIES, termHitsToIssues } from "../words/term-scanner.ts";
+import { buildTermScanner, TERM_FAMILIES, type TermHit, termHitsToIssues } from "../words/term-scanner.ts";
 import type { ChapterResults, InputName, ResultField, ScanSnapshot, ScanStamp } from "./scan-snapshot.ts";
 
 /** Counts up with every change of a rule. */
@@ -82,21 +82,21 @@ export class ScanCache {
   }
 
   async lint(chapters: readonly ChapterText[], options: LintOptions, ignored: readonly string[]): Promise<LintIssue[]> {
-    return filterLintIssues((await this.#scan(this.#lintFamily(options), chapters)).flat(), ignored);
+    return this.#scan(this.#lintFamily(options), chapters, (found) => filterLintIssues(found.flat(), ignored));
   }
 
   async profanity(chapters: readonly ChapterText[], list: TermList, ignored: readonly string[]): Promise<TermIssue[]> {
-    const hits = await this.#scan(this.#termFamily("p", list), chapters);
-    return termHitsToIssues(hits.flat(), TERM_FAMILIES.profanity, ignored);
+    const toIssues = (hits: TermHit[][]) => termHitsToIssues(hits.flat(), TERM_FAMILIES.profanity, ignored);
+    return this.#scan(this.#termFamily("p", list), chapters, toIssues);
   }
 
   async cliche(chapters: readonly ChapterText[], list: TermList, ignored: readonly string[]): Promise<TermIssue[]> {
-    const hits = await this.#scan(this.#termFamily("c", list), chapters);
-    return termHitsToIssues(hits.flat(), TERM_FAMILIES.cliche, ignored);
+    const toIssues = (hits: TermHit[][]) => termHitsToIssues(hits.flat(), TERM_FAMILIES.cliche, ignored);
+    return this.#scan(this.#termFamily("c", list), chapters, toIssues);
   }
 
   async degeneration(chapters: readonly ChapterText[], ignored: readonly string[]): Promise<DegenerationIssue[]> {
-    return filterDegenerationIssues((await this.#scan(this.#degenerationFamily(), chapters)).flat(), ignored);
+    return this.#scan(this.#degenerationFamily(), chapters, (found) => filterDegenerationIssues(found.flat(), ignored));
   }
 
   async phrase(
@@ -104,7 +104,7 @@ export class ScanCache {
     whitelist: readonly string[],
     ignored: readonly string[],
   ): Promise<PhraseIssue[]> {
-    return filterPhraseIssues((await this.#scan(this.#phraseFamily(whitelist), chapters)).flat(), ignored);
+    return this.#scan(this.#phraseFamily(whitelist), chapters, (found) => filterPhraseIssues(found.flat(), ignored));
   }
 
   async consistency(
@@ -113,13 +113,13 @@ export class ScanCache {
     ignored: readonly string[],
   ): Promise<ConsistencyIssue[]> {
     const family = this.#consistencyFamily(entities);
-    return consistencyIssues(family.context, await this.#scan(family, chapters), ignored);
+    return this.#scan(family, chapters, (found) => consistencyIssues(family.context, found, ignored));
   }
 
   async appearances(chapters: readonly ChapterText[], entities: readonly EntityEntry[]): Promise<AppearanceRecord[]> {
     const lists = appearanceWordLists(entities);
     const family = this.#family("appearances", JSON.stringify(lists), () => ({ scan: mentionCounterOf(lists) }));
-    const counts = await this.#scan(family, chapters, false);
+    const counts = await this.#scan(family, chapters, (found) => found, false);
     return this.#collectAppearances(
       chapters.map(({ index }, at) => ({ chapter: index, counts: counts[at] ?? new Map() })),
       entities,
@@ -221,12 +221,13 @@ export class ScanCache {
     return family;
   }
 
-  /** One result for each chapter, in their order. */
-  async #scan<Result>(
+  /** `conclude` gets one result for each chapter, in their order. */
+  async #scan<Result, Findings>(
     { scan, found }: Family<Result>,
     chapters: readonly ChapterText[],
+    conclude: (results: Result[]) => Findings,
     isStored = true,
-  ): Promise<Result[]> {
+  ): Promise<Findings> {
     const results: Result[] = [];
     let isNew = false;
     for (const chapter of chapters) {
@@ -243,9 +244,7 @@ export class ScanCache {
       results.push(entry.result);
     }
     for (const known of [found, this.#hashes]) if (known.size > chapters.length) forgetOthers(known, chapters);
-    // To put the findings of a long book in order takes a while, too.
-    if (isNew) await pauseWhenDue();
-    return results;
+    return isNew ? inSlice(() => conclude(results)) : conclude(results);
   }
 
   #hashOf({ index, content }: ChapterText): number {

@@ -177,7 +177,7 @@ export function buildWorldPrompt(input: WorldPromptInput): Prompt {
   const lines = [
     ...opening("请为下面这部小说撰写世界观设定。", input),
     ...developmentPackSection(
-      "世界规则（质量模式开发包）",
+      "世界规则",
       input.devPackWorld,
       "每条规则都写全四样：规则、代价或压力、社会后果、钩子。力量、规则一类写代价，要能反噬主角；时代、社会、风俗一类写它怎么捆住主角、压着主角。后果落到具体的势力或日常上。细节可以补，不许跟这些规则打架。",
     ),

@@ -59,7 +59,7 @@ async function lookUp(
 
   const recorded = recordedSubject(record, sourceWork);
   const subjects = await findBangumiSubjects(visit, sourceWork, recorded);
-  const found = await firstWithCharacters(visit, subjects, deadline);
+  const found = await loadSubjectCharacters(visit, subjects, deadline);
   if (!found) return NOTHING_FOUND;
   const { subject, characters, summary } = found;
   // The author may have typed the one that is recorded.
@@ -156,7 +156,7 @@ function subjectIdsFromText(text: string): number[] {
   return [...new Set(ids)].filter((id) => id > 0);
 }
 
-async function firstWithCharacters(
+async function loadSubjectCharacters(
   visit: BangumiVisit,
   subjects: readonly BangumiSubject[],
   deadline: number,

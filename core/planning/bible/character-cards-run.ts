@@ -56,7 +56,7 @@ interface WrittenCards {
 }
 
 /** "regenerate" when the author wants all of them once more. */
-export async function writeCharacterCards(
+export async function generateCharacterCards(
   ctx: ProjectContext,
   project: Project,
   options: CardsOptions,

@@ -17,7 +17,7 @@ import { hasRealContent } from "../../project/bible/new-book-documents.ts";
 import { LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionSpans } from "../../text/markdown-sections.ts";
-import { writeCharacterCards } from "./character-cards-run.ts";
+import { generateCharacterCards } from "./character-cards-run.ts";
 
 const ROSTER_MAX_TOKENS = 4096;
 
@@ -71,7 +71,7 @@ async function writeCast(
   do {
     const pack = await usableDevPack(ctx, project);
     if (mode === "full" && !(await writeRoster(ctx, project, pack?.bible, inspiration))) return;
-    answer = await writeCharacterCards(ctx, project, { mode, inspiration, devPackBible: pack?.bible });
+    answer = await generateCharacterCards(ctx, project, { mode, inspiration, devPackBible: pack?.bible });
   } while (answer === "regenerate");
 }
 

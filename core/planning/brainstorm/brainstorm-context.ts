@@ -1,7 +1,7 @@
 /** Tells the model which part of the book the ideas are for, cut so that the largest book still fits. */
 import { sellingPointHeading } from "../../craft/genre/genre-terms.ts";
 import type { Premise } from "../../project/bible/premise.ts";
-import type { Outline } from "../../project/outline/outline-model.ts";
+import { chapterName, type Outline } from "../../project/outline/outline-model.ts";
 import { headByTokens, tailByTokens } from "../../text/token-budget.ts";
 import { truncateWithEllipsis } from "../../text/word-count.ts";
 import { BRAINSTORM_CONTEXT_LIMITS as LIMITS } from "./brainstorm-modes.ts";
@@ -45,11 +45,6 @@ type BrainstormContextInput = BrainstormScope & {
   premise: Pick<Premise, "genre" | "conflict" | "hook" | "summary">;
   synopsis: string;
 };
-
-/** "第3章 夜宴", as ideas, menus and prompts call it. */
-export function chapterName({ index, title }: { index: number; title: string }): string {
-  return `第${index}章 ${title}`.trimEnd();
-}
 
 export function bookOutlineTitles({ volumes }: Outline): VolumeTitles[] {
   return volumes.map(({ title, chapters }) => ({

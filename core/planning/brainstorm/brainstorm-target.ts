@@ -6,9 +6,9 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
 import { resolveOutlineChapter } from "../../chapters/chapter-reference.ts";
 import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
-import type { OutlineVolume } from "../../project/outline/outline-model.ts";
+import { chapterName, type OutlineVolume } from "../../project/outline/outline-model.ts";
 import { headByTokens, tailByTokens } from "../../text/token-budget.ts";
-import { type BrainstormScope, bookOutlineTitles, chapterName } from "./brainstorm-context.ts";
+import { type BrainstormScope, bookOutlineTitles } from "./brainstorm-context.ts";
 import { BRAINSTORM_CONTEXT_LIMITS } from "./brainstorm-modes.ts";
 
 /** A passage of a text file of the book, by its offsets in the whole text. */

@@ -15,7 +15,7 @@ import { serializeOutline } from "../../project/outline/outline-document.ts";
 import type { Fidelity, Outline, OutlineVolume } from "../../project/outline/outline-model.ts";
 import { parseVolumeChapterList } from "../../project/outline/volume-plan.ts";
 import { volumeRecipe } from "./book-recipes.ts";
-import { contextChapter } from "./locate-volume.ts";
+import { contextChapter, volumePhasePlan } from "./locate-volume.ts";
 import {
   chapterFormat,
   closeTrace,
@@ -65,7 +65,7 @@ export async function expandVolumes(
   const { ctx, project } = material;
   const { outline, copyLabel } = input;
   const { volumes } = outline;
-  const phasePlan = volumes.map(({ title, note }, at) => ({ volumeNo: at + 1, title, phase: note?.phase ?? "" }));
+  const phasePlan = volumePhasePlan(volumes);
   /** Grows with every volume: what a chapter is about is taken out of its summary once. */
   const previous: VolumeContext[] = [];
   let truncated = false;

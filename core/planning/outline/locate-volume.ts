@@ -133,9 +133,14 @@ function describeVolume(blocks: OutlineBlocks, volumeIndex: number, volumeTitle:
         contextChapter(start + at, block.title, () => readChapter(block, start + at)),
       ),
     })),
-    phasePlan: volumes.map(({ volumeNo, title, note }) => ({ volumeNo, title, phase: note.phase ?? "" })),
+    phasePlan: volumePhasePlan(volumes),
     expected: chapterIndexList(blocks),
   };
+}
+
+/** The part that each volume has in the rhythm of the book. */
+export function volumePhasePlan(volumes: readonly { title: string; note?: VolumeNote }[]): VolumePhase[] {
+  return volumes.map(({ title, note }, at) => ({ volumeNo: at + 1, title, phase: note?.phase ?? "" }));
 }
 
 export function readChapter({ title, id, body }: ChapterBlock, index = 0): OutlineChapter {
