@@ -55,8 +55,12 @@ export async function commandRankScanBook(
 
   const release = await claimWorkspace(ctx, root);
   if (!release) return;
-  const desk = await openDesk(ctx, createPanel, { root, seeds, onClosed: release }, options);
-  if (!desk) release();
+  let desk: RankscanDesk | undefined;
+  try {
+    desk = await openDesk(ctx, createPanel, { root, seeds, onClosed: release }, options);
+  } finally {
+    if (!desk) release();
+  }
   await desk?.addSeeds(seeds);
 }
 

@@ -1,8 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createRankingDesk } from "../../../testing/ranking-desk.ts";
 import { HOT_LIST_REPLY } from "../../../testing/reply-samples/market-samples.ts";
 import { EMPTY_STORY_ENGINE } from "../story-engine.ts";
 import { buildRankscanSession, capReportPool, parseRankscanSession } from "./session.ts";
+import { SessionWriter } from "./session-file.ts";
 
 const parse = (session: object) => parseRankscanSession(JSON.stringify({ version: 1, ...session }));
 const report = (title: string, saved = false) => ({ id: `r-${title}`, title, text: "稿", saved });
@@ -73,6 +74,25 @@ test("a page that dies leaves what had arrived of a report and of a list", async
   expect(session?.arriving).toEqual({ entry: { title: "甲书", genre: "古言" }, text: "## 题材定位" });
   work.panel.teardownFailed("已取消。", true);
   expect(parse(buildRankscanSession(work))?.session.arriving).toBeUndefined();
+});
+
+test("what a full device didn't take is written as soon as there is room, and the author hears of it once", async () => {
+  const { work, store } = await createRankingDesk();
+  const failures: unknown[] = [];
+  const writer = new SessionWriter(store, undefined, "", (error) => failures.push(error));
+  store.beforeCall = () => {
+    throw new Error("存储空间不足。");
+  };
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  for (const _ of ["a step", "the next one"]) {
+    writer.save(() => buildRankscanSession(work));
+    expect(await writer.settled()).toBe(false);
+  }
+  store.beforeCall = undefined;
+  vi.runAllTimers();
+  vi.useRealTimers();
+  expect([await writer.settled(), failures.length]).toEqual([true, 1]);
+  expect(parseRankscanSession(store.text(".novel/topic-session.json") ?? "")).not.toBeNull();
 });
 
 test("a new report never gets the number of an old one", () => {

@@ -95,7 +95,7 @@ function personPairs(section: string): LabelledValue[] {
   const named = pairs[nameAt];
   if (!named) return pairs;
   const [first = "", ...pieces] = splitSemicolons(named.value);
-  const { name, identity } = IDENTITY_RE.test(named.label) ? nameWithIdentity(first) : { name: first, identity: "" };
+  const { name, identity } = IDENTITY_RE.test(named.label) ? nameAndIdentity(first) : { name: first, identity: "" };
   const behind: LabelledValue[] = [{ label: "身份", value: identity }];
   for (const piece of pieces) {
     const [pair] = inlineLabelPairs(piece);
@@ -107,7 +107,7 @@ function personPairs(section: string): LabelledValue[] {
 }
 
 /** "林青，医女", "林青/医女" or "林青（医女）". */
-function nameWithIdentity(text: string): { name: string; identity: string } {
+function nameAndIdentity(text: string): { name: string; identity: string } {
   const end = text.search(/[，,/（(]/);
   if (end < 0) return { name: text, identity: "" };
   const identity = text.slice(end + 1).trim();

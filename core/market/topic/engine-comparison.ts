@@ -2,7 +2,7 @@
 
 import { STORY_SHAPE_NAMES } from "../../project/outline/story-vocabulary.ts";
 import type { StoryEngine } from "../story-engine.ts";
-import { compareKey, engineLeakText, findLeakedTitle, sharesPassages, textShingles } from "./text-likeness.ts";
+import { compareKey, engineLeakText, findLeakedTitle, passageSearch } from "./text-likeness.ts";
 
 /** Shorter fields are alike by chance. */
 const SAME_FIELD_MIN_LENGTH = 8;
@@ -42,7 +42,7 @@ function likenessWarnings(a: StoryEngine, b: StoryEngine): string[] {
   return [
     ...(isSame("mechanism") ? [`${pair}的核心机制几乎相同，建议换一批或改机制。`] : []),
     ...(isSame("differentiation") ? [`${pair}的差异化变量几乎相同，可能只是换皮。`] : []),
-    ...(sharesPassages(textShingles(a.logline), b.logline) ? [`${pair}的一句话故事有较长的重复表达，建议区分。`] : []),
+    ...(passageSearch(a.logline)(b.logline) ? [`${pair}的一句话故事有较长的重复表达，建议区分。`] : []),
     ...(a.title && a.title === b.title ? [`候选 ${a.index} 与候选 ${b.index} 的暂定名相同。`] : []),
   ];
 }

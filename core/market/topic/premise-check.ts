@@ -3,7 +3,7 @@
 import { parsePremise } from "../../project/bible/premise.ts";
 import { shapeWarning } from "./engine-comparison.ts";
 import { countFilledFields, FILLED_FIELDS_MIN } from "./premise-review.ts";
-import { sharesPassages, textShingles } from "./text-likeness.ts";
+import { passageSearch } from "./text-likeness.ts";
 
 /** `sources` are the reports on the reference books, which may be long. */
 export function checkPremiseText(
@@ -22,8 +22,7 @@ export function checkPremiseText(
       warnings.push(`创作要求里出现了参考书名「${title}」，请确认不是照搬。`);
     }
   }
-  const shingles = textShingles(text);
-  if (sources.texts?.some((source) => sharesPassages(shingles, source))) {
+  if (sources.texts?.some(passageSearch(text))) {
     warnings.push("创作要求与参考报告有较长的相同表达，可能照搬了桥段。");
   }
   return [...new Set(warnings)];

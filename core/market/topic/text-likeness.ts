@@ -1,6 +1,7 @@
 /** Finds what a new idea took over from another text: a title, a long passage. */
 
 import { truncateWithEllipsis } from "../../text/word-count.ts";
+import { firstCharacters } from "../../text/word-search.ts";
 import type { StoryEngine } from "../story-engine.ts";
 
 /** The text as it is compared: without blanks, punctuation and the case of letters. */
@@ -11,25 +12,26 @@ export function compareKey(text: string): string {
 /** Shorter runs are shared by chance. */
 const PASSAGE_LENGTH = 12;
 
-/** Every run of the text that is long enough to tell, for `sharesPassages`. */
-export function textShingles(text: string): ReadonlySet<string> {
+/** Whether two long runs of the text stand in another one, which may be a whole book: that one is walked once. */
+export function passageSearch(text: string): (other: string) => boolean {
   const key = compareKey(text);
-  const count = Math.max(0, key.length - PASSAGE_LENGTH + 1);
-  return new Set(Array.from({ length: count }, (_, at) => key.slice(at, at + PASSAGE_LENGTH)));
-}
-
-/** Whether two of these runs stand in the text, which may be a whole book: it is walked once, and no further than needed. */
-export function sharesPassages(shingles: ReadonlySet<string>, text: string): boolean {
-  if (shingles.size < 2) return false;
-  const key = compareKey(text);
-  let first: string | undefined;
-  for (let at = 0; at + PASSAGE_LENGTH <= key.length; at++) {
-    const shingle = key.slice(at, at + PASSAGE_LENGTH);
-    if (!shingles.has(shingle) || shingle === first) continue;
-    if (first !== undefined) return true;
-    first = shingle;
-  }
-  return false;
+  const runs = new Set<string>();
+  for (let end = PASSAGE_LENGTH; end <= key.length; end++) runs.add(key.slice(end - PASSAGE_LENGTH, end));
+  // Hardly ever do so many of the text's characters follow each other elsewhere, and only then is a run worth a look.
+  const known = firstCharacters(key.split("").map((character) => character.charCodeAt(0)));
+  return (other) => {
+    const walked = compareKey(other);
+    let first: string | undefined;
+    for (let end = 1, length = 0; end <= walked.length; end++) {
+      length = known[walked.charCodeAt(end - 1)] === 1 ? length + 1 : 0;
+      if (length < PASSAGE_LENGTH) continue;
+      const run = walked.slice(end - PASSAGE_LENGTH, end);
+      if (!runs.has(run) || run === first) continue;
+      if (first !== undefined) return true;
+      first = run;
+    }
+    return false;
+  };
 }
 
 /** What of an engine could give a reference book away. */

@@ -18,7 +18,8 @@ export function trialGateMode(ctx: ProjectContext): TrialResult["gateMode"] {
 /** A chapter that was tried before isn't offered as if it weren't there, and may have been mended since. */
 export async function loadTrialResult(work: RankscanWork): Promise<void> {
   const book = await deskBook(work).catch(() => undefined);
-  if (!book?.review.some(({ index }) => index === FIRST_CHAPTER)) return;
+  // A result ends a failure's notice, which the author may not have read yet.
+  if (work.panel.stitch.error || !book?.review.some(({ index }) => index === FIRST_CHAPTER)) return;
   work.panel.setTrialResult(judgeTrial(book, FIRST_CHAPTER, trialGateMode(work.ctx)));
 }
 

@@ -137,6 +137,6 @@ test("the world is built for the people that are there", async () => {
   await generateWorldStructure(desk.context, { signal, engine, bible: { ...bible, parsed: true }, inspiration });
   expect(desk.request(0).user).not.toContain("## 人物圣经");
   expect(desk.request(1).user).toContain(
-    "不得新增核心人物）\n- 主角：林青（医女）\n- 对手：（）\n\n## 拆书借鉴\n- 倒着讲\n- 借鉴只用来",
+    "不得新增核心人物）\n- 主角：林青（医女）\n\n## 拆书借鉴\n- 倒着讲\n- 借鉴只用来",
   );
 });

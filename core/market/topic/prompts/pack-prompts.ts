@@ -136,11 +136,13 @@ export function buildWorldStructurePrompt({ engine, bible, inspiration }: WorldS
 
 function castLines({ protagonist, antagonist, supporting }: CharacterBible): string[] {
   const names = supporting.flatMap(({ name }) => name || []);
+  const person = (role: string, { name, identity }: { name: string; identity: string }) =>
+    name ? [`- ${role}：${name}${identity && `（${identity}）`}`] : [];
   return [
     "",
     "## 人物圣经（姓名与关系必须一致，不得新增核心人物）",
-    `- 主角：${protagonist.name}（${protagonist.identity}）`,
-    `- 对手：${antagonist.name}（${antagonist.identity}）`,
+    ...person("主角", protagonist),
+    ...person("对手", antagonist),
     ...(antagonist.opposition ? [`- 主题对立：${antagonist.opposition}`] : []),
     ...(supporting.length ? [`- 配角：${names.join("、")}`] : []),
   ];
