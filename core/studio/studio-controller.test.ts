@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { notifyProjectChanged } from "../../src/platform/change-notification.ts";
+import { eventually } from "../../testing/eventually.ts";
 import { MemoryFileStore } from "../../testing/memory-file-store.ts";
 import { openTestStudio, type TestStudio } from "../../testing/studio-desk.ts";
 import { bookFiles, ROOT } from "../../testing/written-book.ts";
@@ -23,6 +24,12 @@ async function open(changes: Record<string, string | undefined> = {}, ...answers
   return studio;
 }
 
+/** A busy machine sends what it finds in the chapters after the greeting: this waits for it, and leaves it out of `posted`. */
+async function findings(): Promise<void> {
+  await eventually(() => expect(studio?.state().chaptersChecked).toBe(true));
+  if (studio) studio.posted.length = 2;
+}
+
 const types = (messages: readonly StudioMessage[]) => messages.map(({ type }) => type);
 const membersOf = (message: StudioMessage | undefined) =>
   message?.type === "state" ? Object.keys(message.data) : undefined;
@@ -34,6 +41,7 @@ test("a page gets its drafts and everything, and later only what has changed", a
   const greeting = await ask({ type: "ready" });
   expect(types(greeting)).toEqual(["drafts", "state"]);
   expect(state()).toMatchObject({ hasProject: true, title: ROOT, stats: { completed: 3, totalWords: 9 } });
+  await findings();
 
   await controller.refreshIfVisible();
   expect(posted).toHaveLength(2);
@@ -71,12 +79,13 @@ test("a book whose chapters take long to check is shown before, and its findings
 test("ten changes in a moment make one state, and none while the page is hidden", async () => {
   const { ask, page, posted, store } = await open();
   await ask({ type: "ready" });
+  await findings();
   vi.useFakeTimers();
   const listings = vi.spyOn(store, "readDir");
   for (let i = 0; i < 10; i++) notifyProjectChanged();
   await vi.advanceTimersByTimeAsync(200);
   vi.useRealTimers();
-  await vi.waitFor(() => expect(listings.mock.calls.filter(([path]) => path === `${ROOT}/chapters`)).toHaveLength(1));
+  await eventually(() => expect(listings.mock.calls.filter(([path]) => path === `${ROOT}/chapters`)).toHaveLength(1));
   page.visible = false;
   listings.mockClear();
   vi.useFakeTimers();

@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from "vitest";
+import { eventually } from "../../../testing/eventually.ts";
 import { openTestStudio, type TestStudio } from "../../../testing/studio-desk.ts";
 import { bookFiles, ROOT } from "../../../testing/written-book.ts";
 import type { StudioState } from "../state-protocol.ts";
@@ -8,8 +9,10 @@ afterEach(() => studio?.controller.dispose());
 
 async function stateOf(changes: Record<string, string | undefined>, settings = {}): Promise<StudioState> {
   studio = await openTestStudio({ files: bookFiles(changes), projectRoot: ROOT, settings });
-  await studio.ask({ type: "ready" });
-  return studio.state() as StudioState;
+  const desk = studio;
+  await desk.ask({ type: "ready" });
+  await eventually(() => expect(desk.state().chaptersChecked).toBe(true));
+  return desk.state() as StudioState;
 }
 
 test("files that an older outline left behind are no progress", async () => {

@@ -9,8 +9,14 @@ import {
 import { invalidateTextCache, isFileMissing, writeTextFile } from "../../../src/platform/book/text-files.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import { isNativeBuild } from "../../../src/platform/native-build.ts";
-import { GLOBAL_MATERIALS_TRASH_DIR, MATERIALS_DIR, TRASH_DIR } from "../../../src/platform/project-layout.ts";
+import {
+  GLOBAL_MATERIALS_TRASH_DIR,
+  HOTSPOTS_FILE,
+  MATERIALS_DIR,
+  TRASH_DIR,
+} from "../../../src/platform/project-layout.ts";
 import { childPath, joinPath } from "../../../src/platform/store-paths.ts";
+import { HOTSPOTS_FILE_HEADER } from "../../project/notes/hotspots.ts";
 import { isMaterialFileName } from "../message-checks.ts";
 import type { BookDesk, Fields } from "../studio-desk.ts";
 import { isValidMaterialName } from "../studio-protocol.ts";
@@ -38,7 +44,9 @@ export async function createMaterial(desk: BookDesk, message: Fields): Promise<v
   if (!(await isFileMissing(project.fs, path))) {
     return desk.notice("error", `${scope === "global" ? "全局素材" : "素材"}「${name}」已存在。`);
   }
-  const text = template ? materialTemplate(template, name) : `# ${name.slice(0, -".md".length)}\n\n`;
+  const blank =
+    path === joinPath(project.root, HOTSPOTS_FILE) ? HOTSPOTS_FILE_HEADER : `# ${name.slice(0, -".md".length)}\n`;
+  const text = template ? materialTemplate(template, name) : `${blank}\n`;
   await writeTextFile(project.fs, path, text);
   if (scope === "project" && (await existsBeyondDoubt(desk, materialPath(project, name, "global")))) {
     desk.notice("info", `项目素材「${name}」已建立，注入以本项目文件为准（全局同名素材被覆盖）。`);

@@ -31,7 +31,7 @@ export async function saveVolumeNote(desk: BookDesk, message: Fields): Promise<v
   } catch (error) {
     return notify.error(failureText(error, "保存卷灵感失败，请重试。"));
   }
-  notify.info("卷灵感已写入 outline.md。");
+  notify.info(note ? "卷灵感已写入 outline.md。" : "卷灵感已清除。");
   notifyProjectChanged();
   await desk.pushState();
 }

@@ -1,10 +1,12 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { loadProjectCached } from "../../../src/platform/book/project-loader.ts";
 import type { ScriptedAnswer } from "../../../testing/scripted-author.ts";
 import { openTestStudio, type TestStudio } from "../../../testing/studio-desk.ts";
 import type { TestContextOptions } from "../../../testing/test-context.ts";
 import { bookFiles, ROOT } from "../../../testing/written-book.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { pendingInspirationHint } from "../../chapters/pending-inspiration.ts";
+import { hotspotInjectionText } from "../../project/notes/hotspots-file.ts";
 
 let studio: TestStudio | undefined;
 
@@ -49,6 +51,17 @@ test("an idea is set aside for the next chapter once, however often it is tapped
   expect(read("inbox.md")).toBe("- [x] 反派倒戈\n");
 });
 
+test("a volume's idea is kept until the author empties it, and he is told which of the two was done", async () => {
+  const { ask, read, toasts } = await open({}, { answers: ["accept", "accept"] });
+  const save = (inspiration: string) =>
+    ask({ type: "volumeNote", volumeIndex: 0, volumeTitle: "第一卷 起", inspiration });
+  await save("夜奔");
+  expect(read("outline.md")).toContain("卷灵感：夜奔");
+  await save(" ");
+  expect(read("outline.md")).not.toContain("卷灵感");
+  expect(toasts()).toEqual(["卷灵感已写入 outline.md。", "卷灵感已清除。"]);
+});
+
 // Materials
 
 test("a new material is there for the message behind it", async () => {
@@ -61,6 +74,19 @@ test("a new material is there for the message behind it", async () => {
     { type: "material", found: true },
   ]);
   expect(await ask({ type: "materialCreate", name: "词.md" })).toMatchObject([{ message: "素材「词.md」已存在。" }]);
+});
+
+test("the book's moods of the day begin with the form that prompts understand", async () => {
+  const { ask, read, context } = await open();
+  await ask({ type: "materialCreate", name: "hotspots.md" });
+  const begun = read("materials/hotspots.md") ?? "";
+  expect(begun).toContain("下一行写：情绪：…｜可化用场景：…｜保质期：…");
+  const project = await loadProjectCached(context);
+  if (!project) throw new Error("There is no book.");
+  expect(await hotspotInjectionText(project)).toBe("");
+  const text = `${begun}## 全职儿女\n情绪：自嘲｜可化用场景：返乡｜保质期：半年\n`;
+  await ask({ type: "save", kind: "material", name: "hotspots.md", text, baseline: begun });
+  expect(await hotspotInjectionText(project)).toBe("- 全职儿女｜情绪：自嘲｜可化用场景：返乡｜保质期：半年");
 });
 
 test("removed materials of one name both stay in the trash", async () => {
