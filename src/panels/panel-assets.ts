@@ -29,9 +29,10 @@ interface PanelEntry {
 }
 
 const panelTheme = `${typeScale}\n${theme}`;
-/** Around a panel's own stylesheets; `WINDOW` for those that fill the window with head, text and foot. */
-const COMMON = [panelMobile, panelBolder, panelV3];
-const WINDOW = [panelTheme, panelWindow];
+/** What panels that fill the window begin with. */
+const windowTheme = [panelTheme, panelWindow];
+/** What every panel has above its own stylesheets. */
+const commonLook = [panelMobile, panelBolder, panelV3];
 const diffStyle: Source = () => import("../../core/media/diff/diff.css?page-style");
 
 const PANELS: Readonly<Record<PanelId, PanelEntry>> = {
@@ -40,7 +41,7 @@ const PANELS: Readonly<Record<PanelId, PanelEntry>> = {
     styles: [
       panelTheme,
       () => import("../../core/media/studio/styles/base.css?page-style"),
-      ...COMMON,
+      ...commonLook,
       () => import("../../core/media/studio/styles/navigation.css?page-style"),
       () => import("../../core/media/studio/styles/top-bar.css?page-style"),
       () => import("../../core/media/studio/styles/reader.css?page-style"),
@@ -74,27 +75,32 @@ const PANELS: Readonly<Record<PanelId, PanelEntry>> = {
   },
   diff: {
     title: "改稿对比",
-    styles: [...WINDOW, diffStyle, ...COMMON],
+    styles: [...windowTheme, diffStyle, ...commonLook],
     scripts: [() => import("../../core/media/diff/diff-page.ts?page-script"), safeArea],
   },
   candidates: {
     title: "多候选改写",
-    styles: [...WINDOW, diffStyle, () => import("../../core/media/candidates/candidates.css?page-style"), ...COMMON],
+    styles: [
+      ...windowTheme,
+      diffStyle,
+      () => import("../../core/media/candidates/candidates.css?page-style"),
+      ...commonLook,
+    ],
     scripts: [() => import("../../core/media/candidates/candidates-page.ts?page-script"), safeArea],
   },
   brainstorm: {
     title: "头脑风暴",
-    styles: [...WINDOW, () => import("../../core/media/brainstorm/brainstorm.css?page-style"), ...COMMON],
+    styles: [...windowTheme, () => import("../../core/media/brainstorm/brainstorm.css?page-style"), ...commonLook],
     scripts: [() => import("../../core/media/brainstorm/brainstorm-page.ts?page-script"), safeArea],
   },
   rankscan: {
     title: "扫榜拆书",
-    styles: [...WINDOW, () => import("../../core/media/rankscan/rankscan.css?page-style"), ...COMMON],
+    styles: [...windowTheme, () => import("../../core/media/rankscan/rankscan.css?page-style"), ...commonLook],
     scripts: [() => import("../../core/media/rankscan/rankscan-page.ts?page-script"), safeArea],
   },
   paradigm: {
     title: "范式库",
-    styles: [...WINDOW, () => import("../../core/media/paradigm/paradigm.css?page-style"), ...COMMON],
+    styles: [...windowTheme, () => import("../../core/media/paradigm/paradigm.css?page-style"), ...commonLook],
     scripts: [() => import("../../core/media/paradigm/paradigm-page.ts?page-script"), safeArea],
   },
 };

@@ -124,7 +124,7 @@ export class PanelViewManager {
     }
     const main: MainView = { id };
     this.#main = main;
-    main.mounted = this.#openFrame(id, mount).finally(() => {
+    main.mounted = this.#openIframe(id, mount).finally(() => {
       delete main.mounted;
     });
     return main.mounted;
@@ -140,14 +140,14 @@ export class PanelViewManager {
       this.deliver(id, { type: "suspend" });
       view.hidden = true;
     } else {
-      this.#removeView(id);
+      this.#removeIframe(id);
     }
   }
 
   /** Removes the panel's page even if it would be kept alive. */
   dropMain(id: PanelId): void {
     if (this.#main?.id === id) this.#main = undefined;
-    this.#removeView(id);
+    this.#removeIframe(id);
   }
 
   #resumeMain(id: PanelId, view: View): void {
@@ -160,19 +160,19 @@ export class PanelViewManager {
   /** Whoever opened an overlay waits for its answer: when there will be no page to give one, the panel closes. */
   async #openOverlay(id: PanelId, channel: PanelChannel): Promise<void> {
     try {
-      await this.#openFrame(id, this.#hooks.overlayMount);
+      await this.#openIframe(id, this.#hooks.overlayMount);
     } catch (error) {
       console.error(`[panels] overlay ${id} 装配失败`, error);
       if (this.#channels.get(id) !== channel) return;
       this.#hooks.notify?.error("面板资源加载失败，请检查网络后重试。");
-      channel.api.postMessage({ type: "close" });
+      channel.api.postMessage({ type: "close", isMissing: true });
     }
   }
 
-  async #openFrame(id: PanelId, mount: Element): Promise<void> {
+  async #openIframe(id: PanelId, mount: Element): Promise<void> {
     const channel = this.#channels.get(id);
     if (!channel) return;
-    this.#removeView(id);
+    this.#removeIframe(id);
     const mounting: Mounting = { placeholder: drawPlaceholder() };
     this.#mountings.set(id, mounting);
     mount.append(mounting.placeholder);
@@ -197,7 +197,7 @@ export class PanelViewManager {
       mount.append(frame);
     } catch (error) {
       if (this.#mountings.get(id) !== mounting) return;
-      this.#removeView(id);
+      this.#removeIframe(id);
       throw error;
     }
   }
@@ -221,7 +221,7 @@ export class PanelViewManager {
     this.#mountings.delete(id);
   }
 
-  #removeView(id: PanelId): void {
+  #removeIframe(id: PanelId): void {
     this.#endMounting(id);
     const view = this.#views.get(id);
     if (!view) return;

@@ -2,6 +2,7 @@
 import type { CommandFields, CommandId } from "../../studio/studio-protocol.ts";
 import type { Feature } from "./feature.ts";
 import { beginBusy } from "./frame/busy.ts";
+import { withdrawToast } from "./frame/toasts.ts";
 import { panel, post, redraw, toast } from "./panel.ts";
 
 /** Commands that can't do anything without a model. Each also stands for those whose ids begin with it. */
@@ -31,6 +32,8 @@ const AI_COMMANDS = [
 ];
 const AI_COMMAND_RE = new RegExp(`^novel\\.(?:${AI_COMMANDS.join("|")})`);
 
+const KEY_MISSING = "尚未配置 API Key，请先完成设置。";
+
 /** What the author wanted when he had no key yet. */
 let waiting: (() => void) | undefined;
 
@@ -43,7 +46,7 @@ for (const touch of ["pointerdown", "keydown"]) document.addEventListener(touch,
 /** False without a key; the author is then led to where he enters one, and with it `goOn` follows by itself. */
 export function requireKey(goOn: () => void): boolean {
   if (panel.state?.apiKey.configured !== false) return true;
-  toast("尚未配置 API Key，请先完成设置。", { level: "error" });
+  toast(KEY_MISSING, { level: "error" });
   waiting = goOn;
   post({ type: "command", command: "novel.setApiKey" });
   return false;
@@ -53,6 +56,7 @@ export const commandsWithKey: Feature = {
   messages: { suspend: forgetWaiting },
   stateCame({ apiKey }) {
     if (!apiKey?.configured) return;
+    withdrawToast(KEY_MISSING);
     const goOn = waiting;
     waiting = undefined;
     goOn?.();

@@ -1,6 +1,7 @@
 /** What the host says about the book, taken into the page's record. Texts that are being edited are never replaced. */
 import type { StudioState } from "../../studio/studio-protocol.ts";
 import { DOC_KINDS } from "./doc-table.ts";
+import { startEdit } from "./editing/edit-mode.ts";
 import {
   type ChapterSession,
   chapterKey,
@@ -9,8 +10,9 @@ import {
   newSession,
   noteFound,
   takeFileText,
-} from "./edit-session.ts";
-import { startEdit } from "./edit-sessions.ts";
+} from "./editing/edit-session.ts";
+import { applySaved, rescueText, sentTexts } from "./editing/saving.ts";
+import { matchChapters, matchMaterials } from "./editing/session-updates.ts";
 import type { Feature, MessageOf } from "./feature.ts";
 import { endBusy } from "./frame/busy.ts";
 import {
@@ -27,8 +29,6 @@ import {
   toast,
 } from "./panel.ts";
 import { applyDrafts } from "./panel-memory.ts";
-import { applySaved, rescueText, sentTexts } from "./saving.ts";
-import { matchChapters, matchMaterials } from "./session-updates.ts";
 import { viewOf } from "./views.ts";
 
 /** Only the members that have changed arrive. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { newChapterSession, newSession, restoreEdits, typeText } from "./edit-session.ts";
+import { newChapterSession, newSession, restoreEdits, typeText } from "./editing/edit-session.ts";
 import { applyDrafts, panelState, restorePanelState, unsavedDrafts } from "./panel-memory.ts";
 import { newPanelRecord } from "./panel-record.ts";
 

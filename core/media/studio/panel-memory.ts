@@ -16,7 +16,7 @@ import {
   newSession,
   noteFound,
   restoreEdits,
-} from "./edit-session.ts";
+} from "./editing/edit-session.ts";
 import type { PanelRecord } from "./panel-record.ts";
 import { viewOf } from "./views.ts";
 

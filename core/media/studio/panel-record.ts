@@ -1,6 +1,6 @@
 /** What the workbench's page holds: the book as the host describes it, the texts that are open, and what is shown. */
 import type { DocKind, StudioState } from "../../studio/studio-protocol.ts";
-import type { ChapterSession, EditKind, EditSession, MaterialSession } from "./edit-session.ts";
+import type { ChapterSession, EditKind, EditSession, MaterialSession } from "./editing/edit-session.ts";
 import type { ViewId } from "./views.ts";
 
 interface ShelfFilter {

@@ -14,10 +14,10 @@ import {
   materialKey,
   newChapterSession,
   newMaterialSession,
-} from "./edit-session.ts";
+} from "./editing/edit-session.ts";
+import { pruneChapters } from "./editing/session-updates.ts";
 import { panelState, restorePanelState, unsavedDrafts } from "./panel-memory.ts";
 import { newPanelRecord } from "./panel-record.ts";
-import { pruneChapters } from "./session-updates.ts";
 import type { ViewId } from "./views.ts";
 
 export { toast } from "./frame/toasts.ts";

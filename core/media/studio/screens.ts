@@ -33,7 +33,7 @@ import { structureRequests } from "./outline/structure-requests.ts";
 import { volumeCards } from "./outline/volume-card.ts";
 import { overview } from "./overview/overview.ts";
 import { premiseForm } from "./premise/premise-form.ts";
-import "./pressable.ts";
+import "./frame/pressable.ts";
 import { restingPresses } from "./resting.ts";
 import { chapterJump } from "./reveal/chapter-jump.ts";
 import { documentHit } from "./reveal/document-hit.ts";

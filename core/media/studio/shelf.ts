@@ -6,7 +6,7 @@ import type { ChapterState, VolumeState } from "../../studio/studio-protocol.ts"
 import { html, type Markup } from "../../text/markup.ts";
 import { formatThousands } from "../../text/number-format.ts";
 import { firstUnwritten } from "./chapter-list.ts";
-import { chapterKey } from "./edit-session.ts";
+import { chapterKey } from "./editing/edit-session.ts";
 import type { Feature } from "./feature.ts";
 import { actionButton } from "./frame/controls.ts";
 import { UNSAVED_MARK } from "./frame/unsaved.ts";

@@ -6,7 +6,7 @@ import type { ContextSnapshot, SnapshotSummary } from "../../../chapters/trace/g
 import { localClock } from "../../../text/dates.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { formatThousands } from "../../../text/number-format.ts";
-import { type ChapterSession, chapterKey } from "../edit-session.ts";
+import { type ChapterSession, chapterKey } from "../editing/edit-session.ts";
 import type { Feature, MessageOf } from "../feature.ts";
 import { foldSection } from "../folds.ts";
 import { actionButton } from "../frame/controls.ts";

@@ -2,8 +2,8 @@
 import { splitLines } from "../../../text/lines.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { DOC_LABELS } from "../doc-table.ts";
-import { editorBlock } from "../document-editor.ts";
 import { emptyDocument } from "../documents/document-view.ts";
+import { editorBlock } from "../editing/document-editor.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
 import { LOADING } from "../frame/loading.ts";

@@ -4,7 +4,7 @@ import type { RelationEdge, StudioState } from "../../../studio/studio-protocol.
 import { compareChinese } from "../../../text/collation.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { parts } from "../../shared/growing-list.ts";
-import { docHasSection, openCard } from "../documents/section-jump.ts";
+import { docHasSection, openGraphCard } from "../documents/section-jump.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
 import { panel, redraw } from "../panel.ts";
@@ -129,7 +129,7 @@ export const relationsView: Feature = {
       if (wasDragged()) return;
       const person = panel.state?.relations.nodes.find((node) => node.name === name);
       if (name !== focus) focusOn(name);
-      else if (person?.hasCard) openCard(name);
+      else if (person?.hasCard) openGraphCard(name);
     },
     "rg-focus": ({ dataset: { name = "" } }) => focusOn(name),
     "rg-clear": (control) => {
@@ -138,7 +138,7 @@ export const relationsView: Feature = {
       focus = "";
       redraw();
     },
-    "rg-card": ({ dataset: { name = "" } }) => openCard(name),
+    "rg-card": ({ dataset: { name = "" } }) => openGraphCard(name),
     "rg-zoom": ({ dataset }) => {
       if (dataset.zoom === "fit") showAll();
       else zoom(dataset.zoom === "in" ? BUTTON_STEP : 1 / BUTTON_STEP);

@@ -1,14 +1,11 @@
 /** For fan fiction: events of the source work that the book neither tells nor explains away. */
-import type { DeviationIssueState, MentionedChapter, StudioState } from "../../../studio/studio-protocol.ts";
+import type { DeviationIssueState, StudioState } from "../../../studio/studio-protocol.ts";
 import type { Markup } from "../../../text/markup.ts";
 import { commandButton } from "../frame/controls.ts";
 import { checksSection, hint, issueGroup, nothingFound } from "./checks-section.ts";
 import { fandomEventsFilled } from "./finding-texts.ts";
-import { chapterJump, ignoreButton, issueCard } from "./issue-card.ts";
+import { ignoreButton, issueCard, writtenChapters } from "./issue-card.ts";
 import { reportButtons } from "./report-reviews.ts";
-
-export const writtenChapters = (chapters: readonly MentionedChapter[]): Markup[] =>
-  chapters.flatMap(({ index, written }) => (written ? [chapterJump(index)] : []));
 
 export function deviationSection({ deviation, docs }: StudioState): Markup {
   const { hasReport, issues, total } = deviation;

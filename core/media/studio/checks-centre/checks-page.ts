@@ -2,8 +2,8 @@
 import type { DocKind, StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { CHECKS_DOCS, DOC_LABELS } from "../doc-table.ts";
-import { editorBlock } from "../document-editor.ts";
-import { PLACEHOLDERS } from "../document-templates.ts";
+import { editorBlock } from "../editing/document-editor.ts";
+import { PLACEHOLDERS } from "../editing/document-templates.ts";
 import type { Feature } from "../feature.ts";
 import { commandButton } from "../frame/controls.ts";
 import { panel } from "../panel.ts";

@@ -1,5 +1,6 @@
 /** How findings look, wherever they are shown, and what can be done with every one of them. */
 import type { IssueOccurrence } from "../../../project/review/issue-occurrence.ts";
+import type { MentionedChapter } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { growing } from "../../shared/growing-list.ts";
 import { postCommand } from "../commands.ts";
@@ -63,6 +64,10 @@ export function chapterJump(chapter: number, label = `第${chapter}章`, classNa
   const data = { index: chapter, line: 0, character: 0, length: 0 };
   return actionButton(label, "cs-jump", { className, title: `打开第 ${chapter} 章`, data });
 }
+
+/** Those that can be looked up; the others are still to be written. */
+export const writtenChapters = (chapters: readonly MentionedChapter[]): Markup[] =>
+  chapters.flatMap(({ index, written }) => (written ? [chapterJump(index)] : []));
 
 /** As many as a finding usually has. A word of the author's list may stand in a thousand places: the others stay folded. */
 const PLACES_SHOWN = 8;

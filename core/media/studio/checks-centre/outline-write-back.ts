@@ -6,9 +6,8 @@ import { html, type Markup } from "../../../text/markup.ts";
 import { foldSection } from "../folds.ts";
 import { anyBusy } from "../frame/busy.ts";
 import { commandButton } from "../frame/controls.ts";
-import { writtenChapters } from "./canon-deviation.ts";
 import { checksSection, hint, issueGroup, nothingFound } from "./checks-section.ts";
-import { ignoreButton, issueCard } from "./issue-card.ts";
+import { ignoreButton, issueCard, writtenChapters } from "./issue-card.ts";
 
 const SYNC_SEV_LABEL: ReadonlyMap<string, string> = new Map([
   ["high", "高"],

@@ -5,8 +5,8 @@ import { redraw as putIn } from "../../shared/redraw.ts";
 import { findSameControl } from "../../shared/same-control.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
+import { closeMenu } from "../frame/menus.ts";
 import { openOverlay } from "../frame/overlays.ts";
-import { closeMenu } from "../menus.ts";
 import { redraw } from "../panel.ts";
 import { forgetText, keepText, recallText } from "./kept-texts.ts";
 

@@ -6,7 +6,7 @@ import {
   type StudioRequest,
 } from "../../../studio/studio-protocol.ts";
 import { html } from "../../../text/markup.ts";
-import { materialKey } from "../edit-session.ts";
+import { materialKey } from "../editing/edit-session.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
 import { openMaterial, panel, post, toast } from "../panel.ts";

@@ -3,8 +3,8 @@ import { countFilledSections } from "../../../project/bible/new-book-documents.t
 import type { DocKind } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { DOC_LABELS, GEN_COMMAND } from "../doc-table.ts";
-import { editorBlock } from "../document-editor.ts";
-import type { EditSession } from "../edit-session.ts";
+import { editorBlock } from "../editing/document-editor.ts";
+import type { EditSession } from "../editing/edit-session.ts";
 import type { Feature, Screen } from "../feature.ts";
 import { actionButton, inspireButton } from "../frame/controls.ts";
 import { LOADING } from "../frame/loading.ts";

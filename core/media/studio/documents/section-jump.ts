@@ -2,7 +2,7 @@
 import type { DocKind } from "../../../studio/studio-protocol.ts";
 import { sectionSpans, sectionTitles } from "../../../text/markdown-sections.ts";
 import { growAll } from "../../shared/growing-list.ts";
-import { startEdit } from "../edit-sessions.ts";
+import { startEdit } from "../editing/edit-mode.ts";
 import type { Feature } from "../feature.ts";
 import { panel, show, toast } from "../panel.ts";
 import { selectInEditor } from "../reveal/editor-place.ts";
@@ -29,7 +29,7 @@ function scrollToNamedHeading(name: string): boolean {
   return true;
 }
 
-export function openCard(name: string): void {
+export function openGraphCard(name: string): void {
   panel.charactersTab = "doc";
   show("characters");
   if (panel.docs.get("characters")?.mode === "edit") {
@@ -49,7 +49,7 @@ function placeCursorOnSection(kind: DocKind, name: string): boolean {
 function openEntityFromChip(name: string): void {
   if (!name) return;
   if (docHasSection(panel.docs.get("characters")?.current ?? "", name)) {
-    openCard(name);
+    openGraphCard(name);
     return;
   }
   if (!panel.docs.has("entities")) {

@@ -5,15 +5,15 @@ import type { CommandFields, CommandId, DocKind } from "../../../studio/studio-p
 import { postCommand, requireKey } from "../commands.ts";
 import { openInspiration, openRevise } from "../dialogs/text-dialogs.ts";
 import { isHubDoc } from "../doc-table.ts";
-import type { EditKind } from "../edit-session.ts";
-import { cancelEdit, startEdit } from "../edit-sessions.ts";
+import { cancelEdit, startEdit } from "../editing/edit-mode.ts";
+import type { EditKind } from "../editing/edit-session.ts";
+import { type ConflictChoice, requestSave, resolveConflict } from "../editing/saving.ts";
 import type { Feature } from "../feature.ts";
-import { toggleMenu } from "../menus.ts";
 import { isDirty, openChapter, openMaterial, panel, post, redraw, show } from "../panel.ts";
-import { askBeforeLeaving } from "../premise/leave-guard.ts";
-import { type ConflictChoice, requestSave, resolveConflict } from "../saving.ts";
+import { openPremiseLeaveGuard } from "../premise/leave-guard.ts";
 import { viewOf } from "../views.ts";
 import { beginBusy } from "./busy.ts";
+import { toggleMenu } from "./menus.ts";
 
 const numberOf = (text: string | undefined) => (text ? Number(text) : undefined);
 
@@ -40,7 +40,7 @@ const kindOf = ({ dataset }: HTMLElement) => dataset.kind as EditKind;
 function navigate(target: string | undefined): void {
   const view = viewOf(target);
   if (panel.view === "premise-edit" && view !== "premise-edit" && isDirty("premise")) {
-    askBeforeLeaving(view);
+    openPremiseLeaveGuard(view);
     return;
   }
   const premise = panel.docs.get("premise");
@@ -93,7 +93,7 @@ export const pageActions: Feature = {
     conflict: ({ dataset }) => resolveConflict(dataset.choice as ConflictChoice),
     "premise-save": () => requestSave("premise"),
     "premise-cancel": () => {
-      if (isDirty("premise")) askBeforeLeaving("overview");
+      if (isDirty("premise")) openPremiseLeaveGuard("overview");
       else show("overview");
     },
   },

@@ -35,6 +35,11 @@ export function toast(text: string, { level }: { level?: "info" | "error" } = {}
   }
 }
 
+/** For a notice that is true no longer. */
+export function withdrawToast(text: string): void {
+  if (shown?.text === text) dismiss();
+}
+
 function show(next: Toast): void {
   element.textContent = next.text;
   element.classList.toggle("toast-error", next.isError);

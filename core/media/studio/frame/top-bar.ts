@@ -2,14 +2,14 @@
 import type { CommandId, DocKind } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { CHECKS_DOCS, DOC_HUB, DOC_LABELS, GEN_COMMAND, isHubDoc } from "../doc-table.ts";
-import type { EditSession } from "../edit-session.ts";
+import type { EditSession } from "../editing/edit-session.ts";
 import type { Feature } from "../feature.ts";
-import { menuEntry, menuLabel, menuNote, moreMenu } from "../menus.ts";
 import { chapters, genRunning, panel } from "../panel.ts";
-import { premiseCountInvalidMessage, premiseValues } from "../premise/premise-fields.ts";
+import { parsePremiseForm, premiseCountInvalidMessage } from "../premise/premise-fields.ts";
 import { anyBusy, isBusy } from "./busy.ts";
 import { actionButton, type ButtonOptions } from "./controls.ts";
 import { type BarAction, type BarGroup, type BarNote, type BarPiece, foldActions } from "./fold-actions.ts";
+import { menuEntry, menuLabel, menuNote, moreMenu } from "./menus.ts";
 
 interface Bar {
   title: string;
@@ -225,7 +225,7 @@ function chapterBar(): Bar | undefined {
 }
 
 function canSavePremise({ current, baseline }: EditSession): boolean {
-  return premiseCountInvalidMessage(premiseValues(current, baseline).chapterCount) === "";
+  return premiseCountInvalidMessage(parsePremiseForm(current, baseline).chapterCount) === "";
 }
 
 function premiseBar(): Bar {
@@ -238,7 +238,7 @@ function premiseBar(): Bar {
         disabled: genRunning(),
         title: "输入一句话灵感，AI 起草创作要求后先预览再采用",
         // What he has written of his idea, saved or not, he needn't write again.
-        data: { inspiration: session && premiseValues(session.current, session.baseline).summary.trim() },
+        data: { inspiration: session && parsePremiseForm(session.current, session.baseline).summary.trim() },
       }),
       action("取消", "premise-cancel", { pinned: true }),
       action("保存", "premise-save", {

@@ -1,7 +1,7 @@
 /** One material, to be read or edited. */
 import { html, type Markup } from "../../../text/markup.ts";
-import { editorBar } from "../document-editor.ts";
-import { materialKey } from "../edit-session.ts";
+import { editorBar } from "../editing/document-editor.ts";
+import { materialKey } from "../editing/edit-session.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
 import { LOADING } from "../frame/loading.ts";

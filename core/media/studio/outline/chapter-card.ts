@@ -5,7 +5,7 @@ import { html, type Markup } from "../../../text/markup.ts";
 import { formatThousands } from "../../../text/number-format.ts";
 import type { ListedChapter } from "../chapter-list.ts";
 import type { Feature } from "../feature.ts";
-import { menuEntry, moreMenu } from "../menus.ts";
+import { menuEntry, moreMenu } from "../frame/menus.ts";
 import { chapters } from "../panel.ts";
 import { readPlan, scenesInShort } from "./chapter-plan.ts";
 import { moveByOne } from "./structure-actions.ts";

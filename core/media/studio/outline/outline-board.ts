@@ -3,11 +3,11 @@ import type { StudioState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { planContext } from "../chapter/context-section.ts";
 import { DOC_LABELS } from "../doc-table.ts";
-import { editorBlock } from "../document-editor.ts";
+import { editorBlock } from "../editing/document-editor.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton, commandButton, inspireButton } from "../frame/controls.ts";
 import { LOADING } from "../frame/loading.ts";
-import { menuEntry, moreMenu } from "../menus.ts";
+import { menuEntry, moreMenu } from "../frame/menus.ts";
 import { chapters, genRunning, panel } from "../panel.ts";
 import { foldVolumes, volumeCard } from "./volume-card.ts";
 

@@ -4,7 +4,7 @@
  */
 import type { StructureOp } from "../../../project/outline/structure-ops.ts";
 import { openTitlePrompt, type TitlePrompt } from "../dialogs/text-dialogs.ts";
-import { chapterKey } from "../edit-session.ts";
+import { chapterKey } from "../editing/edit-session.ts";
 import type { Feature, MessageOf } from "../feature.ts";
 import { chapters, isDirty, panel, post, toast } from "../panel.ts";
 import { involvedChapters, lacksId } from "./structure-actions.ts";

@@ -13,7 +13,7 @@ import {
 } from "../dialogs/volume-dialogs.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
-import { menuEntry, moreMenu } from "../menus.ts";
+import { menuEntry, moreMenu } from "../frame/menus.ts";
 import { panel, redraw } from "../panel.ts";
 import { chapterCard } from "./chapter-card.ts";
 import { changeStructure } from "./structure-requests.ts";

@@ -5,12 +5,12 @@ import { formatThousands } from "../../../text/number-format.ts";
 import { parts } from "../../shared/growing-list.ts";
 import { firstUnwritten } from "../chapter-list.ts";
 import type { Feature } from "../feature.ts";
-import { apiKeyButtonLabel, apiKeyChip } from "../frame/api-key.ts";
 import { anyBusy } from "../frame/busy.ts";
 import { actionButton, commandButton } from "../frame/controls.ts";
 import { chapters, genRunning, panel, post } from "../panel.ts";
-import { premiseValues } from "../premise/premise-fields.ts";
+import { parsePremiseForm } from "../premise/premise-fields.ts";
 import { restAfterPress } from "../resting.ts";
+import { apiKeyButtonLabel, apiKeyChip } from "./api-key.ts";
 import { bookDocuments } from "./book-documents.ts";
 import { noteFold, tableOfContents } from "./book-steps.ts";
 import { bookSteps, currentStep } from "./steps.ts";
@@ -20,7 +20,7 @@ import { writingCards } from "./writing-cards.ts";
 function drawOverview(): Markup {
   const { state } = panel;
   if (!state?.hasProject) return noBook();
-  const premise = premiseValues(panel.docs.get("premise")?.current ?? "");
+  const premise = parsePremiseForm(panel.docs.get("premise")?.current ?? "");
   const page = Math.min(4, currentStep(bookSteps(state)) + 1);
   return html`<div class="ov ov-fm"${parts("overview", [
     titlePage(state, [premise.genre, premise.storyShape]),

@@ -1,7 +1,7 @@
 /** Shows what a model drafted for the premise, field by field, before any of it enters the form. */
 import { html, type Markup } from "../../../text/markup.ts";
 import { type Dialog, openWhenFree } from "../dialogs/dialog-layer.ts";
-import { sameText, typeText } from "../edit-session.ts";
+import { sameText, typeText } from "../editing/edit-session.ts";
 import type { Feature } from "../feature.ts";
 import { flushMemory, panel, post, show, toast } from "../panel.ts";
 import {
@@ -9,8 +9,8 @@ import {
   PREMISE_CHAPTER_TITLE,
   PREMISE_FIELDS,
   type PremiseValues,
+  parsePremiseForm,
   premiseFieldTitle,
-  premiseValues,
 } from "./premise-fields.ts";
 
 /** It was paid for and is in no file: only 采用 and 丢弃 take it away. */
@@ -22,8 +22,8 @@ function makeDialog(): Dialog | undefined {
   const text = draft;
   if (text === undefined || !session) return undefined;
   shown = true;
-  const drafted = premiseValues(text);
-  const current = premiseValues(session.current, session.baseline);
+  const drafted = parsePremiseForm(text);
+  const current = parsePremiseForm(session.current, session.baseline);
   return {
     title: "AI 草稿 · 创作要求",
     hint: "AI 已起草创作要求。逐字段核对后采用；未采用的字段不会改动你的内容。",

@@ -1,15 +1,15 @@
 /** Asks what to do with unsaved changes when the author leaves the premise's form. */
 import { openDialog } from "../dialogs/dialog-layer.ts";
-import { dropEdits } from "../edit-session.ts";
+import { dropEdits } from "../editing/edit-session.ts";
+import { requestSave } from "../editing/saving.ts";
 import { panel, show } from "../panel.ts";
-import { requestSave } from "../saving.ts";
 import type { ViewId } from "../views.ts";
-import { premiseCountInvalidMessage, premiseValues } from "./premise-fields.ts";
+import { parsePremiseForm, premiseCountInvalidMessage } from "./premise-fields.ts";
 
-export function askBeforeLeaving(target: ViewId): void {
+export function openPremiseLeaveGuard(target: ViewId): void {
   const session = panel.docs.get("premise");
   if (!session) return;
-  const { chapterCount } = premiseValues(session.current, session.baseline);
+  const { chapterCount } = parsePremiseForm(session.current, session.baseline);
   const cannotSave = premiseCountInvalidMessage(chapterCount) !== "";
   openDialog({
     title: "有未保存的修改",

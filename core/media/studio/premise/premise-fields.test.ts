@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
-import { assemblePremise, premiseCountInvalidMessage, premiseFieldTitle, premiseValues } from "./premise-fields.ts";
+import { assemblePremise, parsePremiseForm, premiseCountInvalidMessage, premiseFieldTitle } from "./premise-fields.ts";
 
 const DOC = "# 创作要求\n\n## 卖点（情感钩子）\n\n重逢\n\n\n## 备忘\n别动我\n\n## 基调\n冷\n\n## 计划章数\n150章左右\n";
 
 test("only what changed is written, under the document's own headings", () => {
-  const values = premiseValues(DOC);
+  const values = parsePremiseForm(DOC);
   expect(assemblePremise(DOC, values)).toBe(DOC);
   expect([premiseFieldTitle("hook", DOC), values.chapterCount]).toEqual(["卖点（情感钩子）", ""]);
   const changed = assemblePremise(DOC, { ...values, tone: "热血" });
@@ -19,23 +19,23 @@ test("only what changed is written, under the document's own headings", () => {
 });
 
 test("a line that looks like a heading stays in its field", () => {
-  const text = assemblePremise(DOC, { ...premiseValues(DOC), tone: "冷\n## 要点\n热\n### 小节" });
-  expect(premiseValues(text).tone).toBe("冷\n要点\n热\n### 小节");
+  const text = assemblePremise(DOC, { ...parsePremiseForm(DOC), tone: "冷\n## 要点\n热\n### 小节" });
+  expect(parsePremiseForm(text).tone).toBe("冷\n要点\n热\n### 小节");
 });
 
 test("a count that is no number stays in sight until it is one", () => {
-  const text = assemblePremise(DOC, { ...premiseValues(DOC), chapterCount: "150-200" });
-  expect(premiseValues(text, DOC).chapterCount).toBe("150-200");
+  const text = assemblePremise(DOC, { ...parsePremiseForm(DOC), chapterCount: "150-200" });
+  expect(parsePremiseForm(text, DOC).chapterCount).toBe("150-200");
   expect(
-    premiseValues(assemblePremise(DOC, { ...premiseValues(DOC), chapterCount: "全书约１５０章。" })).chapterCount,
+    parsePremiseForm(assemblePremise(DOC, { ...parsePremiseForm(DOC), chapterCount: "全书约１５０章。" })).chapterCount,
   ).toBe("150");
 });
 
 test("a new premise begins with the genre's name for its hook", () => {
-  const text = assemblePremise("", { ...premiseValues(""), summary: "一盏灯" }, "卖点（核心悬念）");
+  const text = assemblePremise("", { ...parsePremiseForm(""), summary: "一盏灯" }, "卖点（核心悬念）");
   expect(text).toContain("## 一句话简介\n\n一盏灯\n");
   expect(text).toContain("## 卖点（核心悬念）");
-  expect(premiseValues(text).chapterCount).toBe("60");
+  expect(parsePremiseForm(text).chapterCount).toBe("60");
 });
 
 test.each([

@@ -11,7 +11,7 @@ import {
 } from "../../../project/bible/premise.ts";
 import { splitLines } from "../../../text/lines.ts";
 import { sectionTitle, sectionTitles } from "../../../text/markdown-sections.ts";
-import { sameText } from "../edit-session.ts";
+import { sameText } from "../editing/edit-session.ts";
 
 export const PREMISE_FIELDS: readonly PremiseField[] = [...PREMISE_SECTION_KEYS.values()];
 
@@ -41,7 +41,7 @@ export function premiseFieldHint(field: PremiseField, title: string): string {
 }
 
 /** A count that was unreadable in the file already is the file's matter, and shows as an empty field. */
-export function premiseValues(text: string, baseline = text): PremiseValues {
+export function parsePremiseForm(text: string, baseline = text): PremiseValues {
   const { chapterCount, chapterCountRaw = "", ...fields } = parsePremise(text);
   const typed = chapterCountRaw === parsePremise(baseline).chapterCountRaw ? "" : chapterCountRaw;
   return { ...fields, chapterCount: chapterCount > 0 ? String(chapterCount) : typed };
@@ -60,7 +60,7 @@ export function assemblePremise(baseline: string, values: PremiseValues, hookTit
     const fresh = premiseTemplate(values, hookTitle ? { hook: hookTitle } : {});
     return count ? setPremiseSection(fresh, "chapterCount", String(count)) : fresh;
   }
-  const before = premiseValues(baseline);
+  const before = parsePremiseForm(baseline);
   let text = baseline;
   for (const field of PREMISE_FIELDS) {
     if (sameText(values[field], before[field])) continue;

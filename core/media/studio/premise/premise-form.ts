@@ -2,7 +2,7 @@
 import { html, type Markup, setMarkup } from "../../../text/markup.ts";
 import { formatThousands } from "../../../text/number-format.ts";
 import { countWords } from "../../../text/word-count.ts";
-import { type EditSession, typeText } from "../edit-session.ts";
+import { type EditSession, typeText } from "../editing/edit-session.ts";
 import type { Feature, Field } from "../feature.ts";
 import { isBusy } from "../frame/busy.ts";
 import { LOADING } from "../frame/loading.ts";
@@ -12,10 +12,10 @@ import {
   PREMISE_CHAPTER_TITLE,
   PREMISE_FIELDS,
   type PremiseValues,
+  parsePremiseForm,
   premiseCountInvalidMessage,
   premiseFieldHint,
   premiseFieldTitle,
-  premiseValues,
   SINGLE_LINE_FIELDS,
 } from "./premise-fields.ts";
 
@@ -25,7 +25,7 @@ type FieldKey = keyof PremiseValues;
 let typed: { text: string; values: PremiseValues } | undefined;
 
 function valuesOf({ current, baseline }: EditSession): PremiseValues {
-  if (typed?.text !== current) typed = { text: current, values: premiseValues(current, baseline) };
+  if (typed?.text !== current) typed = { text: current, values: parsePremiseForm(current, baseline) };
   return typed.values;
 }
 

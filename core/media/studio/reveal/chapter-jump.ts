@@ -2,7 +2,7 @@
  * Leads to a place of a chapter: a finding, a search hit, a source that the assistant names. The text arrives after the
  * chapter is opened, so the place waits for it.
  */
-import type { ChapterSession } from "../edit-session.ts";
+import type { ChapterSession } from "../editing/edit-session.ts";
 import type { Feature, MessageOf } from "../feature.ts";
 import { openChapter, panel, toast } from "../panel.ts";
 import { readPaper } from "../text-paper.ts";

@@ -7,7 +7,7 @@ import { fieldLine } from "../../../text/field-lines.ts";
 import { splitLines } from "../../../text/lines.ts";
 import { growAll } from "../../shared/growing-list.ts";
 import { isDocKind } from "../doc-table.ts";
-import { startEdit } from "../edit-sessions.ts";
+import { startEdit } from "../editing/edit-mode.ts";
 import type { Feature, MessageOf } from "../feature.ts";
 import { setFold } from "../folds.ts";
 import { openMaterial, panel, show, toast } from "../panel.ts";

@@ -1,6 +1,7 @@
 /** Beginning and ending an edit, the same for documents, chapters and materials. */
+
+import { panel, persist, redraw, requestText, sessionOf, show } from "../panel.ts";
 import { dropEdits, type EditKind, noteFound } from "./edit-session.ts";
-import { panel, persist, redraw, requestText, sessionOf, show } from "./panel.ts";
 
 export function startEdit(kind: EditKind): void {
   const session = sessionOf(kind);

@@ -1,7 +1,8 @@
 /** Sends texts to their files, and makes sure that what comes back speaks of what was sent. */
-import type { SavedMessage, SaveRequest } from "../../studio/studio-protocol.ts";
-import { compactTimestamp } from "../../text/dates.ts";
-import { cutToLength } from "../../text/word-count.ts";
+import type { SavedMessage, SaveRequest } from "../../../studio/studio-protocol.ts";
+import { compactTimestamp } from "../../../text/dates.ts";
+import { cutToLength } from "../../../text/word-count.ts";
+import { panel, persist, post, redraw, sessionOf, toast } from "../panel.ts";
 import {
   type ChapterSession,
   dropEdits,
@@ -13,7 +14,6 @@ import {
   restoreEdits,
   takeSaved,
 } from "./edit-session.ts";
-import { panel, persist, post, redraw, sessionOf, toast } from "./panel.ts";
 
 interface PendingSave {
   session: EditSession;

@@ -1,6 +1,6 @@
 /** What a new state of the book means for the texts that are open: chapters move, vanish and get ids; materials, too. */
-import type { StudioState } from "../../studio/studio-protocol.ts";
-import type { ChapterList } from "./chapter-list.ts";
+import type { StudioState } from "../../../studio/studio-protocol.ts";
+import type { ChapterList } from "../chapter-list.ts";
 import { type ChapterSession, chapterKey, type MaterialSession, materialKey } from "./edit-session.ts";
 
 interface Matched<Session> {

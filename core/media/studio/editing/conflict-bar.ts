@@ -1,6 +1,6 @@
 /** Asks what to do when a text was saved that somebody else had changed meanwhile. */
-import { html, type Markup } from "../../text/markup.ts";
-import { actionButton } from "./frame/controls.ts";
+import { html, type Markup } from "../../../text/markup.ts";
+import { actionButton } from "../frame/controls.ts";
 
 export function conflictBar(): Markup {
   return html`<span role="alert">这篇内容在你编辑期间被外部改动过（AI 生成或在源文件里修改）。</span><span class="spacer"></span>${[

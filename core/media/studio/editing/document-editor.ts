@@ -1,13 +1,13 @@
 /** The editor of a document, and what stands above it while the author types. */
 
-import type { DocKind } from "../../studio/studio-protocol.ts";
-import { normalizeNewlines } from "../../text/lines.ts";
-import { html, type Markup, setMarkup } from "../../text/markup.ts";
-import { formatThousands } from "../../text/number-format.ts";
-import { countWords } from "../../text/word-count.ts";
+import type { DocKind } from "../../../studio/studio-protocol.ts";
+import { normalizeNewlines } from "../../../text/lines.ts";
+import { html, type Markup, setMarkup } from "../../../text/markup.ts";
+import { formatThousands } from "../../../text/number-format.ts";
+import { countWords } from "../../../text/word-count.ts";
+import { actionButton } from "../frame/controls.ts";
+import { panel, persist, redraw, sessionOf } from "../panel.ts";
 import { type EditKind, type EditSession, typeText } from "./edit-session.ts";
-import { actionButton } from "./frame/controls.ts";
-import { panel, persist, redraw, sessionOf } from "./panel.ts";
 
 /** A long text is counted when the author pauses. */
 const COUNT_DELAY_MS = 300;

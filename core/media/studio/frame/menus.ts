@@ -2,11 +2,11 @@
  * The ⋯ menus. A page may have thousands of them, so the entries are drawn when a menu opens. It opens in a layer of its
  * own above the page, where nothing cuts it off and a redraw doesn't close it; its entries carry all that they are about.
  */
-import { html, type Markup, setMarkup } from "../../text/markup.ts";
-import { findSameControl } from "../shared/same-control.ts";
-import type { Feature } from "./feature.ts";
-import { actionButton, type ButtonOptions, type ControlData, dataAttributes } from "./frame/controls.ts";
-import { openOverlay } from "./frame/overlays.ts";
+import { html, type Markup, setMarkup } from "../../../text/markup.ts";
+import { findSameControl } from "../../shared/same-control.ts";
+import type { Feature } from "../feature.ts";
+import { actionButton, type ButtonOptions, type ControlData, dataAttributes } from "./controls.ts";
+import { openOverlay } from "./overlays.ts";
 
 /** To the window's edges. */
 const MARGIN_PX = 8;

@@ -1,5 +1,5 @@
 /** What an empty editor shows of the form that its document has. */
-import type { DocKind } from "../../studio/studio-protocol.ts";
+import type { DocKind } from "../../../studio/studio-protocol.ts";
 
 const REPORT_NOTE =
   "报告由 AI 评估生成，此处手改通常只做微调（改判定、修措辞、删过时条目）。\n\n注意：下次评估会整份重写，手改内容会被覆盖。";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { ChapterState, VolumeState } from "../../studio/studio-protocol.ts";
-import { chapterList } from "./chapter-list.ts";
+import type { ChapterState, VolumeState } from "../../../studio/studio-protocol.ts";
+import { chapterList } from "../chapter-list.ts";
 import { newChapterSession, newMaterialSession, restoreEdits } from "./edit-session.ts";
 import { type ListedMaterials, matchChapters, matchMaterials, pruneChapters } from "./session-updates.ts";
 

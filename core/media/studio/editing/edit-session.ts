@@ -2,9 +2,9 @@
  * A text of the book that is open for reading or editing. What the author typed stands here until the host has written it
  * into its file, and nothing that arrives meanwhile may take its place.
  */
-import type { ContextSnapshot } from "../../chapters/trace/generation-traces.ts";
-import type { DocKind } from "../../studio/studio-protocol.ts";
-import { normalizeNewlines } from "../../text/lines.ts";
+import type { ContextSnapshot } from "../../../chapters/trace/generation-traces.ts";
+import type { DocKind } from "../../../studio/studio-protocol.ts";
+import { normalizeNewlines } from "../../../text/lines.ts";
 
 export interface EditSession {
   /** The text last known to be in the file. */
