@@ -8,7 +8,7 @@ const QUESTION_MAX = 500;
 const MIN_HEIGHT = 44;
 const MAX_HEIGHT = 120;
 
-export interface Composer {
+interface Composer {
   parts: HTMLElement[];
   /** Brings everything in line with the conversation. */
   update(): void;

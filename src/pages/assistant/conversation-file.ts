@@ -115,7 +115,7 @@ export function parseAssistantMessage(value: unknown): AssistantMessage | undefi
   };
 }
 
-export function parseAssistantInvocation(value: unknown): AssistantInvocation | undefined {
+function parseAssistantInvocation(value: unknown): AssistantInvocation | undefined {
   if (!isRecord(value)) return undefined;
   const { kind, question, topic, index, label } = value;
   if (kind === "ask" && isWritten(question)) return { kind, question };

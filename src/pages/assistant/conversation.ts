@@ -68,7 +68,7 @@ export function assistantHistory(messages: readonly AssistantMessage[]): History
 }
 
 /** What a question rests on that says nothing of it itself. */
-export interface QuestionBehind {
+interface QuestionBehind {
   /** "" when the book need not be searched. */
   about: string;
   attachment?: AssistantAttachment | undefined;
@@ -96,7 +96,7 @@ export function planAssistantRetry({ invocation, kind, question }: AssistantMess
   return kind || !question ? undefined : { kind: "ask", question };
 }
 
-export interface RegeneratePlan {
+interface RegeneratePlan {
   question: string;
   /** The messages before the question. */
   earlier: readonly AssistantMessage[];

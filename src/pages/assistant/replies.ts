@@ -1,7 +1,7 @@
 /** Reads what the model answers: numbers of sources, three ways for the plot, three readers of a chapter. */
 import { normalizeNewlines, splitLines } from "../../../core/text/lines.ts";
 
-export interface AnswerToken {
+interface AnswerToken {
   kind: "text" | "strong" | "cite";
   text: string;
   /** Of a citation, from 1 to 99. */

@@ -36,14 +36,14 @@ const TASK_REFUSALS = {
   busy: "另一个任务正在进行中，请等它结束后再试。",
 };
 
-export interface QuestionOptions extends RequestOptions {
+interface QuestionOptions extends RequestOptions {
   history?: readonly HistoryTurn[];
   attachment?: AssistantAttachment | undefined;
   /** What the book is searched for, where the question itself doesn't say it. */
   about?: string;
 }
 
-export interface AssistantAnswer extends AssistantReply {
+interface AssistantAnswer extends AssistantReply {
   /** What the book was searched for. */
   terms: string[];
   termMisses: string[];

@@ -39,7 +39,7 @@ export interface AssistantReply {
 }
 
 /** What the author reads when the request can't be made. */
-export interface RequestRefusals {
+interface RequestRefusals {
   noKey: string;
   busy: string;
 }
@@ -134,7 +134,7 @@ async function recordAbortedUsage(
   return estimateCost(model, promptTokens, completionTokens);
 }
 
-export function formatCostNote({ inputTokens, outputTokens, cost, priced }: CostEstimate): string {
+function formatCostNote({ inputTokens, outputTokens, cost, priced }: CostEstimate): string {
   const size = `本轮输入 ${formatTokenCount(inputTokens)} token · 输出 ${formatTokenCount(outputTokens)} 字`;
   return size + (priced ? `，约 ${formatYuan(cost)}` : "（单价未收录，费用以上游账单为准）");
 }

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { eventually } from "../../../testing/eventually.ts";
 import type { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import { type ScriptedProvider, startScriptedProvider } from "../../../testing/scripted-provider.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
@@ -91,7 +92,7 @@ test("a conversation cleared before it was read stays empty", async () => {
   conversation.clear();
   release();
   await loaded;
-  await vi.waitFor(() => expect(stored()).toEqual([]));
+  await eventually(() => expect(stored()).toEqual([]));
   expect(conversation.messages).toEqual([]);
 });
 
@@ -121,8 +122,8 @@ test("a question is kept from the moment it is asked", async () => {
   const { conversation, stored } = await openConversation();
   provider.answer([{ text: "在", finishReason: null, ending: "silence", headersAfterMs: 100 }]);
   const answered = conversation.ask("玉佩？");
-  await vi.waitFor(() => expect(stored()).toMatchObject([{ text: "玉佩？" }, { text: "（已停止）", aborted: true }]));
-  await vi.waitFor(() => expect(conversation.messages[1]?.text).toBe("在"));
+  await eventually(() => expect(stored()).toMatchObject([{ text: "玉佩？" }, { text: "（已停止）", aborted: true }]));
+  await eventually(() => expect(conversation.messages[1]?.text).toBe("在"));
   conversation.stop();
   await answered;
   expect(stored()[1]).toMatchObject({ text: "在", aborted: true });
@@ -132,11 +133,11 @@ test("what comes for a conversation that was cleared is dropped", async () => {
   const { conversation, stored } = await openConversation();
   provider.answer([{ text: "在渡口。".repeat(20), cuts: [300], pauseMs: 50 }]);
   const answered = conversation.ask("玉佩？");
-  await vi.waitFor(() => expect(conversation.messages[1]?.text).toMatch(/^在/));
+  await eventually(() => expect(conversation.messages[1]?.text).toMatch(/^在/));
   conversation.clear();
   await answered;
   expect([conversation.isBusy, conversation.messages]).toEqual([false, []]);
-  await vi.waitFor(() => expect(stored()).toEqual([]));
+  await eventually(() => expect(stored()).toEqual([]));
 });
 
 test("a passage returns to the author when its question fails", async () => {

@@ -22,7 +22,7 @@ import type { AssistantReply, RequestOptions } from "./run-request.ts";
 import { loadChapterAttachment } from "./sources/chapter-sources.ts";
 
 /** What shows the conversation. */
-export interface AssistantView {
+interface AssistantView {
   /** Messages came, went or ended, or a turn began. */
   changed(options?: { toEnd: boolean }): void;
   /** More of the answer under way has come. */

@@ -2,10 +2,10 @@
 import { formatThousands } from "../../../core/text/number-format.ts";
 import { streamProjectBackup } from "../../platform/zip/project-backup.ts";
 import type { Bytes } from "../../platform/zip/zip-writer.ts";
-import type { ExportChapter } from "./chapter-text.ts";
+import { type ExportChapter, totalWords } from "./chapter-text.ts";
 import { buildDocx, buildDocxChapter } from "./docx/package.ts";
 import { buildEpub } from "./epub/package.ts";
-import { type ExportBook, type ExportRange, selectExportRange, totalWords } from "./export-book.ts";
+import { type ExportBook, type ExportRange, selectExportRange } from "./export-book.ts";
 import { type SavedExport, saveExportFile } from "./export-file.ts";
 import { type ExportFormatId, exportFormatById } from "./export-formats.ts";
 import { chapterExportFileName, sanitizeFileStem } from "./export-names.ts";
@@ -22,7 +22,7 @@ export interface ExportOptions {
   tags?: readonly string[];
 }
 
-export interface ExportOutput {
+interface ExportOutput {
   filename: string;
   /** The file's bytes, in order. */
   parts: Bytes[];

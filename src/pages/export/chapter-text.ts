@@ -11,6 +11,10 @@ export interface ExportChapter {
   volume?: string;
 }
 
+export function totalWords(chapters: readonly ExportChapter[]): number {
+  return chapters.reduce((sum, { words }) => sum + words, 0);
+}
+
 const OWN_NUMBER_RE = /^第\s*[0-9〇零一二三四五六七八九十百千两]+\s*章/;
 
 /** A title that names its chapter's number already is the whole heading. */

@@ -69,10 +69,6 @@ async function writtenChapters(project: Project): Promise<ExportChapter[]> {
   });
 }
 
-export function totalWords(chapters: readonly ExportChapter[]): number {
-  return chapters.reduce((sum, { words }) => sum + words, 0);
-}
-
 /** Numbers without a text between the first and the last of these chapters. */
 export function missingChapters(chapters: readonly ExportChapter[]): number[] {
   return chapters.flatMap(({ index }, at) => {

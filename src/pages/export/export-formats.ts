@@ -3,7 +3,7 @@
 export type ExportFormatId =
   "submission" | "docx-book" | "docx-chapters" | "txt-book" | "txt-chapters" | "epub" | "markdown" | "backup";
 
-export type ExportGroup = "delivery" | "book" | "backup";
+type ExportGroup = "delivery" | "book" | "backup";
 
 export interface ExportFormat {
   id: ExportFormatId;

@@ -9,6 +9,7 @@ import type { PageHost } from "../../shell/router/view-table.ts";
 import { pageHead } from "../page-head.ts";
 import { openPageView, restWhile } from "../page-view.ts";
 import { NOTHING_WRITTEN, runExport } from "./build-export.ts";
+import { totalWords } from "./chapter-text.ts";
 import {
   EXPORT_RANGE_LABELS,
   type ExportBook,
@@ -16,7 +17,6 @@ import {
   loadExportBook,
   missingChapters,
   selectExportRange,
-  totalWords,
 } from "./export-book.ts";
 import { type ExportChoices, exportChoices } from "./export-choices.ts";
 import {
@@ -74,7 +74,7 @@ class ExportPage {
       head,
       this.#fileName(),
       this.#submissionCard(),
-      this.#field("正文范围", "range"),
+      this.#renderRangeChips("正文范围", "range"),
       ...EXPORT_GROUPS.map(({ id, heading, note }) => {
         const group = element("section", "export-group");
         const title = element("h3", "export-group__title", heading);
@@ -174,7 +174,7 @@ class ExportPage {
       element("span", "page-badge", "投稿包"),
       element("h3", "page-card__title", "一键备齐投稿材料"),
       element("p", "page-note", "简介、标签、大纲、人物设定、正文样章、全文合本与 AI 使用说明，打包成一个 zip。"),
-      this.#field("正文样章", "submissionRange"),
+      this.#renderRangeChips("正文样章", "submissionRange"),
       labelled("文案", texts),
       button("生成投稿包", "page-button page-button--main", () => void this.#export("submission")),
     );
@@ -182,7 +182,7 @@ class ExportPage {
   }
 
   /** A range to choose, with the number of chapters in it. */
-  #field(label: string, choice: "range" | "submissionRange"): HTMLElement {
+  #renderRangeChips(label: string, choice: "range" | "submissionRange"): HTMLElement {
     const chips = element("div", "page-chips");
     chips.setAttribute("role", "group");
     chips.setAttribute("aria-label", "导出范围");

@@ -1,5 +1,6 @@
 /** The earlier versions of every chapter: to look at, and to get one back. */
 import "./history-page.css";
+import { chapterName } from "../../../core/project/outline/outline-model.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
 import { formatThousands } from "../../../core/text/number-format.ts";
 import { bookMemory } from "../../platform/book/book-memory.ts";
@@ -18,7 +19,7 @@ import type { PageHost, PageInputs } from "../../shell/router/view-table.ts";
 import { pageHead } from "../page-head.ts";
 import { openPageView, restWhile } from "../page-view.ts";
 import { buildHistorySummary, type HistoryChapter, type HistorySummary } from "./history-summary.ts";
-import { historyChapterLabel, restoreHistoryVersion, viewHistoryVersion } from "./restore-version.ts";
+import { restoreHistoryVersion, viewHistoryVersion } from "./restore-version.ts";
 import { formatVersionTime } from "./version-times.ts";
 
 const REASON_LABELS: Readonly<Record<SnapshotReason, string>> = {
@@ -115,7 +116,7 @@ class HistoryPage {
     const newest = versions[0] ? ` · 最近 ${formatVersionTime(versions[0].at)}` : "";
     const text = element("span", "history-chapter__text");
     text.append(
-      element("strong", "", historyChapterLabel(chapter)),
+      element("strong", "", chapterName(chapter)),
       element("small", "page-note", `${versions.length} 个版本 · 当前 ${formatThousands(words)} 字${newest}`),
     );
     head.append(text, marker);

@@ -1,6 +1,8 @@
 /** Looks at an earlier version of a chapter, or puts it back in place of the present text. */
+
 import { isTaskLockHeld } from "../../../core/ai/task-lock.ts";
 import { isChapterId, stripChapterIdMarker } from "../../../core/project/outline/chapter-id.ts";
+import { chapterName } from "../../../core/project/outline/outline-model.ts";
 import { type ChapterSnapshot, readChapterSnapshot } from "../../platform/book/chapter-history.ts";
 import { type ChapterFile, changeChapterText, findChapter } from "../../platform/book/chapter-store.ts";
 import type { Project } from "../../platform/book/project.ts";
@@ -10,10 +12,6 @@ import type { ProjectContext } from "../../platform/platform-adapter.ts";
 import { formatHistoryTime } from "./version-times.ts";
 
 type Version = Pick<ChapterSnapshot, "dirKey" | "id" | "at">;
-
-export function historyChapterLabel({ index, title }: Pick<ChapterFile, "index" | "title">): string {
-  return `第${index}章 ${title}`.trim();
-}
 
 /** The present file of the chapter whose versions lie under the key. */
 async function resolveSnapshotChapter(project: Project, key: string): Promise<ChapterFile | undefined> {
@@ -29,7 +27,7 @@ export async function viewHistoryVersion(ctx: ProjectContext, project: Project, 
   const text = await readChapterSnapshot(fs, root, version.dirKey, version.id);
   const chapter = await resolveSnapshotChapter(project, version.dirKey);
   const current = chapter ? await fs.readFile(chapter.path).catch(() => "") : "";
-  const subject = chapter ? `${historyChapterLabel(chapter)} · ${formatHistoryTime(version.at)}` : "无法对应到当前章节";
+  const subject = chapter ? `${chapterName(chapter)} · ${formatHistoryTime(version.at)}` : "无法对应到当前章节";
   await ctx.adapter.interaction.diffConfirm({
     label: `历史版本 · ${subject}（只读查看）`,
     baseline: stripChapterIdMarker(current),
@@ -67,7 +65,7 @@ export async function restoreHistoryVersion(ctx: ProjectContext, project: Projec
     return false;
   }
 
-  const label = historyChapterLabel(chapter);
+  const label = chapterName(chapter);
   const time = formatHistoryTime(version.at);
   const choice = await interaction.diffConfirm({
     label: `恢复「${label}」到 ${time} 的版本（点「接受」写入）`,

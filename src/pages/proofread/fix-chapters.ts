@@ -7,16 +7,16 @@ import { isFileMissing } from "../../platform/book/text-files.ts";
 import { proofreadBook, proofreadChapter } from "./proofread-book.ts";
 
 /** Asked before each write: a task may begin while a whole book is being changed. */
-export function refuseWhileTaskRuns(): void {
+export function requireNoTask(): void {
   if (isTaskLockHeld()) throw new Error("有任务正在进行中（生成/批量/问答），请等它结束后再修复或排版。");
 }
 
 /** How many places were fixed. A chapter that needs nothing isn't written. */
 export async function fixProofreadChapter(project: Project, file: ChapterFile): Promise<number> {
-  refuseWhileTaskRuns();
+  requireNoTask();
   let fixCount = 0;
   const fix = (raw: string) => {
-    refuseWhileTaskRuns();
+    requireNoTask();
     const result = proofreadChapter(stripChapterIdMarker(raw));
     fixCount = result.fixCount;
     return fixCount > 0 ? result.fixed : undefined;
@@ -38,7 +38,7 @@ export async function fixProofreadBook(
   project: Project,
   report: ReportProgress = () => {},
 ): Promise<{ chapters: number; fixes: number }> {
-  refuseWhileTaskRuns();
+  requireNoTask();
   const fixed = { chapters: 0, fixes: 0 };
   const rough = (await proofreadBook(project)).chapters.filter(({ counts }) => counts.fixable > 0);
   for (const [at, { file }] of rough.entries()) {

@@ -1,4 +1,5 @@
 /** The findings of a book, chapter by chapter. A chapter's own are made when the author opens it. */
+import { chapterName } from "../../../core/project/outline/outline-model.ts";
 import { formatThousands } from "../../../core/text/number-format.ts";
 import { button, element } from "../../shell/elements.ts";
 import { fillByPortions, labelMoreButton } from "../more-rows.ts";
@@ -8,7 +9,7 @@ import type { ProofRule } from "./rules/finding.ts";
 
 export type IssueFilter = "all" | ProofRule;
 
-export interface IssueListActions {
+interface IssueListActions {
   compare(label: string, before: string, after: string): void;
   fix(chapter: ProofChapterReport): void;
 }
@@ -104,7 +105,7 @@ export class IssueList {
     const block = element("details", "proof-chapter");
     const summary = element("summary", "proof-chapter__head");
     summary.append(
-      element("strong", "", `第${file.index}章 ${file.title}`),
+      element("strong", "", chapterName(file)),
       element("span", "page-note", `${formatThousands(words)} 字 · ${counts.issues} 处`),
     );
     if (counts.fixable > 0) summary.append(element("span", "page-badge", `本章 ${counts.fixable} 可修`));
@@ -131,7 +132,7 @@ export class IssueList {
     const more = fillByPortions(rows, shown, renderProofIssue, { portion: ROWS_AT_ONCE, unit: "处" });
     const buttons = element("div", "page-buttons");
     const compare = button("看差异", "page-button", () =>
-      this.#actions.compare(`第${file.index}章 ${file.title} · 校对预览`, file.content, fixed),
+      this.#actions.compare(`${chapterName(file)} · 校对预览`, file.content, fixed),
     );
     compare.disabled = fixed === file.content;
     buttons.append(more, compare);

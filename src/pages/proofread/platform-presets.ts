@@ -2,7 +2,7 @@
 import { parseChineseNumber } from "../../../core/text/chinese-number.ts";
 import type { ProofIssue } from "./proofread-text.ts";
 
-export interface PlatformPreset {
+interface PlatformPreset {
   id: string;
   label: string;
   minWords: number;

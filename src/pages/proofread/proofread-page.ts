@@ -1,5 +1,6 @@
 /** Proofreading and typesetting of the whole book, on the device and without a model. */
 import "./proofread-page.css";
+import { chapterName } from "../../../core/project/outline/outline-model.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
 import { formatThousands } from "../../../core/text/number-format.ts";
 import { bookMemory } from "../../platform/book/book-memory.ts";
@@ -232,7 +233,7 @@ class ProofreadPage {
     const draw = ({ file, words, platformIssues }: ProofChapterReport) => {
       const row = element("li");
       row.append(
-        element("strong", "", `第${file.index}章 ${file.title}`),
+        element("strong", "", chapterName(file)),
         element("span", "page-note", `${formatThousands(words)} 字`),
         ...platformIssues.map(({ rule, message }) =>
           element("p", "page-note", `${PROOF_RULE_LABELS[rule]}：${message}`),

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import { checkPlatformRules, proofPresetById } from "./platform-presets.ts";
 import { countProofIssues, proofreadText } from "./proofread-text.ts";
 import { stripMarkdown } from "./rules/markdown-marks.ts";
@@ -95,11 +96,8 @@ test.each([
 /** Imported texts may bring anything. Time that grows with the square of a line would be minutes here. */
 test.each([...' \n[!*_`~"“.…-—#>', "](", "[](", "[a](中", "**，**", "**甲，**甲 ", "甲 "])(
   "a line of %j is read at once",
-  (piece) => {
+  async (piece) => {
     const text = `甲${piece.repeat(150_000 / piece.length)}乙`;
-    const began = performance.now();
-    proofreadText(text);
-    stripMarkdown(text);
-    expect(performance.now() - began).toBeLessThan(5000);
+    expect(await cpuTime(() => [proofreadText(text), stripMarkdown(text)])).toBeLessThan(5000);
   },
 );

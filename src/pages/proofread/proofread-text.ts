@@ -34,7 +34,7 @@ export interface ProofIssue {
   fixable: boolean;
 }
 
-export interface ProofreadOptions {
+interface ProofreadOptions {
   skipMarkdown?: boolean;
 }
 

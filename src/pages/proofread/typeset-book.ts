@@ -6,7 +6,7 @@ import { type ChapterFile, changeChapterText } from "../../platform/book/chapter
 import type { Project } from "../../platform/book/project.ts";
 import { isFileMissing } from "../../platform/book/text-files.ts";
 import { numberedChapters } from "../book-chapters.ts";
-import { type ReportProgress, refuseWhileTaskRuns } from "./fix-chapters.ts";
+import { type ReportProgress, requireNoTask } from "./fix-chapters.ts";
 import { type TypesetOptions, type TypesetResult, typesetText } from "./typeset-text.ts";
 
 export interface TypesetChapter {
@@ -50,11 +50,11 @@ export async function applyTypeset(
   { chapters }: TypesetPlan,
   report: ReportProgress = () => {},
 ): Promise<number> {
-  refuseWhileTaskRuns();
+  requireNoTask();
   for (const [at, { file, after }] of chapters.entries()) {
     const { index, content } = file;
     const change = (raw: string) => {
-      refuseWhileTaskRuns();
+      requireNoTask();
       const text = raw.replace(/^\uFEFF/, "");
       if (raw !== content && text !== content && stripChapterIdMarker(text) !== content) {
         throw new Error(`第${index}章在预览后已被改动，排版未应用（避免覆盖新内容）。请返回重新扫描。`);

@@ -1,4 +1,5 @@
 /** The switches of typesetting, and what they would change. */
+import { chapterName } from "../../../core/project/outline/outline-model.ts";
 import { formatThousands } from "../../../core/text/number-format.ts";
 import { button, element } from "../../shell/elements.ts";
 import { fillByPortions } from "../more-rows.ts";
@@ -7,7 +8,7 @@ import { TYPESET_CHANGE_LABELS, TYPESET_OPTIONS, type TypesetOptions } from "./t
 
 const CHAPTERS_AT_ONCE = 30;
 
-export interface TypesetCardActions {
+interface TypesetCardActions {
   preview(): void;
   apply(): void;
   compare(label: string, before: string, after: string): void;
@@ -87,7 +88,7 @@ export class TypesetCard {
     const list = element("ul", "typeset-plan__chapters");
     const draw = ({ file, after, wordsBefore, wordsAfter, changes }: TypesetChapter) => {
       const row = element("li", "typeset-plan__chapter");
-      const name = `第${file.index}章 ${file.title}`;
+      const name = chapterName(file);
       const text = element("div", "typeset-plan__text");
       const kinds = changes.map(({ kind, count }) => `${TYPESET_CHANGE_LABELS[kind]} ${count}`).join(" · ");
       text.append(

@@ -40,7 +40,7 @@ export const TYPESET_OPTIONS: readonly { key: keyof TypesetOptions; label: strin
   },
 ];
 
-export type TypesetChangeKind = "punctuation" | "trailingSpace" | "indent" | "blankLines" | "eol" | "markdown";
+type TypesetChangeKind = "punctuation" | "trailingSpace" | "indent" | "blankLines" | "eol" | "markdown";
 
 export const TYPESET_CHANGE_LABELS: Readonly<Record<TypesetChangeKind, string>> = {
   punctuation: "标点/错别字",

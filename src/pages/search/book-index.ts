@@ -4,6 +4,7 @@
  */
 import { DEFAULT_PLANNED_TOTAL } from "../../../core/project/bible/premise.ts";
 import { withoutHeadingIds } from "../../../core/project/outline/chapter-id.ts";
+import { chapterName } from "../../../core/project/outline/outline-model.ts";
 import { splitLines } from "../../../core/text/lines.ts";
 import type { ChapterFile } from "../../platform/book/chapter-store.ts";
 import { isDocFilled } from "../../platform/book/filled-documents.ts";
@@ -54,7 +55,7 @@ const SEARCH_DOC_SOURCES: readonly DocSource[] = [
 ];
 
 /** How many texts of each kind a search goes through. */
-export interface SearchStats {
+interface SearchStats {
   chapters: number;
   docs: number;
   /** The idea inbox is one of them. */
@@ -129,11 +130,12 @@ async function buildBookSearchIndex(ctx: ProjectContext, root: string, book: Ind
   };
 }
 
-function chapterText({ index, id, title, content }: ChapterFile): SearchableText {
+function chapterText(chapter: ChapterFile): SearchableText {
+  const { index, id, title, content } = chapter;
   return {
     key: `chapter:${index}`,
     group: "chapter",
-    label: `第${index}章 ${title}`.trimEnd(),
+    label: chapterName(chapter),
     title,
     text: content,
     order: index,
@@ -183,7 +185,7 @@ function inboxText(text: string): SearchableText {
   return { key: "inbox", group: "material", label: "灵感速记", title: "灵感速记", text, meta: { kind: "inbox" } };
 }
 
-export interface SearchOptions {
+interface SearchOptions {
   /** Lines of each text. */
   maxHitsPerSource?: number;
   /** Texts of each group: chapters must not crowd out the one document that has the word. */

@@ -1,5 +1,6 @@
 /** Gives a book another title, in its record and at the top of its outline. Its folder keeps its name. */
 import { parseOutline } from "../../../core/project/outline/outline-document.ts";
+import type { Project } from "../../platform/book/project.ts";
 import { updateProjectDoc } from "../../platform/book/project-docs.ts";
 import { loadProjectAt } from "../../platform/book/project-loader.ts";
 import { saveProjectMeta } from "../../platform/book/project-meta.ts";
@@ -24,12 +25,16 @@ export async function renameProject(ctx: ProjectContext, root: string): Promise<
     notify.info("书名未变化。");
     return undefined;
   }
-  // The questions may have stood open for hours while a batch went on writing: only the title is touched.
-  await saveProjectMeta(project, { ...project.meta, title });
-  await updateProjectDoc(project, "outline", (outline) => replaceOutlineTitle(outline, title));
+  await applyProjectTitle(project, title);
   if (root === ctx.projectRoot) notifyProjectChanged();
   notify.info(`书名已改为《${title}》（目录名不变）。`);
   return title;
+}
+
+/** The questions may have stood open for hours while a batch went on writing: only the title is touched. */
+async function applyProjectTitle(project: Project, title: string): Promise<void> {
+  await saveProjectMeta(project, { ...project.meta, title });
+  await updateProjectDoc(project, "outline", (outline) => replaceOutlineTitle(outline, title));
 }
 
 /** Only the title line that the outline begins with; an outline without one gets none. */

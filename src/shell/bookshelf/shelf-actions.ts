@@ -30,7 +30,7 @@ const loadActions = onFirstUse(async () => {
   };
 });
 
-export type ShelfActions = Awaited<ReturnType<typeof loadActions>>;
+type ShelfActions = Awaited<ReturnType<typeof loadActions>>;
 
 export async function withShelfActions<Result>(
   toasts: Pick<ToastStack, "error">,

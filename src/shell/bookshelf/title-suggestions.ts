@@ -76,6 +76,13 @@ async function requestTitles(
   return reply && parseTitleSuggestions(reply.text, project.meta.title);
 }
 
+function recentRecapLines(recap: Project["recap"]): string[] {
+  return [...recap]
+    .sort((a, b) => a.index - b.index)
+    .slice(-RECENT_RECAPS)
+    .map(({ index, summary }) => `第${index}章：${summary}`);
+}
+
 function buildTitlePrompt({ meta, premise, synopsis, outline, recap }: Project): Prompt {
   const context = buildBrainstormContext({
     scope: "book",
@@ -84,10 +91,7 @@ function buildTitlePrompt({ meta, premise, synopsis, outline, recap }: Project):
     synopsis,
     bookOutline: bookOutlineTitles(outline),
   });
-  const recent = [...recap]
-    .sort((a, b) => a.index - b.index)
-    .slice(-RECENT_RECAPS)
-    .map(({ index, summary }) => `第${index}章：${summary}`);
+  const recent = recentRecapLines(recap);
   const user = [
     `请根据这部作品当前的创作情况，起 ${TITLE_SUGGESTION_COUNT} 个「番茄风」书名（现书名《${meta.title}》）。`,
     "",

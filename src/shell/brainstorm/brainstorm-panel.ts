@@ -13,7 +13,7 @@ import type {
 import { DeltaBuffer } from "../../panels/delta-buffer.ts";
 import type { PanelChannel, PanelOpener } from "../../panels/panel-bus.ts";
 
-export class BrainstormPanelController implements BrainstormPanel {
+class BrainstormPanelController implements BrainstormPanel {
   readonly #bus: PanelOpener;
   readonly #options: BrainstormOptions;
   readonly #handlers: BrainstormHandlers;

@@ -34,7 +34,7 @@ type PanelRequest = Parameters<CandidatePanelFactory>[0];
 
 const emptySlot = (status: CandidateStatus): CandidateSlot => ({ status, text: "", truncated: false });
 
-export class CandidatesPanelController implements CandidatePanel {
+class CandidatesPanelController implements CandidatePanel {
   readonly #bus: PanelOpener;
   readonly #request: PanelRequest;
   readonly #channel: PanelChannel;

@@ -18,7 +18,7 @@ import { copyToClipboard } from "./clipboard.ts";
 import { SerialQueue } from "./serial-queue.ts";
 import { showActionSheet, showCheckSheet, showInputDialog } from "./sheets.ts";
 
-export interface InteractionOptions {
+interface InteractionOptions {
   /** Holds every sheet, card, preview and toast. */
   mount: HTMLElement;
   bridge: Pick<PanelOpener, "openPanel" | "notify">;
@@ -40,6 +40,11 @@ export function createInteractionService(options: InteractionOptions): Interacti
   const diffConfirmer = onFirstUse(async () =>
     (await import("../diff/diff-confirm.ts")).createDiffConfirmer(options.bridge),
   );
+  /** Before a text is there that has to be compared: by then the network may be gone. */
+  const fetchComparison = onFirstUse(async () => {
+    const [{ loadPanelAssets }] = await Promise.all([import("../../panels/panel-assets.ts"), diffConfirmer()]);
+    return loadPanelAssets("diff");
+  });
   let openDiffs = 0;
 
   const inTurn = <Answer>(ask: () => Promise<Answer>) =>
@@ -102,7 +107,10 @@ export function createInteractionService(options: InteractionOptions): Interacti
       }
     },
 
-    createPreview: (label): PreviewBuffer => new StreamingPreview(mount, label),
+    createPreview(label): PreviewBuffer {
+      fetchComparison().catch(() => {});
+      return new StreamingPreview(mount, label);
+    },
 
     copyText: copyToClipboard,
   };

@@ -23,6 +23,6 @@ test("tasks run in turn, a failure stops nobody, and the fourth is turned away",
   expect(await first).toBe("done");
   await expect(second).rejects.toThrow("失败");
   await third;
-  expect(order).toEqual(["second", "third"]);
-  expect(queue.size).toBe(0);
+  await queue.run(async () => order.push("later"));
+  expect(order).toEqual(["second", "third", "later"]);
 });

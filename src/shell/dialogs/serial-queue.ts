@@ -6,13 +6,9 @@ export class SerialQueue {
   #pending = 0;
 
   /** The running task counts among the pending ones. */
-  constructor(maxPending = 3, onOverflow?: () => void) {
+  constructor(maxPending: number, onOverflow?: () => void) {
     this.#maxPending = maxPending;
     this.#onOverflow = onOverflow;
-  }
-
-  get size(): number {
-    return this.#pending;
   }
 
   /** The task's own outcome, or nothing when it was turned away. */

@@ -14,7 +14,7 @@ export const MODAL_SELECTOR = ".ui-sheet-overlay, .assistant-sheet-backdrop";
 
 const UI_SHEET = { overlay: "ui-sheet-overlay", dialog: "ui-sheet", grab: "ui-sheet__grab" };
 
-export interface SheetHandle {
+interface SheetHandle {
   /** The dialog itself, for the caller to fill. */
   body: HTMLElement;
   close(): void;

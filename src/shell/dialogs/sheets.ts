@@ -24,7 +24,7 @@ function ask<Answer>(
   });
 }
 
-export interface ActionSheet {
+interface ActionSheet {
   message: string;
   items: readonly string[];
   level?: NoticeLevel | undefined;
@@ -74,7 +74,7 @@ export function showCheckSheet(mount: HTMLElement, items: readonly string[], tit
   });
 }
 
-export interface InputDialog extends InputOptions {
+interface InputDialog extends InputOptions {
   prompt: string;
   value?: string | undefined;
   placeHolder?: string | undefined;
@@ -116,7 +116,7 @@ export function showInputDialog(mount: HTMLElement, options: InputDialog) {
   });
 }
 
-export interface TextAreaDialog {
+interface TextAreaDialog {
   prompt: string;
   value?: string;
   placeHolder?: string;

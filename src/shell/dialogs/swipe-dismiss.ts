@@ -13,29 +13,19 @@ const OVERDRAG = 0.2;
 const HEIGHT_UNKNOWN = 320;
 const SCROLL_GUARD_DISTANCE = 6;
 
-export interface SwipeOptions {
+interface SwipeOptions {
   /** Where a drag begins; the sheet itself by default. */
   handle?: HTMLElement;
-  threshold?: number;
-  velocity?: number;
-  /** By default only while the sheet is scrolled to its top. */
-  canStart?: () => boolean;
   onDismiss: () => void;
 }
 
-function shouldDismissSwipe(
-  distance: number,
-  speed: number,
-  threshold = SWIPE_DISMISS_DISTANCE,
-  minSpeed = SWIPE_DISMISS_VELOCITY,
-): boolean {
-  if (!Number.isFinite(distance) || distance <= 0) return false;
-  return distance >= threshold || (distance >= SWIPE_FLICK_DISTANCE && Number.isFinite(speed) && speed >= minSpeed);
+function shouldDismissSwipe(distance: number, speed: number): boolean {
+  if (distance >= SWIPE_DISMISS_DISTANCE) return true;
+  return distance >= SWIPE_FLICK_DISTANCE && speed >= SWIPE_DISMISS_VELOCITY;
 }
 
 /** Returns what takes the gesture away again. */
-export function attachSwipeDismiss(sheet: HTMLElement, options: SwipeOptions): () => void {
-  const { handle = sheet, threshold, velocity, canStart = () => sheet.scrollTop <= 0, onDismiss } = options;
+export function attachSwipeDismiss(sheet: HTMLElement, { handle = sheet, onDismiss }: SwipeOptions): () => void {
   let drag: { pointer: number; startY: number; startTime: number; distance: number } | undefined;
   let leaving = false;
   /** Stops the animation that runs, and with it what was to follow. */
@@ -69,7 +59,8 @@ export function attachSwipeDismiss(sheet: HTMLElement, options: SwipeOptions): (
   };
 
   const onDown = (event: PointerEvent) => {
-    if (drag || leaving || (event.pointerType === "mouse" && event.button !== 0) || !canStart()) return;
+    // Further down in a scrolled sheet, the same movement scrolls it.
+    if (drag || leaving || (event.pointerType === "mouse" && event.button !== 0) || sheet.scrollTop > 0) return;
     stopAnimation?.();
     drag = { pointer: event.pointerId, startY: event.clientY, startTime: event.timeStamp, distance: 0 };
     sheet.style.transition = "none";
@@ -92,7 +83,7 @@ export function attachSwipeDismiss(sheet: HTMLElement, options: SwipeOptions): (
     const { distance, startTime } = drag;
     drag = undefined;
     const speed = distance / Math.max(1, event.timeStamp - startTime);
-    if (event.type !== "pointerup" || !shouldDismissSwipe(distance, speed, threshold, velocity)) {
+    if (event.type !== "pointerup" || !shouldDismissSwipe(distance, speed)) {
       animate("ease-out", "translateY(0)", "1", resetStyles);
       return;
     }

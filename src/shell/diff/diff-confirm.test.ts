@@ -44,6 +44,16 @@ test("a regenerated text comes into the same panel, without a warning", async ()
   expect(destroyView).toHaveBeenCalledOnce();
 });
 
+test("a comparison whose page can't be fetched turns nothing down that the author hasn't seen", async () => {
+  const { confirm, say } = openConfirmer();
+  const unseen = confirm(REQUEST);
+  say({ type: "close", isMissing: true });
+  await expect(unseen).rejects.toThrow("仍保留在存档中");
+  const looked = confirm({ ...REQUEST, readonly: true });
+  say({ type: "close", isMissing: true });
+  expect(await looked).toBe("reject");
+});
+
 test("a newer review rejects the one that waits", async () => {
   const { confirm, say, notify } = openConfirmer();
   const older = confirm(REQUEST);

@@ -10,22 +10,24 @@ import { forThisBuild } from "../../platform/native-build.ts";
 import type { DiffReview } from "./review-types.ts";
 import { computeRiskMarks } from "./risk-marks.ts";
 
-export type DiffConfirmer = (request: DiffConfirmRequest) => Promise<DiffChoice>;
+type DiffConfirmer = (request: DiffConfirmRequest) => Promise<DiffChoice>;
 
 /** The one open panel. */
 interface OpenDiffPanel {
   channel: PanelChannel;
   lastData: DiffReview;
   /** Settles the review that waits for an answer, if one does. */
-  pending?: ((choice: DiffChoice) => void) | undefined;
+  pending?: ((choice: DiffChoice | Promise<never>) => void) | undefined;
 }
+
+const NOT_SHOWN = "对比没能打开，这一版仍保留在存档中，下次打开项目可取回或删除。";
 
 const CHOICES: readonly DiffChoice[] = ["accept", "reject", "regenerate"];
 
 export function createDiffConfirmer(bus: Pick<PanelOpener, "openPanel" | "notify">): DiffConfirmer {
   let open: OpenDiffPanel | undefined;
 
-  const settle = (choice: DiffChoice) => {
+  const settle = (choice: DiffChoice | Promise<never>) => {
     const pending = open?.pending;
     if (open) open.pending = undefined;
     pending?.(choice);
@@ -38,7 +40,7 @@ export function createDiffConfirmer(bus: Pick<PanelOpener, "openPanel" | "notify
   const postReview = () => open?.channel.post({ type: "review", data: open.lastData });
 
   const onMessage = (message: unknown) => {
-    const { type, choice } = (message ?? {}) as { type?: unknown; choice?: unknown };
+    const { type, choice, isMissing } = (message ?? {}) as { type?: unknown; choice?: unknown; isMissing?: unknown };
     if (type === "ready") {
       if (open?.pending) postReview();
     } else if (type === "choice") {
@@ -50,7 +52,9 @@ export function createDiffConfirmer(bus: Pick<PanelOpener, "openPanel" | "notify
     } else if (type === "native") {
       bus.notify?.info(forThisBuild("手机版对比面板已内嵌字词级高亮。"));
     } else if (type === "close") {
-      settle("reject");
+      // What he hasn't seen he hasn't turned down.
+      const isUnseen = isMissing === true && open?.pending && !open.lastData.readonly;
+      settle(isUnseen ? Promise.reject(new Error(NOT_SHOWN)) : "reject");
       close();
     }
   };

@@ -1,7 +1,7 @@
 /** One review as the diff page shows it: the diff itself, and the names and numbers worth a second look. */
 import type { DiffRow, DiffStats } from "../../../core/text/diff/diff-types.ts";
 
-export type RiskKind = "new-number" | "new-name" | "name-variant" | "removed-name";
+type RiskKind = "new-number" | "new-name" | "name-variant" | "removed-name";
 
 export interface RiskTerm {
   text: string;
@@ -19,7 +19,7 @@ export interface RiskMark {
   terms: RiskTerm[];
 }
 
-export interface NameVariant {
+interface NameVariant {
   found: string;
   expected: string;
 }

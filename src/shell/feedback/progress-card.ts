@@ -8,7 +8,7 @@ interface ProgressRecord {
   cancelling: boolean;
 }
 
-export interface ProgressHandle {
+interface ProgressHandle {
   setMessage(text: string): void;
   close(): void;
 }

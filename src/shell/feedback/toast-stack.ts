@@ -15,11 +15,9 @@ const TOAST_MAX_LENGTH = 600;
 const TOAST_LEVEL_PREFIX: Record<NoticeLevel, string> = { info: "", warn: "⚠ ", error: "✕ " };
 
 export class ToastStack {
-  readonly #durationMs: number;
   readonly #stack = element("div", "ui-toast-stack");
 
-  constructor(mount: HTMLElement, durationMs = TOAST_DURATION_MS) {
-    this.#durationMs = durationMs;
+  constructor(mount: HTMLElement) {
     mount.append(this.#stack);
     this.#place();
     const observer = new MutationObserver(() => this.#place());
@@ -54,7 +52,7 @@ export class ToastStack {
     toast.append(button(text, "ui-toast__text", () => toast.remove()));
     this.#stack.append(toast);
     setTimeout(() => this.#place(), PANEL_DIALOG_MS);
-    setTimeout(() => toast.remove(), level === "error" ? TOAST_ERROR_MS : this.#durationMs);
+    setTimeout(() => toast.remove(), level === "error" ? TOAST_ERROR_MS : TOAST_DURATION_MS);
   }
 
   /** A question has its buttons along the lower edge, so notices stand at the top meanwhile. */

@@ -18,13 +18,13 @@ import { stitchReplay } from "../../../core/market/desk/stitch-protocol.ts";
 import { DeltaBuffer } from "../../panels/delta-buffer.ts";
 import type { PanelChannel, PanelOpener } from "../../panels/panel-bus.ts";
 
-export interface RankscanPanelDeps {
+interface RankscanPanelDeps {
   bus: PanelOpener;
   /** Lays the pattern library over the panel. */
   openParadigm(): void;
 }
 
-export class RankscanPanelController {
+class RankscanPanelController {
   /** What the steps work with. */
   readonly panel: RankscanPanel;
 

@@ -28,7 +28,7 @@ import {
   type ViewName,
 } from "./view-table.ts";
 
-export interface AppShellDeps extends PageHost, OpenBookDeps {
+interface AppShellDeps extends PageHost, OpenBookDeps {
   layout: AppLayout;
   views: PanelViewManager;
   postStudioMessage(message: object): void;

@@ -8,7 +8,7 @@ import type { ProjectContext } from "../../platform/platform-adapter.ts";
 import type { ToastStack } from "../feedback/toast-stack.ts";
 import type { AssistantAttachment, FoundPlace, HistoryFocus, SearchHit, SearchSource } from "./found-places.ts";
 
-export interface ViewEntry {
+interface ViewEntry {
   readonly needsBook: boolean;
   /** What the top bar says. */
   readonly title: string;

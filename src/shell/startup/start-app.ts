@@ -5,6 +5,7 @@
 import { registerCandidatePanelFactory } from "../../../core/ai/host-registry.ts";
 import { appVersion } from "../../../core/ai/settings/app-version.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
+import type { PanelBus } from "../../panels/panel-bus.ts";
 import { createPanels } from "../../panels/panels.ts";
 import { settlePendingArchiveForDiff, writePendingArchiveForDiff } from "../../platform/book/ai-output-files.ts";
 import type { InteractionService } from "../../platform/interaction.ts";
@@ -37,14 +38,13 @@ export async function startApp(): Promise<void> {
   document.body.append(mount);
   const toasts = new ToastStack(mount);
 
-  // Hooks below read these when they are called: before the context exists, no book is open.
-  let ctx: ProjectContext | undefined;
-  let shell: AppShell | undefined;
+  /** What comes further down. The hooks look here when they are called: before there is a context, no book is open. */
+  const running: { ctx?: ProjectContext; shell?: AppShell } = {};
   const { views, bus } = createPanels({
     overlayMount: layout.overlayHost,
     notify: toasts,
     storage: localStorage,
-    projectRoot: () => shell?.book.studioRoot ?? ctx?.projectRoot,
+    projectRoot: () => running.shell?.book.studioRoot ?? running.ctx?.projectRoot,
   });
   const interaction = createInteractionService({
     mount,
@@ -52,31 +52,28 @@ export async function startApp(): Promise<void> {
     onOverflow: () => toasts.warn("操作太频繁，请稍候。"),
     onInteract: () => fadeBootScreen(),
     onDiffOpen: async (request) => {
-      if (ctx) await writePendingArchiveForDiff(ctx, request);
+      if (running.ctx) await writePendingArchiveForDiff(running.ctx, request);
     },
     onDiffSettled: async (request, choice) => {
-      if (ctx) await settlePendingArchiveForDiff(ctx, request, choice);
+      if (running.ctx) await settlePendingArchiveForDiff(running.ctx, request, choice);
     },
   });
 
-  const adapter = isNativeBuild()
+  const isPhone = isNativeBuild();
+  const adapter = isPhone
     ? await openPhone(interaction, toasts)
     : createWebAdapter({ onNotice: toasts.listener, interaction });
-  const context = new ProjectContext(adapter);
-  ctx = context;
+  const ctx = new ProjectContext(adapter);
   ctx.assetRoot = ASSET_ROOT;
-  // Asked once, and a refusal changes nothing: the books are kept either way, only less surely.
-  if (!isNativeBuild()) void navigator.storage?.persist?.().catch(() => false);
+  running.ctx = ctx;
   // The phone may ask for its permission once more here, and no book can be read without it.
-  if (isNativeBuild()) await seedBuiltInPacks(adapter, toasts);
+  if (isPhone) await seedBuiltInPacks(adapter, toasts);
+  // A refusal changes nothing: the books are kept either way, only less surely.
+  else void navigator.storage?.persist?.().catch(() => false);
 
-  const settingsController = onFirstUse(async () => {
-    const { SettingsController } = await import("../../../core/ai/settings/settings-controller.ts");
-    return new SettingsController(context, (answer) => settings.post(answer));
-  });
-  const settings = bus.openPanel("settings", async (message) => (await settingsController()).handleMessage(message));
-
-  shell = new AppShell({
+  const { loadCandidates, loadRankscan } = panelOpeners(bus, adapter, toasts);
+  openSettingsPanel(bus, ctx, toasts);
+  const shell: AppShell = new AppShell({
     ctx,
     interaction,
     toasts,
@@ -86,47 +83,37 @@ export async function startApp(): Promise<void> {
     postStudioMessage: (message) => bus.post("studio", message),
     async startTopicSelection() {
       const [desk, openPanel] = await Promise.all([import("../../../core/market/desk/open-desk.ts"), loadRankscan()]);
-      await desk.commandRankScanBook(context, openPanel, {
+      await desk.commandRankScanBook(ctx, openPanel, {
         mode: "topic",
-        onOpenSettings: () => shell?.openSettings("home"),
-        onBookStarted: async (root) => shell?.openProject(root, { autoEditDoc: "premise" }),
+        onOpenSettings: () => shell.openSettings("home"),
+        onBookStarted: (book) => shell.openProject(book, { autoEditDoc: "premise" }),
       });
     },
   });
-  const loadRankscan = onFirstUse(async () => {
-    const [{ createRankscanPanelFactory }, { createParadigmPanelFactory }] = await Promise.all([
-      import("../rankscan/rankscan-panel.ts"),
-      import("../paradigm/paradigm-panel.ts"),
-    ]);
-    return createRankscanPanelFactory({ bus, openParadigm: createParadigmPanelFactory(bus, adapter, toasts) });
-  });
+  running.shell = shell;
   views.onOpenMain = (id) => {
-    if (id === "rankscan") shell?.onRankscanOpened();
+    if (id === "rankscan") shell.onRankscanOpened();
   };
   views.onPanelClosed = (id) => {
-    if (id === "rankscan") shell?.onRankscanClosed();
+    if (id === "rankscan") shell.onRankscanClosed();
   };
-
-  const loadCandidates = onFirstUse(async () => {
-    const { createCandidatesPanelFactory } = await import("../candidates/candidates-panel.ts");
-    return createCandidatesPanelFactory(bus);
-  });
   wireStudio({ ctx, bus, views, shell, loadCandidates, loadRankscan });
 
   // Going back works from the first question on.
-  if (isNativeBuild()) await installNativeExtras(shell);
+  if (isPhone) await installNativeExtras(shell);
   else installBackGuard();
   const drawn = shell.start();
   const started = drawn.then(() => fadeBootScreen());
-  if (!isNativeBuild()) keepOfflineCopy(toasts, started);
+  if (!isPhone) keepOfflineCopy(toasts, started);
+
   // The first screen needs none of what follows, and would have to share the processor with it.
   await drawn;
-  if (!isNativeBuild()) await seedBuiltInPacks(adapter, toasts);
+  if (!isPhone) await seedBuiltInPacks(adapter, toasts);
   await started;
   shell.prefetchPages();
-  if (!isNativeBuild()) {
+  if (!isPhone) {
     import("../../platform/book/other-windows.ts").then(
-      ({ followOtherWindows }) => followOtherWindows(context),
+      ({ followOtherWindows }) => followOtherWindows(ctx),
       () => {},
     );
   }
@@ -151,6 +138,40 @@ async function openPhone(interaction: InteractionService, toasts: ToastStack): P
   adapter.fs = recovery.wrapFsWithGrantRecovery(adapter.fs, deps);
   await recovery.startNativeGrantWatch(adapter.kv, interaction, toasts);
   return adapter;
+}
+
+/** What stands behind these panels is fetched when one is first wanted. */
+function panelOpeners(bus: PanelBus, adapter: PlatformAdapter, toasts: ToastStack) {
+  return {
+    loadCandidates: onFirstUse(async () => {
+      const { createCandidatesPanelFactory } = await import("../candidates/candidates-panel.ts");
+      return createCandidatesPanelFactory(bus);
+    }),
+    loadRankscan: onFirstUse(async () => {
+      const [{ createRankscanPanelFactory }, { createParadigmPanelFactory }] = await Promise.all([
+        import("../rankscan/rankscan-panel.ts"),
+        import("../paradigm/paradigm-panel.ts"),
+      ]);
+      return createRankscanPanelFactory({ bus, openParadigm: createParadigmPanelFactory(bus, adapter, toasts) });
+    }),
+  };
+}
+
+/** The same for the settings, whose page would stay empty without it: then the author should know why. */
+function openSettingsPanel(bus: PanelBus, ctx: ProjectContext, toasts: ToastStack): void {
+  const loadController = onFirstUse(async () => {
+    const { SettingsController } = await import("../../../core/ai/settings/settings-controller.ts");
+    return new SettingsController(ctx, (answer) => channel.post(answer));
+  });
+  const channel = bus.openPanel("settings", (message) =>
+    loadController().then(
+      (controller) => controller.handleMessage(message),
+      (error) => {
+        console.error("[shell] settings not loaded", error);
+        toasts.error("设置加载失败，请检查网络后重试。");
+      },
+    ),
+  );
 }
 
 /** The books don't need what is seeded here: a failure is said, and the next start tries again. */

@@ -23,7 +23,7 @@ import { VIEW_CHANGE_EVENT } from "../dialogs/sheet-frame.ts";
 import { onFirstUse } from "../first-use.ts";
 import type { AppShell } from "../router/app-shell.ts";
 
-export interface StudioWiring {
+interface StudioWiring {
   ctx: ProjectContext;
   bus: PanelBus;
   views: PanelViewManager;

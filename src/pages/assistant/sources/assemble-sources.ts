@@ -76,7 +76,7 @@ function canonSource(
   };
 }
 
-export interface FoundInBook {
+interface FoundInBook {
   keywords?: readonly string[];
   /** What the author wants to talk about. */
   attached?: RetrievedSource | undefined;

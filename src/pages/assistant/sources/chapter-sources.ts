@@ -96,7 +96,7 @@ export interface FoundText {
   matches: { term: string; match: SourceMatch }[];
 }
 
-export interface FoundTexts {
+interface FoundTexts {
   /** The one with most hits first. */
   texts: FoundText[];
   /** Keywords that stand nowhere. */

@@ -17,7 +17,7 @@ const DIGEST_LINE_MAX = 40;
 /** So few sections are read from the top. */
 const FEW_SECTIONS = 6;
 
-export interface ExcerptOptions {
+interface ExcerptOptions {
   keywords: readonly string[];
   /** In tokens. */
   cap: number;
@@ -48,7 +48,7 @@ export function firstMeaningfulLine(text: string): string {
  * The cards that a keyword heads, then those that mention one with their neighbours, and a line on each of the others. An
  * earlier card that only mentions somebody must not take the room of his own.
  */
-export function focusCharacterCards(text: string, { keywords, cap }: Omit<ExcerptOptions, "written">): string {
+function focusCharacterCards(text: string, { keywords, cap }: Omit<ExcerptOptions, "written">): string {
   const { preamble, cards } = splitDocCards(text);
   const mentions = cards.map(({ section }) => keywords.some((keyword) => section.includes(keyword)));
   if (estimateTokens(text) <= cap || cards.length <= FEW_SECTIONS || !mentions.includes(true)) {
@@ -80,7 +80,7 @@ function pack(pieces: readonly string[], cap: number): string[] {
 }
 
 /** From the last chapter that was told on, with the note of its volume. */
-export function outlineWindow(text: string, { cap, written }: Omit<ExcerptOptions, "keywords">): string {
+function outlineWindow(text: string, { cap, written }: Omit<ExcerptOptions, "keywords">): string {
   const plain = splitLines(text)
     .map((line) => readHeadingChapterId(line).text)
     .join("\n")

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../../../testing/cpu-time.ts";
 import { extractQuestionKeywords } from "./question-keywords.ts";
 
 const NAMES = ["林舟", "林舟舟", "沈清", "VIP 室", "渡"];
@@ -12,8 +13,7 @@ test.each([
   ["nothing to look for", "现在怎么样了？", []],
 ])("keywords: %s", (_, question, keywords) => expect(extractQuestionKeywords(question, NAMES)).toEqual(keywords));
 
-test("forty thousand blanks are no question", () => {
-  const start = performance.now();
-  extractQuestionKeywords(`「${" ".repeat(40_000)}」${"，".repeat(40_000)}`, NAMES);
-  expect(performance.now() - start).toBeLessThan(500);
+test("forty thousand blanks are no question", async () => {
+  const question = `「${" ".repeat(40_000)}」${"，".repeat(40_000)}`;
+  expect(await cpuTime(() => extractQuestionKeywords(question, NAMES))).toBeLessThan(500);
 });

@@ -1,6 +1,6 @@
 /** The pages of an e-book: cover, contents and chapters. */
 import { formatThousands } from "../../../../core/text/number-format.ts";
-import { bodyParagraphs, chapterHeading, type ExportChapter } from "../chapter-text.ts";
+import { bodyParagraphs, chapterHeading, type ExportChapter, totalWords } from "../chapter-text.ts";
 import { escapeXml, escapeXmlTitle } from "../xml-text.ts";
 
 export interface EpubInput {
@@ -41,14 +41,13 @@ export function epubNavXhtml(chapters: readonly ExportChapter[]): string {
 }
 
 export function epubCoverXhtml({ title, subtitle = "", chapters }: EpubInput): string {
-  const words = chapters.reduce((sum, chapter) => sum + chapter.words, 0);
   const name = escapeXmlTitle(title);
   const below = escapeXml(subtitle.trim());
   const lines = [
     '<p class="cover-kicker">墨灯 · 笔耕台</p>',
     `<h1 class="cover-title">${name}</h1>`,
     below && `<p class="cover-sub">${below}</p>`,
-    `<p class="cover-meta">共 ${chapters.length} 章 · 约 ${formatThousands(words)} 字</p>`,
+    `<p class="cover-meta">共 ${chapters.length} 章 · 约 ${formatThousands(totalWords(chapters))} 字</p>`,
   ];
   const body = `<section epub:type="cover" class="cover"><div class="cover-box">${lines.join("")}</div></section>`;
   return xhtmlPage(name, body, "style.css");

@@ -3,8 +3,7 @@ import type { UsageLedger } from "../../../../core/ai/usage/ledger.ts";
 import { summarizeUsage } from "../../../../core/ai/usage/summary.ts";
 import { isActiveDay, type WritingStats } from "../../../../core/project/stats/writing-stats.ts";
 import { formatThousands } from "../../../../core/text/number-format.ts";
-import type { ExportChapter } from "../chapter-text.ts";
-import { totalWords } from "../export-book.ts";
+import { type ExportChapter, totalWords } from "../chapter-text.ts";
 
 export function aiUsageStatement(
   title: string,

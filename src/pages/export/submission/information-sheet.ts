@@ -2,8 +2,7 @@
 import { sellingPointHeading } from "../../../../core/craft/genre/genre-terms.ts";
 import type { Premise } from "../../../../core/project/bible/premise.ts";
 import { formatThousands } from "../../../../core/text/number-format.ts";
-import type { ExportChapter } from "../chapter-text.ts";
-import { totalWords } from "../export-book.ts";
+import { type ExportChapter, totalWords } from "../chapter-text.ts";
 
 export function submissionInfoText(
   title: string,

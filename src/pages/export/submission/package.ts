@@ -15,7 +15,7 @@ import { submissionInfoText, submissionSynopsisText, submissionTagsText } from "
 import { submissionReadme } from "./readme.ts";
 import { deriveSubmissionTags } from "./tags.ts";
 
-export interface SubmissionInput {
+interface SubmissionInput {
   /** Every file lies in it. */
   folder: string;
   samples: readonly ExportChapter[];

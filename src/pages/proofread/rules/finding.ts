@@ -30,7 +30,7 @@ export const HAN = "\\u3400-\\u4dbf\\u4e00-\\u9fff\\uf900-\\ufaff";
 const PUNCTUATION = "，。！？；：、…—“”‘’（）《》〈〉【】「」『』";
 
 const HAN_RE = new RegExp(`[${HAN}]`);
-const CHINESE_RE = new RegExp(`[${HAN}${PUNCTUATION}]`);
+const CJK_TEXT_CLASS = new RegExp(`[${HAN}${PUNCTUATION}]`);
 
 export function hasHan(text: string): boolean {
   return HAN_RE.test(text);
@@ -38,7 +38,7 @@ export function hasHan(text: string): boolean {
 
 /** A Han character or a mark that stands among them; false for "". */
 export function isChinese(character: string): boolean {
-  return CHINESE_RE.test(character);
+  return CJK_TEXT_CLASS.test(character);
 }
 
 export function isAsciiWord(character: string): boolean {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../../../testing/cpu-time.ts";
 import { createTestContext } from "../../../../testing/test-context.ts";
 import { listChapters } from "../../../platform/book/chapter-store.ts";
 import { loadProject } from "../../../platform/book/project-loader.ts";
@@ -18,6 +19,11 @@ test.each([
     ["开端", "夜雨", ""],
   ],
   ["a sentence about a chapter is no heading", "第一章 初到\n第三章的内容我们下次再讲。\n甲", ["初到"]],
+  [
+    "a title may ask or exclaim",
+    "第一章 你是谁？\n甲\n第二章：快走！\n乙\n第三章他走了吗？\n丙",
+    ["你是谁？", "快走！"],
+  ],
   ["nor is a long line", `第一章 初到\n甲\n第二章${"长".repeat(60)}`, ["初到"]],
   ["English chapters need a blank before the number", "Chapter 12 - The Storm\n甲\nChapter12 乙", ["The Storm"]],
   ["volumes stay in the text", "第一章 初到\n甲\n第一卷 风起\n第二章 重逢\n乙", ["初到", "重逢"]],
@@ -36,11 +42,13 @@ test("files count on in the order in which they were picked", () => {
   expect([mode, fileCount]).toEqual(["chapter", 2]);
 });
 
-test("headings over 40,000 blanks don't hold up the import", () => {
+test("headings over 40,000 blanks don't hold up the import", async () => {
   const blanks = " ".repeat(40_000);
-  const start = performance.now();
-  plan(`#${blanks}甲${blanks}乙\n第一章${blanks}\n${"第".repeat(40_000)}`, `# 一${"、".repeat(40_000)}\n# 二`);
-  expect(performance.now() - start).toBeLessThan(500);
+  const files = [
+    `#${blanks}甲${blanks}乙\n第一章${blanks}\n${"第".repeat(40_000)}`,
+    `# 一${"、".repeat(40_000)}\n# 二`,
+  ];
+  expect(await cpuTime(() => plan(...files))).toBeLessThan(500);
 });
 
 const OLD_DRAFT = "内容简介\n第一章 初到\n\n　　他推开门。\n　　没有人。\n\n第二章：重逢\n　　她来了。\n第三章\n";

@@ -4,7 +4,7 @@ import { countWords } from "../../../../core/text/word-count.ts";
 import type { ImportTextFile } from "../picked-texts.ts";
 import { type ImportMode, type ImportSection, splitImportFile } from "./split-chapters.ts";
 
-export interface ImportedChapter extends ImportSection {
+interface ImportedChapter extends ImportSection {
   /** From 1, over all files. */
   index: number;
   words: number;

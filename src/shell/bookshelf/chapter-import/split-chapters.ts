@@ -12,7 +12,7 @@ export interface ImportSection {
   body: string;
 }
 
-export interface SplitFile {
+interface SplitFile {
   mode: ImportMode;
   sections: ImportSection[];
   /** What stands above the first heading. */
@@ -25,6 +25,7 @@ const CHAPTER_HEADING_RE = /^(?:#{1,6}\s*)?第\s*[0-9０-９零〇一二三四�
 const ENGLISH_CHAPTER_HEADING_RE = /^(?:#{1,6}\s*)?chapter\s+[0-9]+\b(.*)$/is;
 const MARKDOWN_TITLE_RE = /^\s{0,3}#{1,3}\s(.*)$/s;
 const SENTENCE_PUNCT_RE = /[。！？；…!?;]/;
+const STATEMENT_END_RE = /[。；;]/;
 const TITLE_SEPARATORS_RE = /^[\s:：、,，.．·・—–\-~～]+/;
 
 interface Mark {
@@ -70,10 +71,14 @@ function chapterHeadingTitle(line: string): string | undefined {
   const heading = line.trim();
   if (heading.length > CHAPTER_HEADING_MAX) return undefined;
   const title = (CHAPTER_HEADING_RE.exec(heading) ?? ENGLISH_CHAPTER_HEADING_RE.exec(heading))?.[1];
-  return title === undefined || SENTENCE_PUNCT_RE.test(title) ? undefined : title.replace(TITLE_SEPARATORS_RE, "");
+  if (title === undefined) return undefined;
+  const name = title.replace(TITLE_SEPARATORS_RE, "");
+  // A sentence goes on behind the number. A title stands apart from it, and many a one asks or exclaims.
+  const isTitle = name === title ? !SENTENCE_PUNCT_RE.test(title) : !STATEMENT_END_RE.test(title);
+  return isTitle ? name : undefined;
 }
 
 function markdownHeadingTitle(line: string): string | undefined {
   const title = MARKDOWN_TITLE_RE.exec(line)?.[1]?.trim();
-  return title && !SENTENCE_PUNCT_RE.test(title) ? title : undefined;
+  return title && !STATEMENT_END_RE.test(title) ? title : undefined;
 }

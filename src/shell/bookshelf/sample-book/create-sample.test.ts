@@ -1,7 +1,8 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { WORD_LISTS } from "../../../../core/craft/packs/word-lists.ts";
 import { parseSynopsis } from "../../../../core/project/bible/storyline.ts";
 import { outlineChapters } from "../../../../core/project/outline/outline-model.ts";
+import { eventually } from "../../../../testing/eventually.ts";
 import { openTestStudio } from "../../../../testing/studio-desk.ts";
 import { createTestContext } from "../../../../testing/test-context.ts";
 import { listChapters } from "../../../platform/book/chapter-store.ts";
@@ -32,7 +33,7 @@ test("the program's own checks have nothing to say about it", async () => {
   const lists = WORD_LISTS.map(({ path, text }) => [`global-materials/${path}`, text]);
   const studio = await openTestStudio({ files: { ...store.snapshot(), ...Object.fromEntries(lists) }, projectRoot });
   await studio.ask({ type: "ready" });
-  const state = await vi.waitFor(() => {
+  const state = await eventually(() => {
     const { stats, ...rest } = studio.state();
     expect(stats).toMatchObject({ totalChapters: 12, completed: 3 });
     return rest;

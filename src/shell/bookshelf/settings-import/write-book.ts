@@ -31,19 +31,17 @@ export function renderStashFiles(stashes: readonly TxtStash[]): Map<string, stri
   const byFile = new Map<string, TxtStash[]>();
   for (const stash of stashes) byFile.set(stash.file, [...(byFile.get(stash.file) ?? []), stash]);
   const files = new Map<string, string>();
-  for (const [file, left] of byFile) {
-    const stem = stashStem(file);
-    let name = `${STASH_CATEGORY}-${stem}.md`;
-    // "设定.txt" and "设定.md" must not end in the same file.
-    for (let number = 2; files.has(name); number++) name = `${STASH_CATEGORY}-${stem}-${number}.md`;
-    files.set(name, renderStashFile(file, left));
-  }
+  for (const [file, left] of byFile) files.set(stashFileName(file, files), renderStashFile(file, left));
   return files;
 }
 
-function stashStem(file: string): string {
-  const allowed = replaceForbiddenCharacters(fileStem(file), "");
-  return cutToBytes(allowed.trim(), STASH_STEM_MAX_BYTES).trim() || "未命名";
+/** "设定.txt" and "设定.md" must not end in the same file. */
+function stashFileName(file: string, taken: ReadonlyMap<string, unknown>): string {
+  const allowed = replaceForbiddenCharacters(fileStem(file), "").trim();
+  const stem = cutToBytes(allowed, STASH_STEM_MAX_BYTES).trim() || "未命名";
+  let name = `${STASH_CATEGORY}-${stem}.md`;
+  for (let number = 2; taken.has(name); number++) name = `${STASH_CATEGORY}-${stem}-${number}.md`;
+  return name;
 }
 
 function renderStashFile(file: string, stashes: readonly TxtStash[]): string {
