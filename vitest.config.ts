@@ -12,6 +12,7 @@ export default defineConfig({
           include: ["{core,src,testing,build,scripts}/**/*.test.ts"],
           // Far above what any test needs: a busy machine is no fault of the code.
           testTimeout: 30_000,
+          expect: { poll: { timeout: 20_000 } },
         },
       },
       {
@@ -22,6 +23,8 @@ export default defineConfig({
           globalSetup: ["e2e/serve-build.ts"],
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          // As long as the browser's driver waits.
+          expect: { poll: { timeout: 30_000 } },
           maxWorkers: 4,
         },
       },

@@ -14,21 +14,16 @@ export const FIRST_PAINT: RowFacts = {
   bound: 1200,
 };
 
-declare global {
-  var shelfShownAt: number | undefined;
-}
+/** Opens an empty page for somebody who has never seen the program; `origin` is its address for him. */
+export type Visit = <Result>(address: string, task: (page: Page, origin: string) => Promise<Result>) => Promise<Result>;
 
-/** `visit` opens an empty page on a device that has never seen the program. */
-export async function measureFirstPaint(
-  address: string,
-  visit: <Result>(task: (page: Page) => Promise<Result>) => Promise<Result>,
-): Promise<Measure> {
-  const visits: Visit[] = [];
-  for (let count = 0; count < VISITS; count++) visits.push(await visit((page) => seeShelf(page, address)));
-  visits.sort((a, b) => a.ms - b.ms);
-  const { ms, bytes } = visits[Math.floor(VISITS / 2)] as Visit;
+export async function measureFirstPaint(address: string, visit: Visit): Promise<Measure> {
+  const starts: Start[] = [];
+  for (let count = 0; count < VISITS; count++) starts.push(await visit(address, seeShelf));
+  starts.sort((a, b) => a.ms - b.ms);
+  const { ms, bytes } = starts[Math.floor(VISITS / 2)] as Start;
   const kilobytes = bytes / 1024;
-  const early = [...new Set(visits.flatMap(({ screens }) => screens))];
+  const early = [...new Set(starts.flatMap(({ screens }) => screens))];
   return {
     ms,
     rivals: [],
@@ -39,7 +34,7 @@ export async function measureFirstPaint(
   };
 }
 
-interface Visit {
+interface Start {
   ms: number;
   bytes: number;
   /** Scripts of the studio, the panels and the pages that had arrived by then. */
@@ -48,26 +43,30 @@ interface Visit {
 
 const SCREEN_SCRIPT_RE = /\/([\w-]*(?:panel|page|studio)[\w-]*)-[^/]*\.js$/;
 
-async function seeShelf(page: Page, address: string): Promise<Visit> {
+const SHELF_SHOWN = "shelf shown after";
+
+async function seeShelf(page: Page, origin: string): Promise<Start> {
   const session = await page.context().newCDPSession(page);
   await session.send("Emulation.setCPUThrottlingRate", { rate: SLOWDOWN });
-  await page.addInitScript(() => {
+  await page.addInitScript((label) => {
     const look = () => {
       const boot = document.getElementById("boot");
       const isUncovered = !boot || boot.classList.contains("is-out");
-      if (isUncovered && document.querySelector(".home")) globalThis.shelfShownAt = performance.now();
+      if (isUncovered && document.querySelector(".home")) console.debug(label, performance.now());
       else requestAnimationFrame(look);
     };
     look();
-  });
+  }, SHELF_SHOWN);
   const arrived: Response[] = [];
   page.on("response", (response) => void arrived.push(response));
-  await page.goto(address);
-  const shown = await page.waitForFunction(() => globalThis.shelfShownAt);
+  // The page tells by itself: whoever keeps asking it takes a good part of its processor.
+  const told = page.waitForEvent("console", (message) => message.text().startsWith(SHELF_SHOWN));
+  await page.goto(origin, { waitUntil: "commit" });
+  const ms = Number((await told).text().slice(SHELF_SHOWN.length));
   const texts = arrived.filter((response) =>
     ["document", "script", "stylesheet"].includes(response.request().resourceType()),
   );
   const sizes = await Promise.all(texts.map(async (response) => gzipSync(await response.body()).length));
   const screens = texts.flatMap((response) => SCREEN_SCRIPT_RE.exec(response.url())?.[1] ?? []);
-  return { ms: (await shown.jsonValue()) ?? 0, bytes: sizes.reduce((sum, size) => sum + size, 0), screens };
+  return { ms, bytes: sizes.reduce((sum, size) => sum + size, 0), screens };
 }

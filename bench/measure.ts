@@ -2,11 +2,11 @@
 import type { Measure, Work } from "./row.ts";
 
 /** Quick work runs until this much time has gone, or until it has run often enough. */
-const ENOUGH_MS = 1000;
+const ENOUGH_MS = 500;
 const MIN_RUNS = 5;
 const ENOUGH_RUNS = 200;
 /** Slow work begins no further run after this, however few there were. */
-const MAX_MS = 4000;
+const MAX_MS = 3000;
 
 export async function measure(work: Work): Promise<Measure> {
   const [ms = 0] = await usualTimes(async () => {

@@ -5,8 +5,8 @@ import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { build, type InlineConfig, preview } from "vite";
 import { panelText } from "../build/panel-text.ts";
-import { FIRST_PAINT, measureFirstPaint } from "./first-paint.ts";
-import type { BenchPage, MeasureRequest, RowFacts } from "./page.ts";
+import { FIRST_PAINT, measureFirstPaint, type Visit } from "./first-paint.ts";
+import type { BenchPage, ListedRow, MeasureRequest, RowFacts } from "./page.ts";
 import { tableHead, tableRow } from "./table.ts";
 
 declare const bench: BenchPage;
@@ -35,35 +35,42 @@ export interface BenchOptions {
 export async function runBench({ root, executablePath, wanted }: BenchOptions): Promise<boolean> {
   const folder = await mkdtemp(join(tmpdir(), "quillery-bench-"));
   const servers: { close(): Promise<void> }[] = [];
-  const serve = async (config: InlineConfig, name: string): Promise<string> => {
+  const serve = async (config: InlineConfig, name: string, headers = {}): Promise<string> => {
     const outDir = join(folder, name);
     await build({ ...config, logLevel: "warn", build: { ...config.build, outDir, emptyOutDir: true } });
-    const options = { host: "localhost", port: 0, headers: ISOLATED };
+    const options = { host: "localhost", port: 0, headers };
     const server = await preview({ ...config, logLevel: "warn", build: { outDir }, preview: options });
     servers.push(server);
     return server.resolvedUrls?.local[0] ?? "";
   };
-  /** Each visit is a new device whose files lie on the disk, as an author's do. */
-  const visit = async <Result>(task: (page: Page) => Promise<Result>): Promise<Result> => {
-    const profile = await mkdtemp(join(folder, "profile-"));
-    const browser = await chromium.launchPersistentContext(profile, { executablePath, args: BROWSER_ARGS });
+  // Its files lie on the disk, as an author's do.
+  const profile = join(folder, "profile");
+  const browser = await chromium.launchPersistentContext(profile, { executablePath, args: BROWSER_ARGS });
+  const [firstPage = await browser.newPage()] = browser.pages();
+  const storage = await browser.newCDPSession(firstPage);
+  let visits = 0;
+  /** Each visit has an address of its own, which makes it a new device: nothing is stored or cached there. */
+  const visit: Visit = async (address, task) => {
+    const { origin } = new URL(address.replace("//", `//visit-${++visits}.`));
+    const page = await browser.newPage();
     try {
-      return await task(await browser.newPage());
+      return await task(page, origin);
     } finally {
-      await browser.close();
-      await rm(profile, { recursive: true, force: true });
+      await page.close();
+      await storage.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" });
     }
   };
 
   try {
     const pageConfig: InlineConfig = { root: join(root, "bench"), configFile: false, plugins: [panelText()] };
-    const address = await serve({ ...pageConfig, build: { target: "es2022", minify: false } }, "bench");
+    const benchBuild = { ...pageConfig, build: { target: "es2022", minify: false } };
+    const benchAddress = await serve(benchBuild, "bench", ISOLATED);
     const onBenchPage = <Result>(task: (page: Page) => Promise<Result>) =>
-      visit(async (page) => {
+      visit(benchAddress, async (page, address) => {
         await page.goto(address);
         return task(page);
       });
-    const rows = [...(await onBenchPage((page) => page.evaluate(() => bench.rows))), FIRST_PAINT];
+    const rows = [...(await onBenchPage((page) => page.evaluate(() => bench.listRows()))), FIRST_PAINT];
     const chosen = rows.filter(({ id }) => wanted.length === 0 || wanted.some((start) => id.startsWith(start)));
     if (chosen.length === 0) {
       console.error(`No such row. There are: ${rows.map(({ id }) => id).join(", ")}`);
@@ -73,14 +80,15 @@ export async function runBench({ root, executablePath, wanted }: BenchOptions): 
     const measure = (request: MeasureRequest) =>
       onBenchPage((page) => page.evaluate((asked) => bench.measure(asked), request));
     let program: Promise<string> | undefined;
-    const result = async (row: RowFacts) => {
-      const { id } = row;
-      if (row === FIRST_PAINT) {
+    const result = async (row: RowFacts | ListedRow) => {
+      if (!("file" in row)) {
         program ??= serve({ root }, "program");
         return tableRow(row, await measureFirstPaint(await program, visit));
       }
-      const full = await measure({ id, chapters: CHAPTERS, withNotes: true });
-      return tableRow(row, full, await measure({ id, chapters: CHAPTERS / 2, withNotes: false }));
+      const { file, id, growth } = row;
+      const full = await measure({ file, id, chapters: CHAPTERS, withNotes: true });
+      const half = growth && (await measure({ file, id, chapters: CHAPTERS / 2, withNotes: false }));
+      return tableRow(row, full, half);
     };
 
     let allHold = true;
@@ -94,6 +102,7 @@ export async function runBench({ root, executablePath, wanted }: BenchOptions): 
     }
     return allHold;
   } finally {
+    await browser.close();
     for (const server of servers) await server.close();
     await rm(folder, { recursive: true, force: true });
   }

@@ -4,7 +4,12 @@ import type { Finding, Measure } from "./row.ts";
 
 /** Twice the book may take twice the time, or no more at all; a little beyond that is noise. */
 const MOST_GROWTH = { linear: 2.6, none: 1.5 };
-/** Below this the clock and the other programs of the machine say more than the work does. */
+/**
+ * Of its bound. With less, a row may grow with the square of the book: for one twice as long it would still hold, and what
+ * looks like growth in a few milliseconds is mostly the browser's memory, which has room for half the book.
+ */
+const GROWTH_COUNTS_FROM = 0.25;
+/** Where there is no bound. */
 const GROWTH_COUNTS_FROM_MS = 2;
 /** So much slower than a package is as fast. */
 const RIVAL_TOLERANCE = 1.1;
@@ -22,10 +27,11 @@ function columns(title: string, ...cells: string[]): string {
 /** The row's lines, and whether everything in it holds. `half` is absent where there is no smaller book to compare. */
 export function tableRow(row: RowFacts, full: Measure, half?: Measure): { text: string; holds: boolean } {
   const growth = half && full.ms / half.ms;
+  const growthCounts = full.ms > (row.bound ? row.bound * GROWTH_COUNTS_FROM : GROWTH_COUNTS_FROM_MS);
   const faults: string[] = [];
   if (row.bound !== undefined && full.ms > row.bound) faults.push("too slow");
   const mostGrowth = row.growth ? MOST_GROWTH[row.growth] : Number.POSITIVE_INFINITY;
-  if (growth && growth > mostGrowth && full.ms > GROWTH_COUNTS_FROM_MS) faults.push("grows too fast");
+  if (growth && growth > mostGrowth && growthCounts) faults.push("grows too fast");
   const cells = [
     duration(full.ms),
     half ? duration(half.ms) : "",

@@ -14,7 +14,7 @@ const WORKER_FILE = "offline-worker.js";
 /** Shown before the program runs. */
 const START_ASSETS = ["icons/icon-192.png", "manifest.webmanifest"];
 
-export interface OfflineBuild {
+interface OfflineBuild {
   version: string;
   startFiles: string[];
   otherFiles: string[];

@@ -49,15 +49,10 @@ async function inspect(frame: Frame): Promise<string[]> {
     }
     const { axe } = window as unknown as { axe: typeof import("axe-core") };
     // Each frame is looked at by itself.
-    const { violations } = await axe.run({ iframes: false, rules, resultTypes: ["violations"], elementRef: true });
+    const { violations } = await axe.run({ iframes: false, rules, resultTypes: ["violations"] });
     return violations
       .filter(({ impact }) => impact === "serious" || impact === "critical")
-      .flatMap(({ id, nodes }) =>
-        nodes
-          // The button in the head of a stage has its own place in the tab order and doesn't turn the fold.
-          .filter(({ element }) => id !== "nested-interactive" || !element?.matches(".r-stage > summary"))
-          .map(({ target, any }) => `${id}: ${target} ${any[0]?.message ?? ""}`),
-      );
+      .flatMap(({ id, nodes }) => nodes.map(({ target, any }) => `${id}: ${target} ${any[0]?.message ?? ""}`));
   }, RULES);
 }
 
@@ -79,7 +74,7 @@ test.each(DEVICES)(
   async (_, device) => {
     shelf.provider.answer(rankingReply);
     shelf.provider.search = () => [{ title: "甲书 番茄女频榜", url: "https://x.test/a", summary: "甲书领跑" }];
-    const page = await shelf.open(device);
+    const page = await shelf.open(device, { fandomWebSearch: true });
     const faults: Faults = new Map();
     const look = (screen: string) => lookAt(page, screen, faults);
     const visit = async (hash: string, heading: string) => {
@@ -92,11 +87,6 @@ test.each(DEVICES)(
 
     await look("empty shelf");
     // The topic desk opens for an author with a key whose provider may search the web.
-    await page.evaluate(
-      (baseUrl) => localStorage.setItem("novel.config.v1", JSON.stringify({ baseUrl, fandomWebSearch: true })),
-      shelf.provider.baseUrl,
-    );
-    await page.reload();
     await press(page, "配置 Key");
     await enterKey(page);
     await press(page, "设置");
@@ -125,6 +115,7 @@ test.each(DEVICES)(
 
     await putBook(page, bookOf("长河旧事"));
     await look("shelf");
+    await page.evaluate(() => localStorage.removeItem("novel.overviewGuide.v1"));
     await page.locator("article button").first().click();
     await studioOpens(page);
     const studio = studioOf(page);
@@ -175,59 +166,84 @@ test.each(DEVICES)(
   TIMEOUT_MS,
 );
 
-/** What stands over a page, each opened as a feature of the program opens it. */
-const DIALOGS: Record<string, () => unknown> = {
-  question: () => window.kit.interaction.confirm("已有同名文件。", ["覆盖", "另存"], { level: "warn" }),
-  choice: () => window.kit.interaction.pick(["甲", "乙"], "选一个"),
-  "several choices": () => window.kit.interaction.pickMany(["甲", "乙"], "选几个"),
-  "one line": () =>
-    window.kit.interaction.input("书名", "", "例如：雨夜", { link: { label: "怎么起名", onClick: () => {} } }),
-  "a text": () => window.kit.askForText("投稿简介"),
-  comparison: () =>
-    window.kit.interaction.diffConfirm({
-      label: "第 3 章",
-      baseline: "林青走进了房间。\n雨停了。",
-      modified: "林清走进了书房。\n雨停了。",
-      risk: { names: ["林青"] },
-    }),
-  versions: () => {
-    const panel = window.kit.openCandidates({ label: "第 3 章", original: "他走进了房间。", count: 2, guard: {} });
-    for (const at of [0, 1]) panel.startCandidate(at);
-    panel.finishCandidate(0, "他走进了书房。", false);
-    panel.failCandidate(1, "额度用完了。");
-  },
-  ideas: () =>
-    window.kit
-      .openBrainstorm(
-        { label: "头脑风暴", allowVolumeAdopt: true, withProsCons: true },
-        { onAdoptVolume() {}, onInject() {}, onCopy() {}, onReroll() {} },
-      )
-      .setItems([{ text: "船没有来。", pros: "来得快", cons: "船家认得他" }], false),
-  "pattern library": async () => {
-    await window.kit.library.writeFile(
-      "global-materials/范式库/人设.md",
-      "- 〔跨书×2〕都市｜配角先猜中｜来源：《甲》\n",
-    );
-    window.kit.openParadigm();
-  },
-  "work under way": () => {
-    window.kit.toasts.error("没有网络，请稍后再试。");
-    window.kit.interaction.createPreview("第 3 章").append("雨下了一夜。\n\n他推门进来。");
-    return window.kit.interaction.withProgress(
-      { title: "正在写第 3 章", cancellable: true },
-      () => new Promise(() => {}),
-    );
-  },
-};
+const DIALOG = "[role=dialog]";
+
+/** What stands over a page, by what shows that it is there; each opened as a feature of the program opens it. */
+const DIALOGS: readonly (readonly [name: string, shown: string, open: () => unknown])[] = [
+  ["question", DIALOG, () => window.kit.interaction.confirm("已有同名文件。", ["覆盖", "另存"], { level: "warn" })],
+  ["choice", DIALOG, () => window.kit.interaction.pick(["甲", "乙"], "选一个")],
+  ["several choices", DIALOG, () => window.kit.interaction.pickMany(["甲", "乙"], "选几个")],
+  [
+    "one line",
+    DIALOG,
+    () => window.kit.interaction.input("书名", "", "例如：雨夜", { link: { label: "怎么起名", onClick: () => {} } }),
+  ],
+  ["a text", DIALOG, () => window.kit.askForText("投稿简介")],
+  [
+    "comparison",
+    ".panel-frame--diff",
+    () =>
+      window.kit.interaction.diffConfirm({
+        label: "第 3 章",
+        baseline: "林青走进了房间。\n雨停了。",
+        modified: "林清走进了书房。\n雨停了。",
+        risk: { names: ["林青"] },
+      }),
+  ],
+  [
+    "versions",
+    ".panel-frame--candidates",
+    () => {
+      const panel = window.kit.openCandidates({ label: "第 3 章", original: "他走进了房间。", count: 2, guard: {} });
+      for (const at of [0, 1]) panel.startCandidate(at);
+      panel.finishCandidate(0, "他走进了书房。", false);
+      panel.failCandidate(1, "额度用完了。");
+    },
+  ],
+  [
+    "ideas",
+    ".panel-frame--brainstorm",
+    () =>
+      window.kit
+        .openBrainstorm(
+          { label: "头脑风暴", allowVolumeAdopt: true, withProsCons: true },
+          { onAdoptVolume() {}, onInject() {}, onCopy() {}, onReroll() {} },
+        )
+        .setItems([{ text: "船没有来。", pros: "来得快", cons: "船家认得他" }], false),
+  ],
+  [
+    "pattern library",
+    ".panel-frame--paradigm",
+    async () => {
+      await window.kit.library.writeFile(
+        "global-materials/范式库/人设.md",
+        "- 〔跨书×2〕都市｜配角先猜中｜来源：《甲》\n",
+      );
+      window.kit.openParadigm();
+    },
+  ],
+  [
+    "work under way",
+    ".ui-progress",
+    () => {
+      window.kit.toasts.error("没有网络，请稍后再试。");
+      window.kit.interaction.createPreview("第 3 章").append("雨下了一夜。\n\n他推门进来。");
+      return window.kit.interaction.withProgress(
+        { title: "正在写第 3 章", cancellable: true },
+        () => new Promise(() => {}),
+      );
+    },
+  ],
+];
 
 test.each(DEVICES)(
   "all dialogs on %s",
   async (_, device) => {
     const page = await openKit(device);
     const faults: Faults = new Map();
-    for (const [name, open] of Object.entries(DIALOGS)) {
+    for (const [name, shown, open] of DIALOGS) {
       await page.evaluate(`void (${open})()`);
-      await page.locator("[role=dialog], iframe[data-overlay-panel], .ui-progress").last().waitFor();
+      await page.locator(shown).waitFor();
       for (const frame of page.frames().slice(1)) await frame.getByRole("button").first().waitFor();
       await lookAt(page, name, faults);
       // A question goes when the author looks elsewhere, and the next one comes.

@@ -13,11 +13,11 @@ test("back closes what is open first, then leaves the view", async () => {
   await page.getByRole("dialog").waitFor();
   await page.goBack();
   await page.getByRole("dialog").waitFor({ state: "detached" });
-  expect(hash()).toBe("#/settings");
+  await expect.poll(hash).toBe("#/settings");
   expect(await settings.getByText("接口与模型").first().isVisible()).toBe(true);
   await page.goBack();
   await page.getByText("三步开始：").waitFor();
-  expect(hash()).toBe("#/");
+  await expect.poll(hash).toBe("#/");
 });
 
 test("back closes a dialog on the very first page too, and then leaves the program", async () => {

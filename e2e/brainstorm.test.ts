@@ -57,7 +57,7 @@ test("a reader stays where he is, whatever he does with an idea, and a failed pr
   // What couldn't be copied must not go on saying that it was.
   await last.getByRole("button", { name: "复制" }).click();
   await page.evaluate(() => window.ideas.releaseButtons());
-  expect(await last.getByRole("button", { name: "复制", exact: true }).count()).toBe(1);
+  await last.getByRole("button", { name: "复制", exact: true }).waitFor();
   expect(await done()).toEqual(["adopt 7", "adopt 7", "copy 7"]);
   expect(await last.locator(".b-text").textContent()).toContain("<b>雨夜</b>");
 });

@@ -21,21 +21,37 @@ export function launchChromium(): Promise<Browser> {
   return chromium.launch({ executablePath, args: QUIET });
 }
 
+declare global {
+  interface Window {
+    /** What the program has told the author, as far as no test has asked for it. */
+    notices: string[];
+  }
+}
+
 /**
  * A fresh device on which the program is at work at once: without the boot screen, which stays a while, and without the
- * offline copy, which fetches everything.
+ * offline copy, which fetches everything. `stored` is what the program finds in its small storage.
  */
-export async function newDevice(browser: Browser, options: BrowserContextOptions): Promise<BrowserContext> {
+export async function newDevice(
+  browser: Browser,
+  options: BrowserContextOptions,
+  stored: Readonly<Record<string, string>> = {},
+): Promise<BrowserContext> {
   const context = await browser.newContext({ serviceWorkers: "block", ...options });
-  await context.addInitScript(() => {
-    const observer = new MutationObserver(() => {
-      const boot = document.getElementById("boot");
-      if (!boot) return;
-      boot.remove();
-      observer.disconnect();
+  await context.addInitScript((entries) => {
+    if (window !== window.top || !location.protocol.startsWith("http")) return;
+    for (const [key, value] of Object.entries(entries)) {
+      if (localStorage.getItem(key) === null) localStorage.setItem(key, value);
+    }
+    window.notices = [];
+    const observer = new MutationObserver((changes) => {
+      document.getElementById("boot")?.remove();
+      for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
+        if (node instanceof Element && node.matches(".ui-toast")) window.notices.push(node.textContent ?? "");
+      }
     });
     observer.observe(document, { childList: true, subtree: true });
-  });
+  }, stored);
   return context;
 }
 
@@ -44,7 +60,7 @@ export async function newDevice(browser: Browser, options: BrowserContextOptions
  * program starts as it does for an author.
  */
 export function useBrowser({ wholeStart = false } = {}): {
-  open: (device?: BrowserContextOptions, path?: string) => Promise<Page>;
+  open: (device?: BrowserContextOptions, path?: string, stored?: Readonly<Record<string, string>>) => Promise<Page>;
 } {
   let browser: Browser;
   beforeAll(async () => {
@@ -52,8 +68,8 @@ export function useBrowser({ wholeStart = false } = {}): {
   });
   afterAll(() => browser.close());
   return {
-    async open(device = DESKTOP, path = "") {
-      const context = await (wholeStart ? browser.newContext(device) : newDevice(browser, device));
+    async open(device = DESKTOP, path = "", stored = {}) {
+      const context = await (wholeStart ? browser.newContext(device) : newDevice(browser, device, stored));
       const page = await context.newPage();
       await page.goto(new URL(path, inject("appUrl")).href);
       return page;

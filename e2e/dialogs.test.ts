@@ -56,14 +56,15 @@ test("a sheet follows the finger: a short drag springs back, a long one closes i
     await page.mouse.move(x + 100, y + 10);
     await page.mouse.down();
     await page.mouse.move(x + 100, y + 10 + distance, { steps: 4 });
+    // A quick movement would be a flick, which closes it however short.
     await page.waitForTimeout(150);
     const moved = ((await grab.boundingBox())?.y ?? 0) - y;
     await page.mouse.up();
     return moved;
   };
+  const rest = (await grab.boundingBox())?.y;
   expect(await drag(40)).toBeCloseTo(40, 0);
-  await page.waitForTimeout(300);
-  expect(await dialog.isVisible()).toBe(true);
+  await expect.poll(async () => (await grab.boundingBox())?.y).toBe(rest);
   await drag(110);
   expect(await answer).toBe("nothing");
 });
@@ -148,19 +149,22 @@ test("the newest task shows; cancelling aborts it, and the card stays until it e
       progress.report("第 1 章");
       await interaction.withProgress({ title: "起名", cancellable: true }, (_, signal) => {
         return new Promise((resolve) => {
-          signal.addEventListener("abort", () => setTimeout(resolve, 400));
+          signal.addEventListener("abort", () => Object.assign(window, { endTask: resolve }));
         });
       });
       progress.report("第 2 章");
-      await new Promise((resolve) => setTimeout(resolve, 600));
+      await new Promise((resolve) => Object.assign(window, { endTask: resolve }));
     });
   });
+  const endTask = () => page.evaluate("endTask()");
   const card = page.locator(".ui-progress");
   await card.getByText("起名").waitFor();
   await page.getByRole("button", { name: "取消当前任务" }).click();
   expect(await card.innerText()).toContain("正在取消…");
+  await endTask();
   await card.getByText("第 2 章").waitFor();
   expect(await card.getByRole("button").count()).toBe(0);
+  await endTask();
   await card.waitFor({ state: "hidden" });
 });
 
@@ -178,7 +182,7 @@ test("text streams into a preview that can be put aside and brought back", async
     );
   const preview = page.getByRole("region", { name: "第 3 章" });
   await preview.getByText("起笔中").waitFor();
-  await preview.getByText("已等待 2 秒 · 首字可能稍慢").waitFor();
+  await preview.getByText(/^已等待 \d+ 秒 · 首字可能稍慢$/).waitFor();
   await append("雨".repeat(12_345));
   await preview.getByText("生成中").waitFor();
   await preview.getByText("12,345 字").waitFor();

@@ -5,7 +5,7 @@ import { DRAGON_WORK, type SourceDatabases, startSourceDatabases } from "../test
 import { bookFiles } from "../testing/written-book.ts";
 import { putBook } from "./book-kit.ts";
 import { PHONE } from "./browser.ts";
-import { notice, press, studioOf, useShelf } from "./shelf-kit.ts";
+import { accept, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
 let databases: SourceDatabases;
@@ -22,15 +22,7 @@ const SETTINGS = "- 言灵：血统带来的力量\n\n## 原作关键事件\n- �
 const REVIEW = "## 总体判断\n可靠\n\n## 遗漏人物\n无\n\n## 错误修正\n无\n\n## 误收条目\n无";
 
 test("the author has his source work looked up, and its events completed", async () => {
-  const page = await shelf.open(PHONE);
-  await page.evaluate(
-    (settings) => {
-      const config = JSON.parse(localStorage.getItem("novel.config.v1") ?? "{}");
-      localStorage.setItem("novel.config.v1", JSON.stringify({ ...config, ...settings }));
-      localStorage.setItem("novel.overviewGuide.v1", "1");
-    },
-    { provider: "qwen", fandomWebSearch: true, ...databases.mirrors },
-  );
+  const page = await shelf.open(PHONE, { provider: "qwen", fandomWebSearch: true, ...databases.mirrors });
   const files = {
     "premise.md": "# 创作要求\n\n## 一句话简介\n\n路明非重来一次\n",
     "fandom.md": fandomTemplate().replace("- 名称：", "- 名称：《龙族》"),
@@ -38,27 +30,25 @@ test("the author has his source work looked up, and its events completed", async
   await putBook(page, bookFiles(files));
   await page.getByRole("button", { name: "雨夜", exact: true }).click();
   const studio = studioOf(page);
-  const diff = page.frameLocator(".panel-frame--diff");
   await studio.getByRole("button", { name: /^更多/ }).first().click();
   await studio.getByRole("button", { name: "设定", exact: true }).last().click();
-  await press(studio.locator("body"), /^原作档案/);
-  await press(studio.locator("body"), "重新生成");
+  await press(studio, /^原作档案/);
+  await press(studio, "重新生成");
   await press(page, /当前/);
   await page.getByRole("dialog").getByRole("textbox").fill("sk-0123456789");
   await press(page, "确定");
   await notice(page, "验证通过");
 
   shelf.provider.answer([BRIEF, ROSTER, SETTINGS, ROSTER, REVIEW]);
-  await press(studio.locator("body"), "重新生成");
-  await press(studio.locator("body"), "开始生成");
-  await diff.getByText("- 自由一日：乱斗").waitFor();
-  await press(diff.locator("body"), "接受");
+  await press(studio, "重新生成");
+  await press(studio, "开始生成");
+  await accept(page, "- 自由一日：乱斗");
   await studio.getByText("自由一日：乱斗").waitFor();
 
   shelf.provider.answer([REVIEW.replace("## 错误修正\n无", "## 错误修正\n- 事件｜三峡屠龙：诺顿陨落")]);
-  await press(studio.locator("body"), "更多操作");
+  await press(studio, "更多操作");
   await studio.getByRole("menuitem", { name: "补全原作事件…" }).click();
-  await press(diff.locator("body"), "接受");
+  await accept(page);
   await notice(page, "事件台账已更新（补 1、修正 0、删误收 0）。");
   await studio.getByText("三峡屠龙：诺顿陨落").waitFor();
 

@@ -52,7 +52,7 @@ async function openBrowser(): Promise<Page> {
     stdio: "ignore",
   });
   let port = "";
-  for (let attempt = 0; port === "" && attempt < 200; attempt++) {
+  for (let attempt = 0; port === "" && attempt < 500; attempt++) {
     await wait(100);
     port = (await readFile(portFile, "utf8").catch(() => "")).split("\n", 1)[0] ?? "";
   }

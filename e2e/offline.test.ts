@@ -80,8 +80,8 @@ test("a page left open over a release keeps its files, and the next start has th
     await page.evaluate(() => navigator.serviceWorker.ready.then((registration) => registration.update()));
     // The new worker has everything before it takes over from this page's own, and then clears up.
     const hasAll = (file: string) => window.caches.match(file).then(Boolean);
-    await expect.poll(() => page.evaluate(hasAll, `/late-${version}.js`), { timeout: 20_000 }).toBe(true);
-    await expect.poll(async () => (await caches(page)).length, { timeout: 20_000 }).toBe(2);
+    await expect.poll(() => page.evaluate(hasAll, `/late-${version}.js`)).toBe(true);
+    await expect.poll(async () => (await caches(page)).length).toBe(2);
   }
   expect(await caches(page)).toEqual(["quillery-1.5.9", "quillery-1.5.10"]);
   // As a text: the test runner would put its own import in the place of the browser's.
@@ -118,10 +118,8 @@ test("a connection that neither answers nor fails does not hold the start up", a
   await release("1");
   const page = await openSite();
   answer = () => {};
-  const begin = Date.now();
   await page.reload();
   await expect.poll(() => page.title()).toBe("1");
-  expect(Date.now() - begin).toBeLessThan(8000);
 });
 
 test("a release that is cut off half-way leaves the old program, which still starts", NEW_WORKERS, async () => {

@@ -4,7 +4,7 @@ import { BIBLE } from "../testing/book-at-work.ts";
 import { BOOK, bookFiles } from "../testing/written-book.ts";
 import { putBook } from "./book-kit.ts";
 import { DESKTOP } from "./browser.ts";
-import { enterKey, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
+import { accept, diffOf, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
 
@@ -15,19 +15,10 @@ const DRIFT = renderDriftReport({
 });
 
 test("the author has more chapters planned, works a finding into the outline, and takes it back", async () => {
-  const page = await shelf.open(DESKTOP);
-  await press(page, "配置 Key");
-  await enterKey(page);
-  await notice(page, "验证通过");
-  await page.evaluate(() => {
-    const config = JSON.parse(localStorage.getItem("novel.config.v1") ?? "{}");
-    localStorage.setItem("novel.config.v1", JSON.stringify({ ...config, outlineRecheckEnabled: false }));
-    localStorage.setItem("novel.overviewGuide.v1", "1");
-  });
+  const page = await shelf.openWithKey(DESKTOP, { outlineRecheckEnabled: false });
   await putBook(page, bookFiles({ ...BIBLE, "premise.md": PREMISE, "outline-drift.md": DRIFT }));
   await page.getByRole("button", { name: "雨夜", exact: true }).click();
   const studio = studioOf(page);
-  const diff = page.frameLocator(".panel-frame--diff");
   const more = "### 渡口\n船没来。";
   const revised = BOOK["outline.md"].replace("城门落锁。", "夜里偷开城门。");
   shelf.provider.answer([more, `${revised}\n${more}`]);
@@ -37,8 +28,7 @@ test("the author has more chapters planned, works a finding into the outline, an
   await studio.getByRole("menuitem", { name: "续排后续章节…" }).click();
   await studio.getByRole("button", { name: "续排 5 章" }).click();
   await studio.getByRole("button", { name: "开始续排" }).click();
-  await diff.getByText("### 第4章 渡口", { exact: true }).waitFor();
-  await diff.getByRole("button", { name: "接受" }).click();
+  await accept(page, "### 第4章 渡口");
   await studio.getByText("船没来。").waitFor();
 
   await studio.getByRole("button", { name: "检查中心" }).first().click();
@@ -46,15 +36,15 @@ test("the author has more chapters planned, works a finding into the outline, an
   await page.getByRole("checkbox").check();
   await press(page, "确定");
   await press(page, "开始回写");
-  await diff.getByRole("button", { name: "接受" }).click();
+  await accept(page);
   await studio.getByText("两路检测都没有待回写的提案（其余条目已忽略或判定正常）。").waitFor();
 
   await studio.getByRole("button", { name: /回写历史/ }).click();
   await studio.getByRole("button", { name: "查看快照" }).click();
-  await diff.getByText("城门落锁。").waitFor();
-  await diff.getByRole("button", { name: "关闭" }).click();
+  await diffOf(page).getByText("城门落锁。").waitFor();
+  await press(diffOf(page), "关闭");
   await studio.getByRole("button", { name: "恢复此版本" }).click();
-  await diff.getByRole("button", { name: "接受" }).click();
+  await accept(page);
   await notice(page, "恢复前的原大纲已另存为");
   await studio.getByRole("button", { name: "大纲", exact: true }).first().click();
   await studio.getByText("城门落锁。").waitFor();

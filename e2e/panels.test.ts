@@ -1,6 +1,7 @@
 import type { BrowserContextOptions, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { CandidateChoice, CandidatePanel } from "../core/ai/candidates/candidates-protocol.ts";
+import type { PanelChannel } from "../src/panels/panel-bus.ts";
 import type { TestContextOptions } from "../testing/test-context.ts";
 import { DESKTOP, PHONE, useBrowser } from "./browser.ts";
 import { bundleForPage } from "./page-bundle.ts";
@@ -144,7 +145,7 @@ test("markup that slipped into a panel's page runs nothing, and no stranger can 
   const page = await openKit();
   await page.evaluate(async () => {
     const { bus, views } = window.panelKit.openBareDesk();
-    bus.openPanel("settings", () => {});
+    window.settings = bus.openPanel("settings", () => {});
     await views.mountMain("settings", window.panelKit.main);
   });
   const frame = page.frames().find((candidate) => candidate !== page.mainFrame());
@@ -176,8 +177,9 @@ test("markup that slipped into a panel's page runs nothing, and no stranger can 
     document.body.append(stranger);
     await sent;
   });
-  await page.waitForTimeout(100);
-  expect(await page.evaluate(() => window.panelKit.received("settings"))).toEqual([]);
+  // Nothing came before it.
+  await page.evaluate(() => window.settings.post({ type: "own" }));
+  expect(await page.evaluate(() => window.panelKit.received("settings"))).toEqual([{ type: "own" }]);
   expect(await page.title()).not.toBe("HIT");
 });
 
@@ -391,6 +393,7 @@ async function openCandidates(device?: BrowserContextOptions) {
 
 declare global {
   interface Window {
+    settings: PanelChannel;
     candidates: CandidatePanel;
     choice: Promise<CandidateChoice>;
   }

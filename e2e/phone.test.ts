@@ -1,9 +1,14 @@
 /** The finished build as the phone's web view runs it: on a simulated phone, in a real Chromium. */
 import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, inject, test } from "vitest";
+import { afterAll, beforeAll, expect, inject, onTestFinished, test } from "vitest";
+import { BIBLE } from "../testing/book-at-work.ts";
 import { openApp, type PhoneEvent, remoteDevice } from "../testing/phone-bridge.ts";
+import { REPLY_SAMPLES } from "../testing/reply-samples.ts";
+import { startScriptedProvider } from "../testing/scripted-provider.ts";
 import { SimulatedPhone } from "../testing/simulated-device.ts";
+import { bookFiles } from "../testing/written-book.ts";
 import { launchChromium, newDevice, PHONE } from "./browser.ts";
+import { notice, studioOf } from "./shelf-kit.ts";
 
 let browser: Browser;
 beforeAll(async () => {
@@ -11,8 +16,12 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-async function open(phone: SimulatedPhone): Promise<Page> {
+async function open(phone: SimulatedPhone, settings = {}): Promise<Page> {
   const page = await (await newDevice(browser, PHONE)).newPage();
+  await page.addInitScript((config) => {
+    localStorage.setItem("novel.config.v1", JSON.stringify(config));
+    localStorage.setItem("novel.overviewGuide.v1", "1");
+  }, settings);
   const send = (event: PhoneEvent) => void page.evaluate(`receiveFromPhone(${JSON.stringify(event)})`);
   await page.exposeFunction("callPhone", openApp(phone, send));
   await page.addInitScript(
@@ -36,11 +45,12 @@ test("old books are back after a new installation, and stay whole when the permi
   await page.getByRole("button", { name: "雪夜", exact: true }).waitFor();
 
   // A new book of the same name must not take the place of the one that can't be seen now.
-  phone.access = "nothing";
   await page.getByRole("button", { name: "新建项目" }).first().click();
   await page.getByPlaceholder("请输入书名").fill("雪夜");
+  // Whatever reads in the background may put the question before the new book does.
+  await page.addLocatorHandler(grant, (button) => button.click());
+  phone.access = "nothing";
   await page.getByRole("button", { name: "确定" }).click();
-  await grant.click();
   await page.getByText("从空白开始").click();
   await expect.poll(() => phone.snapshot()["quillery/雪夜-2/novel.json"]).toContain("雪夜");
   expect(phone.snapshot()).toMatchObject({ "quillery/雪夜/outline.md": "旧大纲" });
@@ -65,6 +75,39 @@ test("without its permission the shelf asks for it, and never looks empty", asyn
   phone.access = "all files";
   await page.getByRole("button", { name: "重试" }).click();
   await book.waitFor();
+});
+
+test("a review that was paid for reaches the book, though the permission went while it was written", {
+  timeout: 90_000,
+}, async () => {
+  const provider = await startScriptedProvider();
+  onTestFinished(() => provider.dispose());
+  const phone = new SimulatedPhone();
+  phone.access = "all files";
+  for (const [path, text] of Object.entries(bookFiles({ ...BIBLE, "novel.json": "{}" }))) {
+    phone.copyIn(`quillery/${path}`, text);
+  }
+  await phone.launch().secureStorage.set("novel.apiKey.deepseek", "sk-0123456789");
+  const page = await open(phone, { baseUrl: provider.baseUrl });
+  await page.getByRole("button", { name: "雨夜", exact: true }).click();
+  const studio = studioOf(page);
+  await studio.getByRole("button", { name: /^书架/ }).first().click();
+  await studio.getByRole("button", { name: /第3章/ }).click();
+  await studio.getByRole("button", { name: "更多操作" }).click();
+  provider.answer(() => {
+    phone.access = "nothing";
+    return (
+      REPLY_SAMPLES.find(({ name }) => name === "PACING_REVIEW_ROLE")?.reply.replace(/引文：.*/, "引文：正文三") ?? ""
+    );
+  });
+  await studio.getByRole("menuitem", { name: "体检本章（节奏）" }).click();
+  await page.getByRole("button", { name: "取消", exact: true }).last().click();
+  await page.getByText(/没能写进书里/).waitFor();
+  phone.access = "all files";
+  await page.getByRole("button", { name: "再存一次" }).click();
+  await page.frameLocator(".panel-frame--diff").getByRole("button", { name: "接受" }).click();
+  await notice(page, /^节奏体检完成/);
+  expect(phone.snapshot()["quillery/雨夜/review.md"]).toContain("正文三");
 });
 
 test("the phone's back button closes what is open, then the app", async () => {

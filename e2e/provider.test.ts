@@ -1,18 +1,10 @@
-import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { createBook, enterKey, notice, press, studioOpens, toShelf, useShelf } from "./shelf-kit.ts";
+import { createBook, enterKey, holdAnswers, notice, press, studioOpens, toShelf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
 
-async function configureKey(page: Page): Promise<void> {
-  await press(page, "配置 Key");
-  await enterKey(page);
-  await notice(page, "DeepSeek API Key 已保存，验证通过。");
-}
-
 test("a provider that stays silent is a matter of the line, not of the browser's rules", async () => {
-  const page = await shelf.open();
-  await configureKey(page);
+  const page = await shelf.openWithKey();
   await page.clock.install();
   await page.route(`${shelf.provider.baseUrl}/**`, () => {});
   await press(page, "测试连接");
@@ -23,8 +15,7 @@ test("a provider that stays silent is a matter of the line, not of the browser's
 });
 
 test("the connection check says what is wrong", async () => {
-  const page = await shelf.open();
-  await configureKey(page);
+  const page = await shelf.openWithKey();
   for (const [status, text] of [
     [200, "API 直连可用，可以开始生成。"],
     [401, "API Key 无效（HTTP 401），请到设置页检查密钥。"],
@@ -62,7 +53,8 @@ test("while a task runs, its book stays open and can't be deleted", async () => 
   await toShelf(page);
   await createBook(page, "雨夜");
   await toShelf(page);
-  shelf.provider.answer([{ text: "1. 井中来信\n2. 灯下客", headersAfterMs: 4000 }]);
+  shelf.provider.answer(["1. 井中来信\n2. 灯下客"]);
+  const release = await holdAnswers(page);
   await press(page, "《长夜》更多操作");
   await press(page, "改名");
   await press(page, "AI 推荐");
@@ -73,7 +65,6 @@ test("while a task runs, its book stays open and can't be deleted", async () => 
   await page.getByRole("button", { name: "长夜", exact: true }).click();
   const refusal = "有任务正在进行中（生成/批量/问答），请等它结束（或先停止）再切换项目。";
   await notice(page, refusal);
-  await page.locator(".ui-toast").filter({ hasText: refusal }).click();
   await press(page, "新建项目");
   await notice(page, refusal);
   expect(await page.getByRole("dialog").count()).toBe(0);
@@ -82,6 +73,7 @@ test("while a task runs, its book stays open and can't be deleted", async () => 
   await notice(page, "有任务正在进行中（生成/批量/问答），请等它结束（或先停止）再删除。");
   await expect.poll(() => page.locator("article").count()).toBe(2);
 
+  release();
   await press(page, "井中来信");
   await notice(page, "书名已改为《井中来信》（目录名不变）。");
   await page.getByRole("button", { name: "井中来信", exact: true }).click();

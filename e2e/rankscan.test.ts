@@ -2,22 +2,16 @@ import type { FrameLocator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { rankingReply } from "../testing/ranking-replies.ts";
 import { PHONE } from "./browser.ts";
-import { createBook, enterKey, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
+import { createBook, deskOf, holdAnswers, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
 
 /** The shelf of an author whose provider can search the web. */
-async function openShelf(device = PHONE): Promise<{ page: Page; desk: FrameLocator }> {
+async function openShelf(): Promise<{ page: Page; desk: FrameLocator }> {
   shelf.provider.answer(rankingReply);
   shelf.provider.search = () => [{ title: "甲书 番茄女频榜", url: "https://x.test/a", summary: "甲书领跑" }];
-  const page = await shelf.open(device);
-  await page.evaluate((baseUrl) => {
-    localStorage.setItem("novel.config.v1", JSON.stringify({ baseUrl, fandomWebSearch: true }));
-  }, shelf.provider.baseUrl);
-  await page.reload();
-  await press(page, "配置 Key");
-  await enterKey(page);
-  return { page, desk: page.frameLocator(".panel-frame--rankscan") };
+  const page = await shelf.openWithKey(PHONE, { fandomWebSearch: true });
+  return { page, desk: deskOf(page) };
 }
 
 const tap = (desk: FrameLocator, name: string) => desk.getByRole("button", { name, exact: true }).first().click();
@@ -54,14 +48,7 @@ test("a look elsewhere costs nothing: neither what was typed nor what is on its 
   await desk.getByLabel("编辑拆书报告").fill("改到一半");
   await desk.getByRole("tab", { name: /选题/ }).click();
   await desk.getByLabel("作者补充约束", { exact: true }).fill("不要系统");
-  let answer = () => {};
-  const isAnswered = new Promise<void>((resolve) => {
-    answer = resolve;
-  });
-  await page.route("**/chat/completions", async (route) => {
-    await isAnswered;
-    await route.continue();
-  });
+  const release = await holdAnswers(page);
   await tap(desk, "生成 3 个故事引擎");
   await desk.getByText("生成引擎中…").waitFor();
   await page.goBack();
@@ -69,7 +56,7 @@ test("a look elsewhere costs nothing: neither what was typed nor what is on its 
 
   await press(page, /选题台/);
   await desk.getByText("生成引擎中…").waitFor();
-  answer();
+  release();
   await desk.getByRole("heading", { name: "候选 1 · 夜行方" }).waitFor();
   expect(await desk.getByLabel("作者补充约束", { exact: true }).inputValue()).toBe("不要系统");
   await tap(desk, "选这个引擎");
@@ -87,6 +74,20 @@ test("a look elsewhere costs nothing: neither what was typed nor what is on its 
   await desk.getByText("改到一半").waitFor();
   await tap(desk, "复制全文");
   await desk.getByRole("button", { name: "已复制 ✓" }).waitFor();
+});
+
+test("a second window takes the desk over instead of writing over its work", async () => {
+  const { page, desk } = await openShelf();
+  await press(page, /选题台/);
+  await tap(desk, "扫热榜");
+  await tap(desk, "拆这本");
+  await desk.getByText("报告就绪").waitFor();
+  const other = await page.context().newPage();
+  await other.goto(page.url().replace(/#.*/, ""));
+  await press(other, /选题台/);
+  await press(other, "在这里接着用");
+  await other.frameLocator(".panel-frame--rankscan").getByText("2 本热门书、1 份拆书报告").waitFor();
+  await notice(page, "选题台已转到另一个窗口，这边关上了。");
 });
 
 test("on a phone every part fits, and is within a finger's reach", async () => {
@@ -129,9 +130,8 @@ test("on a phone every part fits, and is within a finger's reach", async () => {
   expect(faults).toEqual([]);
   expect(await desk.locator(".r-failure, .r-broken").count()).toBe(0);
 
-  // Closing names what would be lost, and leads back to where he came from.
+  // Closing leads back to where he came from, and says where everything has gone.
   await tap(desk, "关闭面板");
-  await page.getByText("关闭扫榜拆书会丢弃：选题开发包还没存入素材箱。仍要关闭吗？").waitFor();
-  await press(page, "仍要关闭");
+  await notice(page, "未存入素材箱的 1 份拆书报告和选题开发包已留在这本书的工作区");
   await studioOf(page).getByRole("button", { name: "更多大纲操作" }).waitFor();
 });

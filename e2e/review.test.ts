@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { BIBLE } from "../testing/book-at-work.ts";
 import { bookFiles } from "../testing/written-book.ts";
 import { putBook } from "./book-kit.ts";
-import { enterKey, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
+import { accept, candidatesOf, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
 
@@ -15,15 +15,11 @@ const REMARK = `### **开头太慢**
 - **建议**：从门开了写起`;
 
 test("what a review finds leads to its sentence, and from there to a better one", async () => {
-  const page = await shelf.open();
-  await press(page, "配置 Key");
-  await enterKey(page);
-  await notice(page, "验证通过");
+  const page = await shelf.openWithKey();
   const text = "<!-- cid:aaaaaaaa -->\n雨停了。\n他推开门，又推开一扇门。\n";
   await putBook(page, bookFiles({ ...BIBLE, "chapters/001-开端.md": text }));
   await page.getByRole("button", { name: "雨夜", exact: true }).click();
   const studio = studioOf(page);
-  await studio.getByRole("button", { name: "跳过引导" }).click();
   await studio.getByRole("button", { name: "检查中心" }).first().click();
 
   shelf.provider.answer([REMARK]);
@@ -31,16 +27,15 @@ test("what a review finds leads to its sentence, and from there to a better one"
   await press(page, /^节奏体检/);
   await page.getByText("第1章 开端（林舟进城。）").click();
   await press(page, "确定");
-  await page.frameLocator(".panel-frame--diff").getByRole("button", { name: "接受" }).click();
+  await accept(page);
   await notice(page, "节奏体检完成：1 章共 1 条意见");
   await studio.getByRole("heading", { name: "开头太慢" }).waitFor();
 
   shelf.provider.answer(() => "门开了。");
   await studio.getByRole("button", { name: "让 AI 按此条修改" }).click();
   await studio.getByRole("dialog").getByRole("button", { name: "提交修改" }).click();
-  const versions = page.frameLocator(".panel-frame--candidates");
-  await versions.getByText("候选 1").click();
-  await versions.getByRole("button", { name: "采用此候选" }).click();
+  await candidatesOf(page).getByText("候选 1").click();
+  await press(candidatesOf(page), "采用此候选");
   await notice(page, "第1章已按你的要求修改。");
   await studio.getByText("引文已定位不到（正文可能已改）").waitFor();
   expect(shelf.provider.requests.some(({ body }) => body.messages[1].content.includes("从门开了写起"))).toBe(true);

@@ -1,15 +1,16 @@
 /** Fan fiction goes on: a chapter that keeps to its source work, what it owes to that work's events, and the outline after it. */
-import type { FrameLocator, Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { CHAPTER_BEATS_ROLE } from "../core/craft/prompts/chapter-plan-roles.ts";
 import { DEVIATION_CHECK_ROLE } from "../core/craft/prompts/deviation-check.ts";
 import { BIBLE } from "../testing/book-at-work.ts";
 import { DEVIATION_REPLY } from "../testing/reply-samples/review-samples.ts";
-import { REPLY_SAMPLES } from "../testing/reply-samples.ts";
 import type { RecordedRequest, ScriptedReply } from "../testing/scripted-provider.ts";
 import { type BookChanges, bookFiles } from "../testing/written-book.ts";
 import { putBook } from "./book-kit.ts";
-import { enterKey, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
+import { chapterReply, plays, sample } from "./book-model.ts";
+import { PHONE } from "./browser.ts";
+import { accept, button, diffOf, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
 
@@ -56,53 +57,32 @@ const PROSE = Array.from(
   { length: 30 },
   (_, at) => `楚子航数到第${at + 1}块砖，路明非在${PLACES[at % 3]}想起了第${at * 7 + 3}件事。`,
 ).join("\n\n");
-const LEDGER = `【——正文结束，以下为章后记账——】
-【前情提要】
-路明非和楚子航翻墙而出。
-【人物状态】
-## 新增：路明非
-- 位置：城外
-【知情边界】
-无
-【伏笔台账】
-无`;
 
-function answer({ body }: RecordedRequest): ScriptedReply {
-  const system: string = body.messages[0].content;
-  const asked = (role: string) => system.startsWith(role.split("\n")[0] ?? "");
-  if (asked(CHAPTER_BEATS_ROLE)) return REPLY_SAMPLES.find(({ name }) => name === "CHAPTER_BEATS_ROLE")?.reply ?? "";
-  if (asked(DEVIATION_CHECK_ROLE)) return REPORT;
+function answer(request: RecordedRequest): ScriptedReply {
+  if (plays(request, CHAPTER_BEATS_ROLE)) return sample("CHAPTER_BEATS_ROLE");
+  if (plays(request, DEVIATION_CHECK_ROLE)) return REPORT;
   // It copies the other chapters, but not the scenes that they have by now.
-  if (system.includes("只输出需要修改或新增的卷")) return VOLUME.replace("众人归来。", CHANGE);
-  return `${PROSE}\n${LEDGER}`;
+  if (request.body.messages[0].content.includes("只输出需要修改或新增的卷"))
+    return VOLUME.replace("众人归来。", CHANGE);
+  return chapterReply(PROSE, "路明非");
 }
-
-const button = (root: Page | FrameLocator, name: string | RegExp) => root.getByRole("button", { name }).first();
-const diffOf = (page: Page) => page.frameLocator(".panel-frame--diff");
 
 async function openBook(files: BookChanges): Promise<Page> {
   shelf.provider.answer(answer);
-  const page = await shelf.open();
-  await page.evaluate((baseUrl) => {
-    localStorage.setItem("novel.config.v1", JSON.stringify({ baseUrl, outlineRecheckEnabled: false }));
-    localStorage.setItem("novel.overviewGuide.v1", "1");
-  }, shelf.provider.baseUrl);
-  await press(page, "配置 Key");
-  await enterKey(page);
-  await notice(page, "验证通过");
+  const page = await shelf.openWithKey(PHONE, { outlineRecheckEnabled: false });
   await putBook(page, bookFiles({ ...BOOK, ...files }));
   await press(page, /^雨夜$/);
   return page;
 }
 
 async function writeBack(page: Page): Promise<void> {
-  await button(studioOf(page), "回写大纲").click();
+  await press(studioOf(page), "回写大纲");
   await page
     .getByRole("dialog")
     .getByText(/学院祭/)
     .click();
-  await button(page, "确定").click();
-  await button(page, "开始回写").click();
+  await press(page, "确定");
+  await press(page, "开始回写");
   await diffOf(page).getByText(CHANGE).waitFor();
 }
 
@@ -111,36 +91,32 @@ test("a chapter keeps to the source work, and an event that it left out comes in
 }, async () => {
   const page = await openBook({ "chapters/003-翻墙.md": undefined });
   const studio = studioOf(page);
-  const accept = async (text: RegExp) => {
-    await diffOf(page).getByText(text).first().waitFor();
-    await button(diffOf(page), "接受").click();
-  };
-  await button(studio, /^下一未写章/).click();
-  await button(studio, "生成本章正文").click();
-  await button(studio, "开始生成").click();
-  await button(page, "开始生成").click();
-  await accept(/翻墙进祠堂/);
-  await accept(/楚子航数到第30/);
+  await press(studio, /^下一未写章/);
+  await press(studio, "生成本章正文");
+  await press(studio, "开始生成");
+  await press(page, "开始生成");
+  await accept(page, /翻墙进祠堂/);
+  await accept(page, /楚子航数到第30/);
   await notice(page, /^第3章已生成/);
   const asked = shelf.provider.requests.find(({ body }) => body.messages[0].content.includes("中文小说作者"));
   expect(JSON.stringify(asked?.body.messages)).toContain("从不讲笑话");
 
-  await button(studio, /^检查中心/).click();
-  await button(studio, "更多操作").click();
+  await press(studio, /^检查中心/);
+  await press(studio, "更多操作");
   await studio.getByRole("menuitem", { name: "主线偏差体检…" }).click();
-  await accept(/主角提前撤走舞台/);
+  await accept(page, /主角提前撤走舞台/);
   await writeBack(page);
-  await button(diffOf(page), "接受").click();
+  await accept(page);
   await notice(page, "大纲已按你的要求修改。");
   await studio.getByText("两路检测都没有待回写的提案").waitFor();
-  await button(studio, /^大纲/).click();
+  await press(studio, /^大纲/);
   await studio.getByText(CHANGE).waitFor();
   await studio.getByText(/^场景：翻墙进祠堂/).waitFor();
 });
 
 test("a page that dies while the new outline is compared leaves the old one, the finding and the paid text", async () => {
   const page = await openBook({ "canon-deviation.md": REPORT });
-  await button(studioOf(page), /^检查中心/).click();
+  await press(studioOf(page), /^检查中心/);
   await writeBack(page);
   const address = page.url();
   const next = await page.context().newPage();
@@ -149,8 +125,8 @@ test("a page that dies while the new outline is compared leaves the old one, the
   await next.goto(address);
   await next.getByText(/^「AI 修改 · 大纲回写」有一份未落盘的 AI 生成/).waitFor();
   await press(next, "取消");
-  await button(studioOf(next), /^大纲/).click();
+  await press(studioOf(next), /^大纲/);
   await studioOf(next).getByText("众人归来。").waitFor();
-  await button(studioOf(next), /^检查中心/).click();
+  await press(studioOf(next), /^检查中心/);
   await button(studioOf(next), "回写大纲").waitFor();
 });

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { decodeTextBytes } from "../src/platform/decode-text.ts";
 import { readZip } from "../src/platform/zip/zip-reader.ts";
 import { longBookFiles } from "../testing/long-book.ts";
-import { enterKey, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
+import { accept, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
 
@@ -33,12 +33,8 @@ async function importManuscript(page: Page, oneIn: number) {
   await (await chooser).setFiles({ name: "长河.txt", mimeType: "text/plain", buffer: Buffer.from(manuscript(oneIn)) });
   await press(page, `确认，导入 ${CHAPTERS} 章`);
   await press(page, "确定");
-  const studio = studioOf(page);
-  await studio.getByRole("button", { name: "跳过引导" }).click();
-  return studio;
+  return studioOf(page);
 }
-
-const accept = (page: Page) => page.frameLocator(".panel-frame--diff").getByRole("button", { name: "接受" }).click();
 
 /** The list of entities tells the checks which spelling is right. */
 async function extractEntities(page: Page) {
@@ -50,13 +46,25 @@ async function extractEntities(page: Page) {
   await notice(page, /^实体词表已生成。正文较多，本次读了前 \d+ 章（共 150 章）/);
 }
 
-async function openWithKey(): Promise<Page> {
-  const page = await shelf.open();
-  await press(page, "配置 Key");
-  await enterKey(page);
-  await notice(page, "验证通过");
-  return page;
-}
+/** From its so many-th write on the device is stuck, and the page waits for it. */
+const stickAfter = (page: Page, writes: number) =>
+  page.evaluate((count) => {
+    const { transaction } = IDBDatabase.prototype;
+    let left = count;
+    IDBDatabase.prototype.transaction = function (stores, mode, options) {
+      const begin = () => transaction.call(this, stores, mode, options);
+      if (mode === "readwrite" && left-- === 0) {
+        // One that always asks for more never ends, and all others come after it.
+        const [name = ""] = typeof stores === "string" ? [stores] : stores;
+        const store = begin().objectStore(name);
+        const askAgain = () => {
+          store.count().onsuccess = askAgain;
+        };
+        askAgain();
+      }
+      return begin();
+    };
+  }, writes);
 
 const misspeltChapters = (page: Page) =>
   page.evaluate(
@@ -78,7 +86,7 @@ const misspeltChapters = (page: Page) =>
   );
 
 test("a long serial is imported, mended, understood and carried to another device", { timeout: 120_000 }, async () => {
-  const page = await openWithKey();
+  const page = await shelf.openWithKey();
   const studio = await importManuscript(page, 10);
 
   await studio.getByRole("button", { name: "书架", exact: true }).click();
@@ -129,15 +137,15 @@ test("a long serial is imported, mended, understood and carried to another devic
 });
 
 test("a name is replaced to the end after the page died half-way", { timeout: 120_000 }, async () => {
-  const page = await openWithKey();
-  // So many that the page dies before the last one.
+  const page = await shelf.openWithKey();
   await importManuscript(page, 1);
   await extractEntities(page);
   await studioOf(page)
     .getByRole("button", { name: `一键替换为「${NAME}」` })
     .click();
+  await stickAfter(page, 50);
   await press(page, "全部替换");
-  await page.getByText(/^第 \d+\/150 章/).waitFor();
+  await expect.poll(() => misspeltChapters(page)).toBeLessThan(CHAPTERS);
   await page.close();
 
   const next = await page.context().newPage();

@@ -47,7 +47,7 @@ test("a page that arrives late doesn't draw over the view that the author went t
   await page.getByText("我的项目").waitFor();
   await page.evaluate(async () => {
     (window as unknown as { arrive(): void }).arrive();
-    await new Promise((resolve) => setTimeout(resolve, 50));
+    await new Promise((resolve) => setTimeout(resolve));
   });
   expect(await page.getByText("在《甲》里找", { exact: false }).count()).toBe(0);
 });
@@ -126,7 +126,7 @@ test("a topic desk that was not opened leads back, and can be opened again", asy
   await open(true);
   await topic.click();
   await expect.poll(mounted).toBeGreaterThan(0);
-  expect(hash(page)).toBe("#/topic");
+  await expect.poll(() => hash(page)).toBe("#/topic");
   await page.evaluate(() => window.router.closeTopic());
   await topic.waitFor();
 
@@ -155,7 +155,7 @@ test("the browser's back takes back the author's steps, never the program's", as
   // A book that opens by itself, as after an import, while the author has a menu open.
   await ask();
   await page.evaluate(() => window.router.shell.openProject("甲"));
-  expect(hash(page)).toBe("#/studio");
+  await expect.poll(() => hash(page)).toBe("#/studio");
   expect(await page.getByRole("dialog").count()).toBe(0);
 
   await page.evaluate(() => window.router.shell.openSearchCurrent("井"));
@@ -166,7 +166,7 @@ test("the browser's back takes back the author's steps, never the program's", as
   await ask();
   await page.goBack();
   await page.getByRole("dialog").waitFor({ state: "detached" });
-  expect(hash(page)).toBe("#/search");
+  await expect.poll(() => hash(page)).toBe("#/search");
   await page.getByText("在《甲》里找「井」，还没找完").waitFor();
   await page.goBack();
   await expect.poll(() => hash(page)).toBe("#/studio");

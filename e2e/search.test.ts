@@ -5,7 +5,6 @@ import { openBookPage } from "./book-kit.ts";
 import { press, studioOpens, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
-const SEARCH_PAUSE_MS = 220;
 
 async function openSearch(
   files: Record<string, string>,
@@ -39,11 +38,12 @@ test("a word is found while it is typed, and a hit leads to its place", async ()
 
 test("nothing is looked for while a character is being composed", async () => {
   const { page, field } = await openSearch({ "chapters/001-开端.md": "沈清进城。" });
+  await page.clock.install();
   await field.dispatchEvent("compositionstart");
   await field.fill("shen");
   await field.press("Enter");
-  await page.waitForTimeout(2 * SEARCH_PAUSE_MS);
-  expect(await page.getByText("没有命中").count()).toBe(0);
+  await page.clock.runFor(1000);
+  expect(await page.getByText("一次搜完正文、设定、素材与报告").count()).toBe(1);
   await field.fill("沈清");
   await field.dispatchEvent("compositionend");
   await page.getByText(/^找到 1 处/).waitFor();

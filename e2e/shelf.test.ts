@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { decodeTextBytes } from "../src/platform/decode-text.ts";
 import { readZip } from "../src/platform/zip/zip-reader.ts";
 import { createZipWriter } from "../src/platform/zip/zip-writer.ts";
-import { createBook, notice, press, studioOf, studioOpens, toShelf, useShelf } from "./shelf-kit.ts";
+import { createBook, notice, press, studioOpens, toShelf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
 
@@ -94,24 +94,6 @@ test("settings come in from text files", async () => {
   expect((await saveBackup(page)).files["characters.md"]).toBe("# 人物设定\n\n李雷，主角。\n");
 });
 
-test("chapters that were written elsewhere become a book", async () => {
-  const page = await shelf.open();
-  await importFiles(page, "已有正文（写好的章节）", [
-    textFile("旧城.txt", "第一章 初到\n　　他推开门。\n第二章 重逢\n　　她来了。"),
-  ]);
-  await press(page, "确认，导入 2 章");
-  await press(page, "确定");
-  await notice(page, /^已导入 2 章 \/ 9 字到「旧城」。/);
-  await studioOpens(page);
-});
-
-test("a newcomer can leaf through a finished book without a key", async () => {
-  const page = await shelf.open();
-  await press(page, "先看看示例项目");
-  await notice(page, /^示例项目已建好（灯下客（示例））/);
-  await studioOf(page).getByRole("heading", { name: "灯下客（示例）" }).waitFor();
-});
-
 test("a double tap on delete only asks", async () => {
   const page = await shelf.open();
   await createBook(page, "雨夜");
@@ -121,4 +103,11 @@ test("a double tap on delete only asks", async () => {
   await page.getByText(/^删除项目《雨夜》？/).waitFor();
   await press(page, "确认删除");
   await notice(page, "《雨夜》已删除。");
+});
+
+test("settings that can't be fetched are said, not an empty page", async () => {
+  const page = await shelf.open();
+  await page.route("**/assets/settings-controller-*.js", (route) => route.abort());
+  await press(page, "设置");
+  await notice(page, "设置加载失败，请检查网络后重试。");
 });

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, inject, test } from "vitest";
-import { DESKTOP, useBrowser } from "./browser.ts";
+import { DESKTOP, PHONE, useBrowser } from "./browser.ts";
 
 const browser = useBrowser({ wholeStart: true });
 
@@ -11,6 +11,21 @@ async function start(prepare: (page: Page) => Promise<unknown>): Promise<Page> {
   await page.goto(inject("appUrl"));
   return page;
 }
+
+test.each([
+  ["a phone", PHONE],
+  ["a desktop", DESKTOP],
+])("a first start on %s ends at the empty bookshelf", async (_, device) => {
+  const page = await browser.open(device);
+  const faults: string[] = [];
+  page.on("pageerror", (error) => faults.push(error.message));
+  await page.getByText("三步开始").waitFor();
+  await page.locator("#boot").waitFor({ state: "detached" });
+  expect(await page.getByText("我的项目").count()).toBe(0);
+  const widerThanScreen = await page.evaluate(() => document.documentElement.scrollWidth > innerWidth);
+  expect(widerThanScreen).toBe(false);
+  expect(faults).toEqual([]);
+});
 
 test("the boot screen is there long enough to be read", async () => {
   const page = await start((fresh) =>

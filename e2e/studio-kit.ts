@@ -26,7 +26,7 @@ export function outline(
   return [{ title: "第一卷", brief: "", inspiration: "", summarized: false, chapters }];
 }
 
-export interface Studio {
+interface Studio {
   page: Page;
   studio: Frame;
   say(message: StudioMessage): Promise<void>;
@@ -34,7 +34,7 @@ export interface Studio {
   view(name: string): Promise<void>;
 }
 
-export type OpenStudio = (
+type OpenStudio = (
   book?: StudioBook,
   device?: BrowserContextOptions,
   prepare?: (page: Page) => Promise<unknown>,

@@ -5,12 +5,14 @@ import { openChapter, outline, STUDIO_PHONE, useStudio } from "./studio-kit.ts";
 
 const { openStudio } = useStudio();
 
-/** What the page marks for a moment, and in which of the elements. */
+/** What the page marks for a moment, in which of the elements, and whether it can be seen between the bars. */
 const marked = (studio: Frame, selector: string) =>
   studio.evaluate((wanted) => {
     const [range] = [...(CSS.highlights.get("hit") ?? [])] as Range[];
     const place = range?.startContainer.parentElement?.closest(wanted);
-    return [String(range ?? ""), [...document.querySelectorAll(wanted)].indexOf(place as Element)];
+    const { top = -1 } = range?.getBoundingClientRect() ?? {};
+    const isSeen = top > 60 && top < innerHeight - 80;
+    return [String(range ?? ""), [...document.querySelectorAll(wanted)].indexOf(place as Element), isSeen];
   }, selector);
 
 test("a change of structure waits for every draft that it would touch", async () => {
@@ -107,7 +109,7 @@ test("a search hit is marked where it stands, not where the word stands first", 
   const { studio, say } = await openStudio({ state: { docs: { characters, foreshadowing } as never } });
   const hit = { length: 2, lineText: "- 旧识：林青", needle: "林青", anchor: "人物设定" };
   await say({ type: "revealHit", target: { kind: "doc", docKind: "characters" }, line, character: 5, ...hit });
-  await expect.poll(() => marked(studio, ".md li")).toEqual(["林青", 5]);
+  await expect.poll(() => marked(studio, ".md li")).toEqual(["林青", 5, true]);
 
   // A ledger is shown as cards, of which the page has none here: its text is.
   const place = { line: 4, character: 7, ...hit, lineText: "- 关联人物：林青" };
@@ -124,7 +126,7 @@ test("a chapter found by its title is marked among the cards of the outline", as
   const { studio, say } = await openStudio({ state: { volumes: outline(3), docs: { outline: text } as never } });
   const hit = { line: 6, character: 8, length: 2, lineText: "### 第2章 雨2", needle: "雨2", anchor: "大纲" };
   await say({ type: "revealHit", target: { kind: "doc", docKind: "outline" }, ...hit });
-  await expect.poll(() => marked(studio, ".cc-card")).toEqual(["雨2", 1]);
+  await expect.poll(() => marked(studio, ".cc-card")).toEqual(["雨2", 1, true]);
 });
 
 test("a finding far down in a long chapter is in view when it opens, read or edited", async () => {
@@ -136,14 +138,7 @@ test("a finding far down in a long chapter is in view when it opens, read or edi
   const { studio, say } = opened;
   const reveal = () => say({ type: "revealLocation", id: "chapter01", index: 1, line: 60, character: 144, length: 5 });
   await reveal();
-  await expect.poll(() => marked(studio, ".reader p")).toEqual(["第60段。", 0]);
-  const isSeen = () =>
-    studio.evaluate(() => {
-      const [range] = [...(CSS.highlights.get("hit") ?? [])] as Range[];
-      const { top = -1 } = range?.getBoundingClientRect() ?? {};
-      return top > 60 && top < innerHeight - 80;
-    });
-  await expect.poll(isSeen).toBe(true);
+  await expect.poll(() => marked(studio, ".reader p")).toEqual(["第60段。", 0, true]);
 
   await studio.getByRole("button", { name: "编辑" }).tap();
   await reveal();
@@ -186,8 +181,7 @@ test("names in a chapter lead to their cards, and leave its lines and passages a
     },
   ]);
   await studio.locator(".entity-chip").tap();
-  await studio.locator("h2.hit-flash").waitFor();
-  expect(await studio.locator("h2.hit-flash").textContent()).toBe("林青（少年）");
+  await studio.locator("h2.hit-flash", { hasText: "林青（少年）" }).waitFor();
 });
 
 test("a passage is rewritten only where the saved text has it", async () => {

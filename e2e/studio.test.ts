@@ -122,7 +122,17 @@ test("a chapter that is gone from the outline leaves its unsaved text among the 
 });
 
 test("a material that vanishes from the list leaves its unsaved text as another one", async () => {
-  const { studio, say, heard, view } = await openStudio({ state: { materials: [{ name: "对标.md" }] as never } });
+  const material = {
+    name: "对标.md",
+    summary: "",
+    words: 2,
+    category: "",
+    triggers: [],
+    mtime: 0,
+    text: "旧",
+    injectionDisabled: false,
+  };
+  const { studio, say, heard, view } = await openStudio({ state: { materials: [material] } });
   await view("materials");
   await studio.getByText("对标.md").click();
   await studio.getByRole("button", { name: "编辑" }).click();

@@ -4,7 +4,7 @@
  */
 import { MemoryFileStore, type MemoryFileStoreOptions, type StoreCall } from "./memory-file-store.ts";
 
-export interface FaultOutcome<Result> {
+interface FaultOutcome<Result> {
   /** The call that failed; absent in the last run, which nothing disturbed. */
   fault: (StoreCall & { kind: FaultKind }) | undefined;
   /** The store afterwards, working again. */
@@ -16,11 +16,11 @@ export interface FaultOutcome<Result> {
  * "once": one call fails, the next ones work. "a while": so do the calls after it, as with a file held open or a permission
  * withdrawn. "onwards": every call from there on fails, as when the program dies.
  */
-export type FaultKind = "once" | "a while" | "onwards";
+type FaultKind = "once" | "a while" | "onwards";
 
 const FAILING_CALLS: Record<FaultKind, number> = { once: 1, "a while": 3, onwards: Number.POSITIVE_INFINITY };
 
-export interface FaultLoopOptions extends MemoryFileStoreOptions {
+interface FaultLoopOptions extends MemoryFileStoreOptions {
   /** What the failing calls throw. */
   error?: () => Error;
   kinds?: readonly FaultKind[];

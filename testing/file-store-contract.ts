@@ -1,6 +1,6 @@
 /** What every file store must do. Each store's own test runs this table against it. */
 import { expect, test } from "vitest";
-import type { FileStore } from "../src/platform/file-store.ts";
+import type { FileStore, TextFile } from "../src/platform/file-store.ts";
 
 /** `createEmpty` gives a store without any file or folder. */
 export function testFileStoreContract(createEmpty: () => Promise<FileStore>): void {
@@ -158,6 +158,16 @@ export function testFileStoreContract(createEmpty: () => Promise<FileStore>): vo
       await store.moveFiles([move, { from: "史/b/3.md", to: "史/b/2.md" }]);
       expect(await store.readFile("史/b/2.md")).toBe("史/b/2.md");
       await store.delete("史/新");
+    }
+    if (store.readNextBelow) {
+      await store.writeFile("史-2/x.md", "邻居");
+      const files: TextFile[] = [];
+      for (let found = -1; found < files.length; ) {
+        found = files.length;
+        files.push(...(await store.readNextBelow("史", files.at(-1)?.path)));
+      }
+      const expected = ["史/a/1.md", "史/a/深/1.md", "史/b/1.md", "史/b/2.md", "史/x.md"];
+      expect(files.sort((a, b) => (a.path < b.path ? -1 : 1))).toEqual(expected.map((path) => ({ path, text: path })));
     }
     if (store.listNames)
       expect(await store.listNames("史")).toEqual((await store.readDir("史")).map(({ name }) => name));

@@ -3,6 +3,7 @@
  * materials and, on demand, kept versions. The same seed gives the same book, to the letter.
  */
 import type { KnowledgeLedger, KnowledgeNote, KnowledgeRecord } from "../core/project/knowledge/ledger.ts";
+import { randomFrom } from "./random.ts";
 
 export interface LongBookOptions {
   chapters: number;
@@ -16,7 +17,7 @@ export interface LongBookOptions {
 }
 
 /** A file of the book; the path begins at the book's own folder. */
-export interface BookFile {
+interface BookFile {
   path: string;
   text: string;
 }
@@ -54,19 +55,6 @@ const SENTENCES = [
   "“走。”{b}压低声音，“再不走，就走不了了。”",
   "{a}今年二十七岁，在{p}已经住了九年。",
 ];
-
-/** Small, fast and the same everywhere; nothing here needs good randomness. */
-function randomFrom(seed: number): (below: number) => number {
-  let state = seed >>> 0 || 1;
-  return (below) => {
-    state ^= state << 13;
-    state >>>= 0;
-    state ^= state >>> 17;
-    state ^= state << 5;
-    state >>>= 0;
-    return state % below;
-  };
-}
 
 const ID_LETTERS = "abcdefghijklmnopqrstuvwxyz0123456789";
 

@@ -3,7 +3,7 @@ import { compareChinese } from "../core/text/collation.ts";
 import type { DirEntry, FileStore } from "../src/platform/file-store.ts";
 import { isMoveLossy } from "../src/platform/store-paths.ts";
 
-export type StoreOperation = keyof FileStore;
+type StoreOperation = keyof FileStore;
 
 export interface StoreCall {
   /** Counts from 1. */
@@ -34,6 +34,7 @@ export class MemoryFileStore implements FileStore {
   moveFiles?: FileStore["moveFiles"];
   listNames?: FileStore["listNames"];
   listTree?: FileStore["listTree"];
+  readNextBelow?: FileStore["readNextBelow"];
 
   constructor(files: Readonly<Record<string, string>> = {}, options: MemoryFileStoreOptions = {}) {
     this.#mtimes = options.mtimes ?? false;
@@ -66,6 +67,11 @@ export class MemoryFileStore implements FileStore {
       await this.#call("listTree", path);
       const folders = this.#children(path).filter(({ isDirectory }) => isDirectory);
       return new Map(folders.map(({ name }) => [name, this.#children(`${trim(path)}/${name}`).map((e) => e.name)]));
+    };
+    this.readNextBelow = async (path, after = "") => {
+      await this.#call("readNextBelow", path);
+      const files = Object.entries(this.snapshot()).map(([file, text]) => ({ path: file, text }));
+      return files.filter((file) => file.path.startsWith(`${trim(path)}/`) && file.path > after).slice(0, 2);
     };
   }
 

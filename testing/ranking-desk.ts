@@ -6,7 +6,7 @@ import type { RankscanWork, ReportPoolItem } from "../core/market/desk/rankscan-
 import { extractTeardownInsight } from "../core/market/web-teardown/teardown-insight.ts";
 import { createTestContext, type TestContext, type TestContextOptions } from "./test-context.ts";
 
-export interface RankingDesk extends TestContext {
+interface RankingDesk extends TestContext {
   work: RankscanWork;
   /** What the page was told. */
   messages: RankscanMessage[];

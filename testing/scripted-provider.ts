@@ -8,7 +8,7 @@ import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 
-export interface ScriptedUsage {
+interface ScriptedUsage {
   prompt: number;
   completion: number;
   cached?: number;
@@ -20,7 +20,7 @@ interface Timing {
 }
 
 /** A streamed reply. Without further wishes it is well formed and complete. */
-export interface StreamedReply extends Timing {
+interface StreamedReply extends Timing {
   text: string;
   /** "stop" unless given; null leaves it out. */
   finishReason?: string | null;
@@ -36,7 +36,7 @@ export interface StreamedReply extends Timing {
 }
 
 /** A refusal. */
-export interface ErrorReply extends Timing {
+interface ErrorReply extends Timing {
   status: number;
   body?: string | object;
 }
@@ -81,7 +81,7 @@ const CORS = {
 };
 
 /** A text as the events in which a model writes it, a few characters at a time. */
-export function eventStream(reply: StreamedReply): string {
+function eventStream(reply: StreamedReply): string {
   const characters = [...reply.text];
   const events: unknown[] = [
     { choices: [{ index: 0, delta: { role: "assistant", content: "" }, finish_reason: null }] },

@@ -16,7 +16,7 @@ import type {
  */
 export type FileAccess = "all files" | "own files" | "nothing";
 
-export interface DeviceCall {
+interface DeviceCall {
   /** Counts from 1. */
   number: number;
   /** As in "files.rename". */

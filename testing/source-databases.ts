@@ -8,7 +8,7 @@ import type { AddressInfo } from "node:net";
 import type { Settings } from "../core/ai/settings/settings-model.ts";
 import type { HttpFetch } from "../src/platform/platform-adapter.ts";
 
-export interface BangumiWork {
+interface BangumiWork {
   id: number;
   name: string;
   nameCn?: string;
@@ -26,7 +26,7 @@ export interface BangumiPerson {
 }
 
 /** An encyclopedia's pages by title. */
-export type WikiPages = Record<string, { text: string; categories?: readonly string[] }>;
+type WikiPages = Record<string, { text: string; categories?: readonly string[] }>;
 
 export interface SourceDatabases {
   mirrors: Pick<Settings, "bangumiMirror" | "moegirlMirror" | "wikipediaMirror">;

@@ -8,7 +8,7 @@ import { attachSwipeDismiss } from "../src/shell/dialogs/swipe-dismiss.ts";
 
 const ROOT = "书";
 
-export interface StudioPage {
+interface StudioPage {
   views: PanelViewManager;
   say(message: StudioMessage): void;
   show(): Promise<unknown>;

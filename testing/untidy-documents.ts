@@ -2,6 +2,7 @@
  * Markdown documents as they come back from authors, other editors and models: full-width blanks, mixed line endings,
  * headings without a title, entries that somebody stopped writing half-way. Seeded: two runs give the same documents.
  */
+import { randomFrom } from "./random.ts";
 
 const LINE_ENDINGS = ["\n", "\n", "\n", "\r\n", "\r\n", "\r"];
 const BLANKS = [" ", " ", "　", "\t", "  "];
@@ -22,18 +23,14 @@ const ODD_LINES = [
   "　　他说：“走。”",
 ];
 
-export interface DocumentPieces {
+interface DocumentPieces {
   /** Titles of "## " sections; one may come twice, or never. */
   titles: readonly string[];
   lines: readonly string[];
 }
 
 export function untidyDocuments({ titles, lines }: DocumentPieces, count = 300): string[] {
-  let state = 20260101;
-  const draw = (limit: number) => {
-    state = (Math.imul(state, 1103515245) + 12345) >>> 0;
-    return (state >>> 8) % limit;
-  };
+  const draw = randomFrom(20260101);
   const pick = <Item>(items: readonly Item[]): Item => items[draw(items.length)] as Item;
   const line = () => {
     const kind = draw(10);

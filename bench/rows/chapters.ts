@@ -6,7 +6,7 @@ import { assembleChapterContext } from "../../core/chapters/context/chapter-cont
 import { buildChapterAssembleInput } from "../../core/chapters/context/context-input.ts";
 import { outlineChapters } from "../../core/project/outline/outline-model.ts";
 import { invalidateProjectChapter } from "../../src/platform/book/chapter-cache.ts";
-import { listChapters, previousChapters } from "../../src/platform/book/chapter-store.ts";
+import { listChapters, previousChapterTexts } from "../../src/platform/book/chapter-store.ts";
 import { openLongBook } from "../book.ts";
 import type { Row } from "../row.ts";
 
@@ -29,7 +29,7 @@ const chapterContext: Row = {
   growth: "none",
   async prepare(chapters) {
     const { context, project, last } = await bookToBeFinished(chapters);
-    const recent = await previousChapters(project, last.index, RECENT_CHAPTERS);
+    const recent = await previousChapterTexts(project, last.index, RECENT_CHAPTERS);
     const input = await buildChapterAssembleInput(context, project, getSettings(context), last, recent);
     let included = 0;
     return {

@@ -10,8 +10,10 @@ import { longBookChapterTitle, longBookFiles } from "../../testing/long-book.ts"
 import { bookFiles, noTextRead, openDevice, openLongBook, ROOT, storeFiles, VERSIONS } from "../book.ts";
 import type { Row } from "../row.ts";
 
-/** Enough for histories to outnumber the chapters. Ten whole ones would take longer to store than all other rows together. */
-const SHELF_VERSIONS = 3;
+/** Enough for histories to outnumber the chapters. Whole ones would take longer to store than all other rows together. */
+const SHELF_VERSIONS = 2;
+/** Where only the number and the names of the versions count. */
+const VERSION_LENGTH = 50;
 
 const shelf: Row = {
   id: "shelf",
@@ -20,7 +22,7 @@ const shelf: Row = {
   growth: "none",
   async prepare(chapters) {
     const { fs, context, calls } = openDevice();
-    const files = [...longBookFiles({ chapters, versions: SHELF_VERSIONS, versionLength: 50 })];
+    const files = [...longBookFiles({ chapters, versions: SHELF_VERSIONS, versionLength: VERSION_LENGTH })];
     for (let book = 0; book < 10; book++) {
       await storeFiles(
         fs,
@@ -101,7 +103,7 @@ const save: Row = {
   bound: 50,
   growth: "none",
   async prepare(chapters) {
-    const { project } = await openLongBook({ chapters, versions: VERSIONS });
+    const { project } = await openLongBook({ chapters, versions: VERSIONS, versionLength: VERSION_LENGTH });
     const index = chapters / 2;
     const [chapter] = (await listChapters(project)).slice(index - 1);
     let edits = 0;
@@ -118,7 +120,7 @@ const versions: Row = {
   growth: "linear",
   async prepare(chapters) {
     const { fs, calls } = openDevice();
-    await storeFiles(fs, bookFiles(ROOT, { chapters, versions: VERSIONS }));
+    await storeFiles(fs, bookFiles(ROOT, { chapters, versions: VERSIONS, versionLength: VERSION_LENGTH }));
     let found = 0;
     return {
       async run() {

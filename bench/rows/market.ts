@@ -1,4 +1,5 @@
 /** What the books that an author studies cost him in time, before and after a model is asked. */
+import { chapterProfileOf } from "../../core/craft/genre/genre-matching.ts";
 import { rebuildParadigmLibrary } from "../../core/market/paradigm/paradigm-files.ts";
 import { commandTeardownBook } from "../../core/market/teardown/teardown-command.ts";
 import { longBookFiles } from "../../testing/long-book.ts";
@@ -57,4 +58,15 @@ const benchmarkChoice: Row = {
   },
 };
 
-export const MARKET_ROWS = [library, benchmarkChoice];
+const genres: Row = {
+  id: "genre-matching",
+  title: "the genres of 10,000 entries of the pattern library",
+  bound: 100,
+  prepare() {
+    const named = ["玄幻", "都市重生", "无限流", "年代种田", "古言宅斗", "悬疑刑侦", "谁也没听说过的题材"];
+    const entries = Array.from({ length: 10_000 }, (_, at) => `${named[at % named.length]}·${at}`);
+    return { run: () => entries.map(chapterProfileOf) };
+  },
+};
+
+export const MARKET_ROWS = [library, benchmarkChoice, genres];

@@ -1,7 +1,7 @@
 /** What a review costs before the model is asked. */
 import { localFindings } from "../../core/checks/chapter-review/local-findings.ts";
 import { buildReviewRequest } from "../../core/checks/chapter-review/review-request.ts";
-import { checkChapterNameDrift } from "../../core/checks/names/name-drift.ts";
+import { checkChapterNameDrift, recordNameDriftToReview } from "../../core/checks/names/name-drift.ts";
 import { outlineChapters } from "../../core/project/outline/outline-model.ts";
 import { estimateTokens } from "../../core/text/token-budget.ts";
 import { readChapterText } from "../../src/platform/book/chapter-store.ts";
@@ -51,4 +51,30 @@ const nameCheck: Row = {
   },
 };
 
-export const REVIEW_ROWS = [reviewRequest, nameCheck];
+const nameReplaced: Row = {
+  id: "name-replaced",
+  title: "the notes on names after one was replaced in all chapters",
+  bound: 300,
+  growth: "linear",
+  async prepare(chapters) {
+    const { project, calls } = await openLongBook({ chapters });
+    const replaced = outlineChapters(project.outline);
+    let edits = 0;
+    return {
+      run() {
+        calls.length = 0;
+        const hits = [{ expected: "林青", found: "林清", count: ++edits }];
+        return recordNameDriftToReview(
+          project,
+          replaced.map((chapter) => ({ chapter, drift: { ...chapter, hits } })),
+        );
+      },
+      findings: () => {
+        const { length } = calls.filter(({ name }) => name.startsWith("write"));
+        return [{ text: `${length} file written`, holds: length === 1 }];
+      },
+    };
+  },
+};
+
+export const REVIEW_ROWS = [reviewRequest, nameCheck, nameReplaced];

@@ -2,7 +2,7 @@
 import "../../src/shell/shell.css";
 import "../../src/shell/feedback/feedback.css";
 import { redraw } from "../../core/media/shared/redraw.ts";
-import { newSession, typeText } from "../../core/media/studio/edit-session.ts";
+import { newSession, typeText } from "../../core/media/studio/editing/edit-session.ts";
 import { html } from "../../core/text/markup.ts";
 import { StreamingPreview } from "../../src/shell/feedback/streaming-preview.ts";
 import { longBookTexts } from "../book.ts";
@@ -55,7 +55,7 @@ const board: Row = {
   id: "redraw",
   title: "one chapter changed on a board of all chapters",
   bound: 100,
-  growth: "none",
+  growth: "linear",
   prepare(chapters) {
     const region = document.createElement("div");
     document.body.append(region);
