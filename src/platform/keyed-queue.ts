@@ -5,11 +5,15 @@
 
 const tails = new Map<string, Promise<unknown>>();
 
-/** Starts the task once the previous one of the same key has settled, however that ended. */
+/** Starts the task once the previous one of the same key has settled, however that ended. It must not wait for the author. */
 export function enqueueByKey<Result>(key: string, task: () => Promise<Result>): Promise<Result> {
+  return enqueueInWindow(key, () => beforeOtherWindows(key, task));
+}
+
+/** The same among the tasks of this window alone. One may ask the author something: no other window stands still for it. */
+export function enqueueInWindow<Result>(key: string, task: () => Promise<Result>): Promise<Result> {
   const previous = tails.get(key) ?? Promise.resolve();
-  const next = () => beforeOtherWindows(key, task);
-  const result = previous.then(next, next);
+  const result = previous.then(task, task);
   const tail: Promise<unknown> = result
     .catch(() => {})
     .then(() => {

@@ -44,6 +44,7 @@ export async function keepPaidText<Result>(
     } catch (cause) {
       if (cause instanceof RefusedText) throw cause;
       const text = textOf();
+      if (text.trim() === "") throw cause;
       if (await isTextKept(ctx, label, text)) {
         throw new RefusedText(cause, "这一版仍保留在存档中，下次打开项目可取回或删除。");
       }

@@ -151,6 +151,18 @@ test.each<[string, Partial<DocumentReview>, (text: string) => string, string[], 
   expect(leftBy(store)).toHaveLength(outcome === "accept" ? 0 : 1);
 });
 
+test("a change that can be made again for nothing isn't pressed on the author when the device refuses it", async () => {
+  const { context, store, author } = await desk();
+  await withProject(context, async (project) => {
+    store.beforeCall = ({ operation, path }) => {
+      if (operation === "readFile" && path === "书/world.md") throw new Error("磁盘忙");
+    };
+    const review = { kind: "world", label: "清除", isFree: true } as const;
+    await expect(reviewDocument(context, project, review, shout)).rejects.toThrow(/^磁盘忙$/);
+  });
+  expect(author.questions).toEqual([]);
+});
+
 test("a document that can't be read is neither shown as empty nor written over, and the reply isn't lost", async () => {
   const { context, store, author } = await desk("复制全文");
   await withProject(context, async (project) => {

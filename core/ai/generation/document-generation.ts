@@ -112,6 +112,8 @@ export interface DocumentReview {
   compared?: string;
   /** He asked for another version: he sees it, even when it changes nothing. */
   showUnchanged?: boolean;
+  /** The text costs nothing and can be made again: after a failure there is none to rescue. */
+  isFree?: true;
 }
 
 /**
@@ -123,7 +125,7 @@ export interface DocumentReview {
 export async function reviewDocument(
   ctx: ProjectContext,
   project: Project,
-  { kind, label, gate, canRegenerate, compared, showUnchanged = false }: DocumentReview,
+  { kind, label, gate, canRegenerate, compared, showUnchanged = false, isFree }: DocumentReview,
   make: (current: string) => string,
 ): Promise<DiffChoice | { problem: string }> {
   let seen = compared;
@@ -142,7 +144,7 @@ export async function reviewDocument(
         return problem === undefined ? next : now;
       });
     // Before he has seen it, a text that can't be compared with its file is all that the model wrote.
-    await keepPaidText(ctx, label, () => accepted ?? make(""), update);
+    await (isFree ? update() : keepPaidText(ctx, label, () => accepted ?? make(""), update));
     if (problem !== undefined) return { problem };
     // What it held is in the file now, or in the comparison that follows.
     if (isAsked) await deletePendingArchive(ctx, label);

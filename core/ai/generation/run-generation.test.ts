@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { eventually } from "../../../testing/eventually.ts";
 import {
   type ScriptedProvider,
@@ -348,6 +348,22 @@ test("a long continuation is kept against a crash together with what came before
   stop.abort();
   await outcome;
   expect(store.text(MIRROR)).toBeUndefined();
+});
+
+test("what has arrived is kept at once when the author turns to another app, which may end this one", async () => {
+  const page = Object.assign(new EventTarget(), { visibilityState: "hidden" });
+  vi.stubGlobal("document", page);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { context, author, store } = await desk();
+  const stop = new AbortController();
+  provider.answer([{ text: "雨夜", finishReason: null, ending: "silence" }]);
+  const outcome = runGenerationAuto(context, chapter, stop.signal);
+  await eventually(() => expect(author.previews[0]?.text).toBe("雨夜"));
+  expect(store.text(MIRROR)).toBeUndefined();
+  page.dispatchEvent(new Event("visibilitychange"));
+  await eventually(() => expect(store.text(MIRROR)).toBe("雨夜"));
+  stop.abort();
+  await outcome;
 });
 
 test("a mirror that is still being written when the text is done does not come back", async () => {

@@ -4,6 +4,7 @@ import { splitLines } from "../../text/lines.ts";
 import {
   type CastEntry,
   formatCastEntry,
+  mergeRosters,
   parseCastEntry,
   parseCastOverview,
   removeCastOverview,
@@ -85,4 +86,17 @@ test("untidy documents: saving an unchanged roster changes nothing, and an edit 
     const lost = splitLines(text).filter((line) => parseCastEntry(line) === null && !kept.has(line.trimEnd()));
     expect(lost).toEqual([]);
   }
+});
+
+test("people who came into the list while it was edited stay, and the author's own changes hold", () => {
+  const person = (name: string, blurb = "") => ({ name, blurb, tier: "" });
+  const before = [person("林舟"), person("苏瑶"), person("三叔")];
+  const edited = [person("林舟", "守夜人"), person("苏瑶"), person("二伯")];
+  const now = [person("林舟"), person("苏瑶", "医女"), person("三叔"), person("路明")];
+  expect(mergeRosters(before, edited, now)).toEqual([
+    person("林舟", "守夜人"),
+    person("苏瑶", "医女"),
+    person("二伯"),
+    person("路明"),
+  ]);
 });

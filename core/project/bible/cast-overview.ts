@@ -122,6 +122,25 @@ export function setCastOverview(text: string, roster: readonly CastEntry[]): str
   return section ? replaceSectionBody(text, section, body) : replaceCastOverview(text, body);
 }
 
+/**
+ * What the author made of the roster that he began with, and what somebody else, as another window or a task, made of it
+ * meanwhile: new people stay, and so does what he hasn't touched.
+ */
+export function mergeRosters(
+  before: readonly CastEntry[],
+  edited: readonly CastEntry[],
+  now: readonly CastEntry[],
+): CastEntry[] {
+  const byName = (entries: readonly CastEntry[]) => new Map(entries.map((entry) => [entry.name, entry]));
+  const [old, his, current] = [byName(before), byName(edited), byName(now)];
+  const kept = edited.map((entry) => {
+    const known = old.get(entry.name);
+    const isUntouched = known !== undefined && castEntryKey(known) === castEntryKey(entry);
+    return (isUntouched && current.get(entry.name)) || entry;
+  });
+  return [...kept, ...now.filter(({ name }) => !old.has(name) && !his.has(name))];
+}
+
 /** An entry is the same as before when it says the same, else when it has the same name, else when it follows the same. */
 function findPlaces(old: readonly OldEntry[], entries: readonly CastEntry[]): void {
   const free = new Set(entries.keys());

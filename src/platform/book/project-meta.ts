@@ -72,8 +72,8 @@ export interface ProjectMeta {
   reviewFingerprints?: Record<string, number>;
   outlineSyncLog?: OutlineSyncEntry[];
   outlineSyncPending?: OutlineSyncPending;
-  /** Per ledger that is read out of the chapters, the last chapter that was read for it. */
-  ledgersReadThrough?: Record<string, number>;
+  /** Per ledger that is read out of the chapters, the last chapter that was read for it, by its `snapshotKey`. */
+  ledgersReadThrough?: Record<string, string>;
   shelf?: ShelfSummary;
   // Members that this version doesn't know are there too: they survive reading and writing.
 }
@@ -109,15 +109,20 @@ function isFilledText(value: unknown): value is string {
   return typeof value === "string" && value.trim() !== "";
 }
 
-/** A number as a count: its floor, never below 0; anything else is 0. */
-function asCount(value: unknown): number {
-  return typeof value === "number" && Number.isFinite(value) ? Math.max(0, Math.floor(value)) : 0;
+function isFiniteNumber(value: unknown): value is number {
+  return typeof value === "number" && Number.isFinite(value);
 }
 
-function parseNumbers(value: unknown): Record<string, number> | undefined {
-  const kept = Object.entries(asObject(value) ?? {}).filter(
-    (entry): entry is [string, number] => typeof entry[1] === "number" && Number.isFinite(entry[1]),
-  );
+/** A number as a count: its floor, never below 0; anything else is 0. */
+function asCount(value: unknown): number {
+  return isFiniteNumber(value) ? Math.max(0, Math.floor(value)) : 0;
+}
+
+function parseRecord<Value>(
+  value: unknown,
+  isValue: (value: unknown) => value is Value,
+): Record<string, Value> | undefined {
+  const kept = Object.entries(asObject(value) ?? {}).filter((entry): entry is [string, Value] => isValue(entry[1]));
   return kept.length > 0 ? Object.fromEntries(kept) : undefined;
 }
 
@@ -186,10 +191,10 @@ export function parseProjectMeta(text: string, defaultTitle = ""): ProjectMeta {
           .map((id) => id.trim()),
       ),
     ],
-    reviewFingerprints: parseNumbers(stored.reviewFingerprints),
+    reviewFingerprints: parseRecord(stored.reviewFingerprints, isFiniteNumber),
     outlineSyncLog: normalizeOutlineSyncLog(stored.outlineSyncLog),
     outlineSyncPending: normalizeOutlineSyncPending(stored.outlineSyncPending),
-    ledgersReadThrough: parseNumbers(stored.ledgersReadThrough),
+    ledgersReadThrough: parseRecord(stored.ledgersReadThrough, isFilledText),
     shelf: parseShelfSummary(stored.shelf),
   };
   return withoutAbsentMembers(meta);

@@ -175,6 +175,16 @@ test("a file that the device can't reach just now is neither missing nor deleted
   expect(phone.snapshot()).toEqual({ "quillery/书/a.md": "正文" });
 });
 
+test("a full phone says so in the author's words", async () => {
+  const phone = phoneWith({ "雨夜/a.md": "旧稿" });
+  const store = openStore(phone);
+  phone.beforeCall = ({ name, path }) => {
+    if (name === "files.writeFile") throw new Error(`${path}: write failed: ENOSPC (No space left on device)`);
+  };
+  await expect(store.writeFile("雨夜/a.md", "新稿")).rejects.toThrow("手机存储空间已满");
+  expect(await store.readFile("雨夜/a.md")).toBe("旧稿");
+});
+
 test("a file of another installation keeps its text when this one may not write it", async () => {
   const phone = phoneWith({ "书/a.md": "旧稿" }, { access: "own files" });
   const store = openStore(phone);

@@ -5,6 +5,7 @@
 import { compareChinese } from "../../../core/text/collation.ts";
 import { errorMessage } from "../../../core/text/failure-text.ts";
 import { type DirEntry, type FileStore, isPermissionError } from "../file-store.ts";
+import { mapFullDevice } from "../quota-error.ts";
 import { mapSideBySide } from "../side-by-side.ts";
 import { differsInCaseOnly, isMoveLossy } from "../store-paths.ts";
 import { connectedDevice } from "./connected-device.ts";
@@ -91,7 +92,11 @@ export class NativeFileStore implements FileStore {
   async writeFile(path: string, text: string): Promise<void> {
     const target = devicePath(path);
     if (target === NATIVE_ROOT_PREFIX) throw new Error(`非法路径：${path}`);
-    await this.#turns.change([target], () => this.#write(target, text));
+    try {
+      await this.#turns.change([target], () => this.#write(target, text));
+    } catch (error) {
+      throw mapFullDevice(error);
+    }
   }
 
   async readDir(path: string): Promise<DirEntry[]> {

@@ -16,8 +16,8 @@ type KeyKind = (typeof KEY_KINDS)[number];
 const KEYS_PER_PORTION = 256;
 const MOST_KEYS_PER_PORTION = 4096;
 
-/** One answer of the browser with so many texts comes soonest: with fewer the answers take their time, with more the memory. */
-const TEXTS_PER_ANSWER = 32;
+/** One answer of the browser with so many texts comes soonest: fewer take more answers, more take a slower kind of memory. */
+const TEXTS_PER_ANSWER = 16;
 const FILES_PER_PORTION = 256;
 
 function fileEntryKey(path: string): string {

@@ -33,7 +33,10 @@ async function listTreeFiles(fs: FileStore, folder: string, leftOut?: string): P
   return files.sort();
 }
 
-/** Hands the zip to the sink piece by piece and waits for it: the book never stands in memory whole. */
+/**
+ * Hands the zip to the sink piece by piece and waits for it: the book never stands in memory whole. Once the sink has
+ * answered, other data takes the place of the piece, so what it keeps it copies.
+ */
 export function streamProjectBackup(
   fs: FileStore,
   root: string,
@@ -41,7 +44,9 @@ export function streamProjectBackup(
 ): Promise<void> {
   return whileNothingMoves({ fs, root }, async () => {
     const writer = createZipWriter();
-    for await (const files of oneAhead(readBook(fs, root))) await sink([writer.addTexts(files)]);
+    for await (const files of oneAhead(readBook(fs, root))) {
+      for (const piece of writer.addTexts(files)) await sink([piece]);
+    }
     await sink(writer.finish());
   });
 }

@@ -23,9 +23,9 @@ function below(folder: string, files: Readonly<Record<string, string>>): Record<
 }
 
 async function backUp(store: MemoryFileStore, root: string): Promise<Uint8Array<ArrayBuffer>> {
-  const chunks: Uint8Array[] = [];
-  await streamProjectBackup(store, root, async (more) => void chunks.push(...more));
-  return new Uint8Array(Buffer.concat(chunks));
+  const chunks: Blob[] = [];
+  await streamProjectBackup(store, root, async (more) => void chunks.push(new Blob([...more])));
+  return new Uint8Array(await new Blob(chunks).arrayBuffer());
 }
 
 /** Imports beside another book; answers what was written to "新". */
@@ -59,15 +59,15 @@ test("a backup made while chapters move and versions expire holds every text onc
   const rearrange = (op: StructureOp) => applyStructureOp(context, project, op);
   await rearrange({ kind: "ensureIds" });
   let insertion: Promise<unknown> | undefined;
-  const chunks: Uint8Array[] = [];
+  const chunks: Blob[] = [];
   await streamProjectBackup(store, ROOT, async (more) => {
-    chunks.push(...more);
+    chunks.push(new Blob([...more]));
     insertion ??= rearrange({ kind: "insert", volumeIndex: 0, beforeId: "aaaaaaaa", title: "夜" });
     await store.delete(`${ROOT}/${versions[0]}`);
     await new Promise((resolve) => setTimeout(resolve, 5));
   });
   await insertion;
-  const { files } = await importFiles(new Uint8Array(Buffer.concat(chunks)));
+  const { files } = await importFiles(new Uint8Array(await new Blob(chunks).arrayBuffer()));
   const chapters = Object.entries(files).filter(([path]) => path.startsWith("新/chapters/"));
   expect(chapters.map(([, text]) => text.split("\n")[1])).toEqual(["正文一", "正文二", "正文三"]);
 });

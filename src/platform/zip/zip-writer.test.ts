@@ -32,6 +32,22 @@ test("entries come back in order, with their names and data", async () => {
   expect(read).toEqual(texts);
 });
 
+test("texts come out as entries do, whatever their size", () => {
+  const files = ["灯", "雨夜".repeat(90_000), "", "长".repeat(400_000), "夜雨".repeat(90_000), "a\ud800", "灯灯"].map(
+    (text, at) => ({
+      path: `章/${"一".repeat(9 - at)}.md`,
+      text,
+    }),
+  );
+  const [one, many] = [createZipWriter(), createZipWriter()];
+  const expected = files.flatMap(({ path, text }) => one.add({ name: path, data: bytes(text) }));
+  const pieces: Buffer[] = [];
+  for (const portion of [files.slice(0, 5), files.slice(5)]) {
+    for (const piece of many.addTexts(portion)) pieces.push(Buffer.from(piece));
+  }
+  expect(Buffer.concat([...pieces, ...many.finish()]).equals(Buffer.concat([...expected, ...one.finish()]))).toBe(true);
+});
+
 test("what the format can't hold is refused", () => {
   const writer = createZipWriter();
   const empty = new Uint8Array();

@@ -26,8 +26,11 @@ export interface ZipEntry {
 export interface ZipWriter {
   /** Local header and data, to be put out in this order right away. */
   add(entry: ZipEntry): [header: Bytes, data: Bytes];
-  /** Headers and data of many texts in one piece: for thousands of small ones, pieces of their own take longer than the packing. */
-  addTexts(files: readonly TextFile[]): Bytes;
+  /**
+   * The same for texts. Small ones come many in a piece, and the next piece takes the place of the one before: by then it
+   * has to be put out or copied.
+   */
+  addTexts(files: readonly TextFile[]): Generator<Bytes>;
   /** Central directory and end record. */
   finish(): [directory: Bytes, end: Bytes];
 }
@@ -48,6 +51,8 @@ interface DosStamp {
 }
 
 const VERSION = 20;
+/** Whoever takes a piece pays for each of them, and for much larger ones with fresh memory. */
+const PIECE_BYTES = 900 * 1024;
 /** The most that one character unit takes in UTF-8. */
 const MAX_UTF8_BYTES = 3;
 /** Common unpackers read names as an old Windows code page, whatever the flags say, unless a Unix system made the zip. */
@@ -67,6 +72,7 @@ function dosDateTime(mtime: Date | undefined): DosStamp {
 export function createZipWriter(): ZipWriter {
   const encoder = new TextEncoder();
   const records: CentralRecord[] = [];
+  let reused: Bytes | undefined;
   let emitted = 0;
 
   const requireRoom = (bytes: number) => {
@@ -101,19 +107,28 @@ export function createZipWriter(): ZipWriter {
       return [header, data];
     },
 
-    addTexts(files) {
-      const units = files.reduce((sum, { path, text }) => sum + path.length + text.length, 0);
-      const piece = new Uint8Array(files.length * ZIP_LOCAL_SIZE + units * MAX_UTF8_BYTES);
+    *addTexts(files) {
+      reused ??= new Uint8Array(PIECE_BYTES);
+      const piece = reused;
       const view = new DataView(piece.buffer);
       let end = 0;
       for (const { path, text } of files) {
+        const room = ZIP_LOCAL_SIZE + (path.length + text.length) * MAX_UTF8_BYTES;
+        if (end > 0 && end + room > PIECE_BYTES) {
+          yield piece.subarray(0, end);
+          end = 0;
+        }
+        if (room > PIECE_BYTES) {
+          yield* this.add({ name: path, data: encoder.encode(text) });
+          continue;
+        }
         const start = end;
         const name = start + ZIP_LOCAL_SIZE;
         const data = name + encoder.encodeInto(path, piece.subarray(name)).written;
         end = data + encoder.encodeInto(text, piece.subarray(data)).written;
         writeLocalHeader(view, start, enter(path, data - name, piece.subarray(data, end)));
       }
-      return piece.subarray(0, end);
+      if (end > 0) yield piece.subarray(0, end);
     },
 
     finish() {
@@ -148,7 +163,7 @@ function writeLocalHeader(view: DataView, at: number, record: CentralRecord): vo
   writeSharedFields(view, at + 4, record);
 }
 
-/** The run of fields from "version needed" to the name's length, alike in local and central headers. */
+/** The run of fields from "version needed" to the length of the extra field, alike in local and central headers. */
 function writeSharedFields(view: DataView, at: number, { nameLength, crc, size, stamp }: CentralRecord): void {
   view.setUint16(at, VERSION, true);
   view.setUint16(at + 2, ZIP_FLAG_UTF8, true);
@@ -159,4 +174,6 @@ function writeSharedFields(view: DataView, at: number, { nameLength, crc, size, 
   view.setUint32(at + 14, size, true);
   view.setUint32(at + 18, size, true);
   view.setUint16(at + 22, nameLength, true);
+  // No extra field. In a piece that is used again the place is not empty.
+  view.setUint16(at + 24, 0, true);
 }
