@@ -1,4 +1,5 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
+import { eventually } from "../../../testing/eventually.ts";
 import { openWritingDesk, type PlannedChapter, type WritingDesk } from "../../../testing/writing-desk.ts";
 import { batchGenerate, stopBatch } from "./batch-commands.ts";
 import { runBatch } from "./run-batch.ts";
@@ -151,7 +152,7 @@ test("a stop cancels the request under way and asks for no resumption", async ()
     run: runBatch,
   });
   const done = batchGenerate(desk.context, desk.batch);
-  await vi.waitFor(() => expect(desk.author.previews[0]?.text).toBe("他走"));
+  await eventually(() => expect(desk.author.previews[0]?.text).toBe("他走"));
   await batchGenerate(desk.context, desk.batch);
   stopBatch(desk.context, desk.batch);
   await done;

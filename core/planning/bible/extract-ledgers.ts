@@ -1,4 +1,5 @@
 /** Writes the ledgers anew: the clues from the story line, the entities and the timeline from the written chapters. */
+import { snapshotKey } from "../../../src/platform/book/chapter-history.ts";
 import type { ChapterFile } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { docPath } from "../../../src/platform/book/project-docs.ts";
@@ -164,7 +165,8 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
   }
   const current = await readTextForUpdate(project.fs, docPath(project, kind));
   // Chapters without a new name leave no trace in the ledger itself.
-  const readThrough = count(current) > 0 ? project.meta.ledgersReadThrough?.[kind] : undefined;
+  const lastRead = count(current) > 0 ? project.meta.ledgersReadThrough?.[kind] : undefined;
+  const readThrough = written.find(({ id, index }) => snapshotKey(id, index) === lastRead)?.index;
   const { chaptersText, range, last } = nextChapters(written, readThrough ?? ledger.lastChapter(current));
   const note = range && `（正文较多，已截取${range}，共 ${written.length} 章；${ledger.noteEnd}）`;
   const isWritten = await runExtractionFlow(ctx, project, {
@@ -190,8 +192,8 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
       ledger.successMessage + (range && `正文较多，本次读了${range}（共 ${written.length} 章），再次提取会接着读。`),
     maxTokens: CANON_MAX_TOKENS,
   });
-  if (isWritten) {
-    const ledgersReadThrough = { ...project.meta.ledgersReadThrough, [kind]: last };
+  if (isWritten && last) {
+    const ledgersReadThrough = { ...project.meta.ledgersReadThrough, [kind]: snapshotKey(last.id, last.index) };
     await saveProjectMeta(project, { ...project.meta, ledgersReadThrough });
   }
   return isWritten;
@@ -205,15 +207,13 @@ function nextChapters(
   chaptersText: string;
   /** In words; "" for all. */
   range: string;
-  /** The number of the last one. */
-  last: number;
+  last: ChapterFile | undefined;
 } {
   const whole = fitChaptersToBudget(written, CANON_CHAPTERS_MAX_TOKENS);
-  const lastOf = (chapters: readonly ChapterFile[]) => chapters.at(-1)?.index ?? 0;
-  if (whole.omitted === 0) return { ...whole, range: "", last: lastOf(whole.kept) };
+  if (whole.omitted === 0) return { ...whole, range: "", last: whole.kept.at(-1) };
   const later = written.filter(({ index }) => index > lastKnown);
   const isLater = later.length > 0 && later.length < written.length;
   const { kept, chaptersText } = isLater ? fitChaptersToBudget(later, CANON_CHAPTERS_MAX_TOKENS) : whole;
-  const last = lastOf(kept);
-  return { chaptersText, range: isLater ? `第 ${kept[0]?.index}~${last} 章` : `前 ${kept.length} 章`, last };
+  const last = kept.at(-1);
+  return { chaptersText, range: isLater ? `第 ${kept[0]?.index}~${last?.index} 章` : `前 ${kept.length} 章`, last };
 }

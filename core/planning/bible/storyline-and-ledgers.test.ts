@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { type BookAtWork, openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.ts";
+import { applyStructureOp } from "../../project/restructure/structure-commands.ts";
 import { extractLedger } from "./extract-ledgers.ts";
 import { generateSynopsis } from "./generate-storyline.ts";
 import { generateWorld } from "./generate-world.ts";
@@ -74,6 +75,32 @@ describe("ledgers out of the chapters", () => {
     await extractLedger(book.context, { ledgerTargets: ["entities"] });
     await extractLedger(book.context, { ledgerTargets: ["entities"] });
     expect(noteOf(request(book, 1))).toMatch(/^（正文较多，已截取第 12~19 章/);
+  });
+
+  test("go on at the same chapter when one before it is gone", async () => {
+    const numbers = Array.from({ length: 20 }, (_, at) => at + 1);
+    const marker = (number: number) => `<!-- cid:chapter${number.toString(36)} -->`;
+    const book = await openBook({
+      files: {
+        "outline.md": `## 卷\n${numbers.map((number) => `### 第${number}章 夜${number} ${marker(number)}\n`).join("")}`,
+        "chapters/001-开端.md": undefined,
+        "chapters/002-追兵.md": undefined,
+        "chapters/003-翻墙.md": undefined,
+        ...Object.fromEntries(
+          numbers.map((number) => [
+            `chapters/${String(number).padStart(3, "0")}-夜${number}.md`,
+            `${marker(number)}\n${"雨".repeat(2900)}\n`,
+          ]),
+        ),
+      },
+      replies: () => "## 林舟\n- 类型：人物\n- 首现章：1",
+      answers: ["accept", "移入回收目录并删除卡片", "继续", "继续覆盖", "accept"],
+    });
+    await extractLedger(book.context, { ledgerTargets: ["entities"] });
+    const next = numbers.find((number) => !request(book).includes(`夜${number}\n`));
+    await applyStructureOp(book.context, book.project, { kind: "remove", id: "chapter3" });
+    await extractLedger(book.context, { ledgerTargets: ["entities"] });
+    expect(/^## 第\d+章 夜\d+$/m.exec(request(book, 1))?.[0]).toBe(`## 第${(next ?? 0) - 1}章 夜${next}`);
   });
 
   test("have labels that can be read, whatever the model made of them", async () => {

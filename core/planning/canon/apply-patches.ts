@@ -52,7 +52,8 @@ export async function applyCanonPatches(ctx: ProjectContext): Promise<void> {
       const { kind, label, count } = document;
       const { make, gate } = gateOf(document);
       let before = "";
-      const review = { kind, label: `并账设定补丁 · ${label}`, canRegenerate: false as const, gate };
+      // The patches stay staged until all of them are merged.
+      const review = { kind, label: `并账设定补丁 · ${label}`, canRegenerate: false, isFree: true, gate } as const;
       const answer = await reviewDocument(ctx, project, review, (text) => {
         before = text;
         return make(text);
