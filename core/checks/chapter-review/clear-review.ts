@@ -30,7 +30,7 @@ async function clearEntry(
     notify.info("该章在体检报告里没有条目，无需清除。");
     return;
   }
-  const review = { kind: "review", label: `清除第${entry.index}章体检`, canRegenerate: false } as const;
+  const review = { kind: "review", label: `清除第${entry.index}章体检`, canRegenerate: false, isFree: true } as const;
   const choice = await reviewDocument(ctx, project, review, (report) => {
     const chapters = parseReviewDoc(report);
     const removed = entryIn(chapters);
