@@ -1,5 +1,5 @@
 /** Which message of the page is answered by whom, and how when no book is open or the answer fails. */
-import { enqueueByKey } from "../../src/platform/keyed-queue.ts";
+import { enqueueInWindow } from "../../src/platform/keyed-queue.ts";
 import { resetUsageLedger } from "../ai/usage/ledger-file.ts";
 import { rebuildLedgerSnapshot } from "../project/ledgers/ledger-tracking-file.ts";
 import { continueChapter, receiveCommand, revise } from "./commands/receive-command.ts";
@@ -47,7 +47,7 @@ export type Answer = (
 
 /** One after the other: a material that was just made must be there for the message that opens it. */
 function inTurn(name: string, handle: BookHandler): BookHandler {
-  return (desk, message) => enqueueByKey(`studio ${name}: ${desk.project.root}`, async () => handle(desk, message));
+  return (desk, message) => enqueueInWindow(`studio ${name}: ${desk.project.root}`, async () => handle(desk, message));
 }
 
 const material = (handle: BookHandler): Answer => ({ withBook: inTurn("materials", handle) });

@@ -72,7 +72,7 @@ test("a book whose chapters take long to check is shown before, and its findings
   await ask({ type: "ready" });
   expect(state()).toMatchObject({ chaptersChecked: false, stats: { completed: 3 }, consistency: { entityCount: 0 } });
   goOn();
-  await vi.waitFor(() => expect(state()).toMatchObject({ chaptersChecked: true, consistency: { entityCount: 1 } }));
+  await eventually(() => expect(state()).toMatchObject({ chaptersChecked: true, consistency: { entityCount: 1 } }));
   expect(membersOf(posted.at(-1))).not.toContain("volumes");
 });
 
@@ -113,7 +113,7 @@ test("a long book's state never reaches the page of the book that was opened mea
     return readDir(path, ...rest);
   });
   const late = controller.refreshIfVisible();
-  await vi.waitFor(() => expect(store.readDir).toHaveBeenCalled());
+  await eventually(() => expect(store.readDir).toHaveBeenCalled());
   context.projectRoot = "短篇";
   // The old page still stands there for a moment.
   await ask({ type: "save", kind: "world", text: "旧书的世界", baseline: "" });
@@ -147,7 +147,7 @@ test("the shelf keeps its figures when the chapters can't be listed", async () =
   const { ask, store } = await open();
   await ask({ type: "ready" });
   const shelf = () => JSON.parse(store.text(`${ROOT}/novel.json`) ?? "").shelf;
-  await vi.waitFor(() => expect(shelf()).toMatchObject({ words: 9, written: 3 }));
+  await eventually(() => expect(shelf()).toMatchObject({ words: 9, written: 3 }));
   const readDir = store.readDir.bind(store);
   let refused = 0;
   vi.spyOn(store, "readDir").mockImplementation((path, ...rest) => {
@@ -157,7 +157,7 @@ test("the shelf keeps its figures when the chapters can't be listed", async () =
   });
   await ask({ type: "ready" });
   // Once for the state, and once more before the figures are replaced.
-  await vi.waitFor(() => expect(refused).toBe(2));
+  await eventually(() => expect(refused).toBe(2));
   expect(shelf()).toMatchObject({ words: 9, written: 3 });
 });
 

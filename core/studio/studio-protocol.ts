@@ -227,7 +227,8 @@ export type StudioRequest =
   | ({ type: "openAt"; index: number } & TextRange)
   | SaveRequest
   | { type: "structure"; op: StructureOp }
-  | { type: "rosterSave"; entries: CastEntry[] }
+  /** `before` is the list that the author began with. */
+  | { type: "rosterSave"; entries: CastEntry[]; before?: CastEntry[] }
   | { type: "syncDrafts"; drafts: StudioDrafts }
   /** The author has taken a `docDraft` into his form, or dropped it. */
   | { type: "docDraftSettled"; kind: DocKind }

@@ -1,7 +1,7 @@
 /** The cast overview, edited as a list. */
 import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
-import { parseCastOverview, setCastOverview } from "../../project/bible/cast-overview.ts";
+import { mergeRosters, parseCastOverview, setCastOverview } from "../../project/bible/cast-overview.ts";
 import { entriesWithoutCard } from "../../project/bible/character-cards.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { validateCastList } from "../message-checks.ts";
@@ -16,14 +16,15 @@ export function reportFailedCast(desk: StudioDesk, _message: Fields, error: unkn
   refuseCast(desk, failureText(error, "人物总览保存失败，请重试。"));
 }
 
-export async function saveCast(desk: BookDesk, { entries }: Fields): Promise<void> {
+export async function saveCast(desk: BookDesk, { entries, before }: Fields): Promise<void> {
   const { project } = desk;
   const cast = validateCastList(entries);
   if (!cast) return refuseCast(desk, "姓名不能为空、不能含冒号或换行，单栏还有长度上限；本次未写入。");
   if (!(await mayWriteBesideTask(desk, "此刻保存人物总览"))) return refuseCast(desk, "已取消保存（任务进行中）。");
   let changed = false;
   await updateProjectDoc(project, "characters", (text) => {
-    const next = setCastOverview(text, cast);
+    const known = validateCastList(before);
+    const next = setCastOverview(text, known ? mergeRosters(known, cast, parseCastOverview(text)) : cast);
     changed = next !== text;
     return next;
   });
