@@ -3,11 +3,11 @@
 import { chapterView } from "./chapter/chapter-view.ts";
 import { contextSnapshots } from "./chapter/context-section.ts";
 import { craftTipSwitches } from "./chapter/craft-tips.ts";
+import { discussChip } from "./chapter/discuss-chip.ts";
+import { rewriteChip } from "./chapter/rewrite-chip.ts";
 import { appearanceChains } from "./characters/appearance-chains.ts";
 import { charactersView } from "./characters/characters-view.ts";
 import { relationsView } from "./characters/relation-graph.ts";
-import "./chapter/discuss-chip.ts";
-import { rewriteChip } from "./chapter/rewrite-chip.ts";
 import { chapterReviews } from "./checks-centre/chapter-reviews.ts";
 import { checksPage } from "./checks-centre/checks-page.ts";
 import { consistencyChecks } from "./checks-centre/consistency.ts";
@@ -59,6 +59,7 @@ export const SCREENS: readonly Feature[] = [
   chapterView,
   contextSnapshots,
   craftTipSwitches,
+  discussChip,
   rewriteChip,
   documentList,
   documentViews,

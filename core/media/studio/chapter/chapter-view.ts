@@ -14,6 +14,7 @@ import { chapterPlan } from "../outline/chapter-plan.ts";
 import { chapters, genRunning, panel } from "../panel.ts";
 import { swipeHint } from "../reading/chapter-swipe.ts";
 import { readingSettingsButton } from "../reading/reading-settings.ts";
+import { readWhereHeWrote } from "../reveal/same-place.ts";
 import { paper } from "../text-paper.ts";
 import { chapterContext } from "./context-section.ts";
 import { craftTips } from "./craft-tips.ts";
@@ -95,4 +96,4 @@ document.addEventListener("keydown", (event) => {
   button.click();
 });
 
-export const chapterView: Feature = { screens: { chapter: { draw: drawChapter } } };
+export const chapterView: Feature = { screens: { chapter: { draw: drawChapter, shown: readWhereHeWrote } } };

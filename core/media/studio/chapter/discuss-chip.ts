@@ -2,6 +2,7 @@
 import { collapseBlanks } from "../../../text/one-line.ts";
 import { cutToLength } from "../../../text/word-count.ts";
 import { postCommand } from "../commands.ts";
+import type { Feature } from "../feature.ts";
 import { chapters, panel } from "../panel.ts";
 
 const QUOTE_MIN = 4;
@@ -75,3 +76,10 @@ document.addEventListener("selectionchange", () => {
 });
 // The chip doesn't move with the text.
 document.addEventListener("scroll", () => chip && refreshChip(), { capture: true, passive: true });
+
+/** A passage that leaves the page with its view is not always reported as a change of the selection. */
+export const discussChip: Feature = {
+  redrawn() {
+    if (chip && !markedPassage()) removeChip();
+  },
+};

@@ -78,7 +78,7 @@ function save(): false {
     return false;
   }
   setWaiting(true);
-  post({ type: "rosterSave", entries });
+  post({ type: "rosterSave", entries, before: JSON.parse(initial) });
   return false;
 }
 

@@ -7,6 +7,7 @@ import { formatThousands } from "../../../text/number-format.ts";
 import { countWords } from "../../../text/word-count.ts";
 import { actionButton } from "../frame/controls.ts";
 import { panel, persist, redraw, sessionOf } from "../panel.ts";
+import { showSelected } from "../reveal/editor-place.ts";
 import { type EditKind, type EditSession, typeText } from "./edit-session.ts";
 
 /** A long text is counted when the author pauses. */
@@ -65,6 +66,14 @@ function showStatus(kind: EditKind): void {
 
 const sessionIn = new WeakMap<HTMLTextAreaElement, EditSession>();
 
+/** Before the page is drawn anew: an editor that it doesn't show any more forgets where the author was. */
+export function keepCarets(root: ParentNode): void {
+  for (const field of root.querySelectorAll<HTMLTextAreaElement>("[data-editor]")) {
+    const session = sessionIn.get(field);
+    if (session) session.caret = field.selectionEnd;
+  }
+}
+
 /** Gives every editor of the page its text. One that has it already keeps its caret and its undo history. */
 export function fillEditors(root: ParentNode): void {
   for (const drawn of root.querySelectorAll<HTMLTextAreaElement>("[data-editor]")) {
@@ -77,9 +86,11 @@ export function fillEditors(root: ParentNode): void {
       field = drawn.cloneNode() as HTMLTextAreaElement;
       drawn.replaceWith(field);
     }
+    const isNew = !sessionIn.has(field);
     sessionIn.set(field, session);
     const text = normalizeNewlines(session.current);
     if (field.value !== text) field.value = text;
+    if (isNew && session.caret) showSelected(field, session.caret, session.caret);
     showStatus(kind);
   }
 }

@@ -1,11 +1,13 @@
 /** Beginning and ending an edit, the same for documents, chapters and materials. */
 
 import { panel, persist, redraw, requestText, sessionOf, show } from "../panel.ts";
+import { editWhereHeRead, linesInReader } from "../reveal/same-place.ts";
 import { dropEdits, type EditKind, noteFound } from "./edit-session.ts";
 
 export function startEdit(kind: EditKind): void {
   const session = sessionOf(kind);
   if (!session) return;
+  const read = kind === "chapter" ? linesInReader() : undefined;
   session.mode = "edit";
   if (kind !== "chapter" && kind !== "material") panel.editedDoc = kind;
   if (kind === "premise") show("premise-edit");
@@ -14,6 +16,7 @@ export function startEdit(kind: EditKind): void {
     redraw();
   }
   focusEditor(kind);
+  if (read) editWhereHeRead(read);
 }
 
 /** Takes the edits back without a question: the text is what the file says. */

@@ -15,6 +15,8 @@ export interface EditSession {
   mode: "view" | "edit";
   /** The file has changed under unsaved edits: saving will ask. */
   serverChanged: boolean;
+  /** Where the author was in its editor. */
+  caret?: number;
   /** The edits are those of an earlier visit. Until the author touches them here, another window may go on with them. */
   broughtBack?: true;
 }

@@ -17,15 +17,14 @@ export interface BarAction {
 }
 
 export interface BarNote {
-  /** A heading stands above the entries that follow it. */
-  kind: "note" | "heading";
+  kind: "note";
   text: string;
 }
 
 export interface BarGroup {
   kind: "group";
   label: string;
-  entries: (BarAction | BarNote)[];
+  entries: (BarPiece | BarNote)[];
   disabled?: boolean;
   title?: string;
   pinned?: boolean;

@@ -41,8 +41,9 @@ export function menuEntry(label: string, action: string, options: ButtonOptions 
   });
 }
 
-export function menuLabel(text: string): Markup {
-  return html`<div class="cc-menu-label">${text}</div>`;
+/** What follows it in the menu is no part of it. */
+export function menuGroup(label: string, entries: readonly Markup[]): Markup {
+  return html`<div class="cc-menu-group" role="group" aria-label="${label}"><div class="cc-menu-label">${label}</div>${entries}</div>`;
 }
 
 export function menuNote(text: string): Markup {

@@ -12,7 +12,7 @@ import { redraw as putIn } from "../../shared/redraw.ts";
 import { dialogLayer } from "../dialogs/dialog-layer.ts";
 import { CHECKS_DOCS } from "../doc-table.ts";
 import { conflictBar } from "../editing/conflict-bar.ts";
-import { fillEditors, typeInEditor } from "../editing/document-editor.ts";
+import { fillEditors, keepCarets, typeInEditor } from "../editing/document-editor.ts";
 import { chapterKey, materialKey } from "../editing/edit-session.ts";
 import { editedKind, requestSave } from "../editing/saving.ts";
 import type { Feature, Field, Screen } from "../feature.ts";
@@ -123,7 +123,9 @@ function placeKey(): string {
 
 function drawFrame(screen: Screen | undefined): void {
   const place = placeKey();
-  if (place !== shownPlace) places.set(shownPlace, content.scrollTop);
+  const scrolled = content.scrollTop;
+  if (place !== shownPlace) places.set(shownPlace, scrolled);
+  keepCarets(content);
 
   putIn(sidebar, renderNav());
   const header = renderHeader();
@@ -138,7 +140,9 @@ function drawFrame(screen: Screen | undefined): void {
   conflict.hidden = !panel.conflict;
 
   const isElsewhere = shownPlace !== "" && place !== shownPlace;
-  if (place !== shownPlace) content.scrollTop = places.get(place) ?? 0;
+  // A part that is drawn anew is short until its list is back in it, and the page may have slid up meanwhile.
+  const top = place === shownPlace ? scrolled : (places.get(place) ?? 0);
+  if (content.scrollTop !== top) content.scrollTop = top;
   shownPlace = place;
   if (panel.state) screen?.shown?.(content);
   // What he pressed has gone with the old view: the keys go on in the new one.

@@ -9,7 +9,7 @@ import { parsePremiseForm, premiseCountInvalidMessage } from "../premise/premise
 import { anyBusy, isBusy } from "./busy.ts";
 import { actionButton, type ButtonOptions } from "./controls.ts";
 import { type BarAction, type BarGroup, type BarNote, type BarPiece, foldActions } from "./fold-actions.ts";
-import { menuEntry, menuLabel, menuNote, moreMenu } from "./menus.ts";
+import { menuEntry, menuGroup, menuNote, moreMenu } from "./menus.ts";
 
 interface Bar {
   title: string;
@@ -201,13 +201,18 @@ function chapterBar(): Bar | undefined {
       command("历史版本", "novel.openHistory", { data: about }),
       ...(mode === "edit" ? [] : [action("AI 修改…", "revise", { data, disabled: running })]),
       action("查看源文件", "source", { data }),
-      { kind: "heading", text: "体检" },
-      command("体检本章（节奏）", "novel.reviewChapter", {
-        data: { ...about, reviewMode: "pacing" },
-        disabled: running,
-      }),
-      command("全面体检", "novel.reviewChapter", { data: { ...about, reviewMode: "full" }, disabled: running }),
-      command("清除本章体检", "novel.clearReviewChapter", { data: about }),
+      {
+        kind: "group",
+        label: "体检",
+        entries: [
+          command("体检本章（节奏）", "novel.reviewChapter", {
+            data: { ...about, reviewMode: "pacing" },
+            disabled: running,
+          }),
+          command("全面体检", "novel.reviewChapter", { data: { ...about, reviewMode: "full" }, disabled: running }),
+          command("清除本章体检", "novel.clearReviewChapter", { data: about }),
+        ],
+      },
       ...EVERYWHERE.before,
       ...EVERYWHERE.after,
     ],
@@ -322,8 +327,8 @@ export function renderHeader(): { markup: Markup; actions: number } {
 function drawEntries(entries: readonly (BarPiece | BarNote)[]): Markup[] {
   return entries.map((entry) => {
     if (entry.kind === "action") return menuEntry(entry.label, entry.action, entry);
-    if (entry.kind === "group") return html`${menuLabel(entry.label)}${drawEntries(entry.entries)}`;
-    return entry.kind === "heading" ? menuLabel(entry.text) : menuNote(entry.text);
+    if (entry.kind === "group") return menuGroup(entry.label, drawEntries(entry.entries));
+    return menuNote(entry.text);
   });
 }
 

@@ -10,11 +10,16 @@ export function offsetOf(text: string, line: number, character: number): number 
   return span && Math.min(span.start + Math.max(0, character), span.end);
 }
 
-export function selectInEditor(editor: HTMLTextAreaElement, start: number, end: number): void {
+export function selectInEditor(editor: HTMLTextAreaElement, start: number, end: number, share = PLACE_SHARE): void {
   editor.focus({ preventScroll: true });
-  editor.setSelectionRange(start, end);
-  editor.scrollTop = Math.max(0, heightUpTo(editor, start) - PLACE_SHARE * editor.clientHeight);
+  showSelected(editor, start, end, share);
   editor.scrollIntoView({ block: "nearest" });
+}
+
+/** Without the focus, which would bring up the keyboard of a phone. */
+export function showSelected(editor: HTMLTextAreaElement, start: number, end: number, share = PLACE_SHARE): void {
+  editor.setSelectionRange(start, end);
+  editor.scrollTop = Math.max(0, heightUpTo(editor, start) - share * editor.clientHeight);
 }
 
 /** Paragraphs wrap to many lines, and differently on each screen: only a copy that ends there tells how far down it is. */
