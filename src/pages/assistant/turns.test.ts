@@ -110,6 +110,7 @@ test("a conversation that couldn't be read is not written over", async () => {
   store.beforeCall = ({ path }) => {
     if (path.endsWith(FILE)) throw new Error("EACCES");
   };
+  vi.spyOn(console, "warn").mockReturnValue();
   provider.answer(["一", "二"]);
   await conversation.ask("玉佩？");
   expect(stored()).toEqual(old);

@@ -11,6 +11,7 @@ export interface SavedExport {
 
 /** A file that is being written. Nobody sees it before it is finished. */
 export interface ExportFile {
+  /** Afterwards the parts are the caller's again. */
   write(parts: readonly Bytes[]): void | Promise<void>;
   finish(): SavedExport | Promise<SavedExport>;
   discard(): void | Promise<void>;
@@ -18,8 +19,6 @@ export interface ExportFile {
 
 /** The browser has read the address by then. */
 const REVOKE_AFTER_MS = 5000;
-/** What is put into a blob need not stay in memory. */
-const BLOB_BYTES = 16 * 1024 * 1024;
 
 /** Saves what `fill` writes. When that fails, nothing is left of it. */
 export async function saveExportFile(
@@ -41,29 +40,17 @@ export async function saveExportFile(
 
 function openDownload(name: string, mime: string): ExportFile {
   let blobs: Blob[] = [];
-  let parts: Bytes[] = [];
-  let bytes = 0;
-  const putAway = () => {
-    blobs.push(new Blob(parts));
-    parts = [];
-    bytes = 0;
-  };
   return {
-    write(more) {
-      for (const part of more) {
-        parts.push(part);
-        bytes += part.length;
-        if (bytes >= BLOB_BYTES) putAway();
-      }
+    write(parts) {
+      // The browser takes a copy, which need not stay in memory.
+      blobs.push(new Blob([...parts]));
     },
     finish() {
-      putAway();
       downloadBlob(new Blob(blobs, { type: mime }), name);
       return { name, place: "浏览器下载列表" };
     },
     discard() {
       blobs = [];
-      parts = [];
     },
   };
 }

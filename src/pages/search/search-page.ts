@@ -4,6 +4,7 @@ import { failureText } from "../../../core/text/failure-text.ts";
 import { html, setMarkup } from "../../../core/text/markup.ts";
 import { formatThousands } from "../../../core/text/number-format.ts";
 import { bookMemory } from "../../platform/book/book-memory.ts";
+import { MODAL_SELECTOR } from "../../shell/dialogs/sheet-frame.ts";
 import { button, element } from "../../shell/elements.ts";
 import type { SearchGroup } from "../../shell/router/found-places.ts";
 import type { RenderPage } from "../../shell/router/view-table.ts";
@@ -90,8 +91,13 @@ export const renderSearchPage: RenderPage<"search"> = async (slot, root, { ctx, 
   const lead = "正文、设定、素材、报告一起搜，点结果直接跳到那一行。空格分隔多个词 = 都要包含；「引号」里可以写整句。";
   page.append(pageHead("本地检索 · 零 token", "全书检索", lead), bar, status, chips, results);
   slot.replaceChildren(page);
-  if (state.query.trim()) await search(state.query);
-  else draw();
+  if (state.query.trim()) {
+    await search(state.query);
+    return;
+  }
+  draw();
+  // He has come to type a word.
+  if (!document.querySelector(MODAL_SELECTOR)) field.focus({ preventScroll: true });
 
   async function search(text: string): Promise<void> {
     if (!page.isConnected) return;

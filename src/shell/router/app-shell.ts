@@ -75,12 +75,7 @@ export class AppShell {
     if (!location.hash) history.replaceState(history.state, "", hashOf("home"));
     window.addEventListener("hashchange", () => this.#onHashChange());
     const root = await this.book.reopenLast();
-    if (!root) {
-      await this.render();
-      await reviewPendingDiffs(this.#deps.ctx);
-      return;
-    }
-    setOwnHash("#/studio");
+    if (root) setOwnHash("#/studio");
     await this.#showOpened(root);
   }
 
@@ -258,13 +253,13 @@ export class AppShell {
     return true;
   }
 
-  /** First the view, then the questions: a change of view would close them. */
-  async #showOpened(root: string): Promise<void> {
+  /** Without a book, the shelf. First the view, then the questions: a change of view would close them. */
+  async #showOpened(root: string | undefined): Promise<void> {
     const { ctx } = this.#deps;
     const rendered = this.render();
     await reviewPendingDiffs(ctx);
     await rendered;
-    if (this.#pages.has("export")) await nudgeBackupOnce(ctx, root);
+    if (root && this.#pages.has("export")) await nudgeBackupOnce(ctx, root);
   }
 
   // From the shelf: these lead back to it.

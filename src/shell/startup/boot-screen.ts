@@ -21,11 +21,14 @@ function fade(immediate: boolean): Promise<void> {
   // A timer drops fractions, and would end a moment early.
   const delay = immediate ? 0 : Math.max(0, Math.ceil(BOOT_MIN_VISIBLE_MS - performance.now()));
   return new Promise((resolve) => {
-    setTimeout(() => {
+    const begin = () => {
       boot.classList.add("is-out");
       boot.setAttribute("aria-hidden", "true");
       setTimeout(resolve, BOOT_FADE_MS + 40);
       setTimeout(() => boot.remove(), BOOT_FADE_MS + 120);
-    }, delay);
+    };
+    // Even the shortest timer would let a slow device draw the whole screen once more under this one.
+    if (delay > 0) setTimeout(begin, delay);
+    else begin();
   });
 }

@@ -21,7 +21,7 @@ test.each([
   ["a sentence about a chapter is no heading", "第一章 初到\n第三章的内容我们下次再讲。\n甲", ["初到"]],
   [
     "a title may ask or exclaim",
-    "第一章 你是谁？\n甲\n第二章：快走！\n乙\n第三章他走了吗？\n丙",
+    "第一章 你是谁？\n甲\n第二章：快走！\n乙\n第三章他走了吗？\n第一回，他输了！\n丙",
     ["你是谁？", "快走！"],
   ],
   ["nor is a long line", `第一章 初到\n甲\n第二章${"长".repeat(60)}`, ["初到"]],

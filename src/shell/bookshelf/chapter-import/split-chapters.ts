@@ -73,9 +73,9 @@ function chapterHeadingTitle(line: string): string | undefined {
   const title = (CHAPTER_HEADING_RE.exec(heading) ?? ENGLISH_CHAPTER_HEADING_RE.exec(heading))?.[1];
   if (title === undefined) return undefined;
   const name = title.replace(TITLE_SEPARATORS_RE, "");
-  // A sentence goes on behind the number. A title stands apart from it, and many a one asks or exclaims.
-  const isTitle = name === title ? !SENTENCE_PUNCT_RE.test(title) : !STATEMENT_END_RE.test(title);
-  return isTitle ? name : undefined;
+  // A sentence goes on behind the number, or behind a comma. A title stands apart, and many a one asks or exclaims.
+  const standsApart = name !== title && !/^[,，]/.test(title);
+  return (standsApart ? STATEMENT_END_RE : SENTENCE_PUNCT_RE).test(title) ? undefined : name;
 }
 
 function markdownHeadingTitle(line: string): string | undefined {
