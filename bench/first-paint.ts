@@ -52,7 +52,8 @@ async function seeShelf(page: Page, origin: string): Promise<Start> {
     const look = () => {
       const boot = document.getElementById("boot");
       const isUncovered = !boot || boot.classList.contains("is-out");
-      if (isUncovered && document.querySelector(".home")) console.debug(label, performance.now());
+      // The frame at hand is still to be drawn.
+      if (isUncovered && document.querySelector(".home")) setTimeout(() => console.debug(label, performance.now()));
       else requestAnimationFrame(look);
     };
     look();

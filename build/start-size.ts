@@ -6,7 +6,7 @@ import { gzipSync } from "node:zlib";
 import type { Plugin } from "vite";
 import { contentOf, filesOfStart } from "./offline-worker.ts";
 
-const START_MAX_KB = 80;
+const START_MAX_KB = 60;
 
 export function startSize(): Plugin {
   return {

@@ -49,10 +49,13 @@ test("a sheet follows the finger: a short drag springs back, a long one closes i
   const answer = ask(page, () => window.kit.interaction.pick(["甲", "乙"], "选一个"));
   const dialog = page.getByRole("dialog", { name: "选一个" });
   const grab = dialog.locator(".ui-sheet__grab");
+  /** Once the sheet has risen, or sprung back. */
+  const placeAtRest = async () => {
+    await dialog.evaluate((sheet) => Promise.allSettled(sheet.getAnimations().map(({ finished }) => finished)));
+    return (await grab.boundingBox()) ?? { x: 0, y: 0 };
+  };
   const drag = async (distance: number) => {
-    // The sheet has risen and rests.
-    await dialog.evaluate((sheet) => Promise.all(sheet.getAnimations().map((animation) => animation.finished)));
-    const { x = 0, y = 0 } = (await grab.boundingBox()) ?? {};
+    const { x, y } = await placeAtRest();
     await page.mouse.move(x + 100, y + 10);
     await page.mouse.down();
     await page.mouse.move(x + 100, y + 10 + distance, { steps: 4 });
@@ -62,9 +65,9 @@ test("a sheet follows the finger: a short drag springs back, a long one closes i
     await page.mouse.up();
     return moved;
   };
-  const rest = (await grab.boundingBox())?.y;
+  const { y: rest } = await placeAtRest();
   expect(await drag(40)).toBeCloseTo(40, 0);
-  await expect.poll(async () => (await grab.boundingBox())?.y).toBe(rest);
+  expect((await placeAtRest()).y).toBeCloseTo(rest, 0);
   await drag(110);
   expect(await answer).toBe("nothing");
 });

@@ -39,8 +39,8 @@ test("the author has his source work looked up, and its events completed", async
   await press(page, "确定");
   await notice(page, "验证通过");
 
+  // With the key there, it goes on by itself.
   shelf.provider.answer([BRIEF, ROSTER, SETTINGS, ROSTER, REVIEW]);
-  await press(studio, "重新生成");
   await press(studio, "开始生成");
   await accept(page, "- 自由一日：乱斗");
   await studio.getByText("自由一日：乱斗").waitFor();

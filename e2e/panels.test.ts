@@ -118,7 +118,7 @@ test("an overlay that can't load closes, so that nobody waits for its answer", a
     return { message, notices, open: views.hasChannel("diff"), left: overlays.childElementCount };
   });
   expect(story).toEqual({
-    message: { type: "close" },
+    message: { type: "close", isMissing: true },
     notices: ["面板资源加载失败，请检查网络后重试。"],
     open: false,
     left: 0,

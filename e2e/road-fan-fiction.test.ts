@@ -105,6 +105,10 @@ test("a chapter keeps to the source work, and an event that it left out comes in
   await press(studio, "更多操作");
   await studio.getByRole("menuitem", { name: "主线偏差体检…" }).click();
   await accept(page, /主角提前撤走舞台/);
+  // On a phone it stands several screens below the button.
+  const finding = studio.locator(".cs-card").filter({ hasText: "学院祭" }).first();
+  const isInSight = (y = -1) => y > 0 && y < 740;
+  await expect.poll(async () => (await finding.boundingBox())?.y).toSatisfy(isInSight);
   await writeBack(page);
   await accept(page);
   await notice(page, "大纲已按你的要求修改。");

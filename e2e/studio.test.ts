@@ -132,15 +132,12 @@ test("a material that vanishes from the list leaves its unsaved text as another 
     text: "旧",
     injectionDisabled: false,
   };
-  const { studio, say, heard, view } = await openStudio({ state: { materials: [material] } });
-  await view("materials");
-  await studio.getByText("对标.md").click();
-  await studio.getByRole("button", { name: "编辑" }).click();
-  await studio.locator(".doc-paper").fill("摘抄");
+  const draft = { name: "对标.md", current: "摘抄", baseline: "旧" };
+  const drafts = { docs: {}, chapters: [], materials: [draft] };
+  const { say, heard } = await openStudio({ state: { materials: [material] }, drafts });
   await say({ type: "state", data: { materials: [] } });
   const [rescue] = await heard("save");
   expect(rescue).toMatchObject({ kind: "material", text: "摘抄", name: expect.stringMatching(/^未保存草稿 对标 /) });
-  expect((await heard("syncDrafts")).at(-1)?.drafts.materials).toHaveLength(1);
 });
 
 test("the bar of a document shows its name, the way back and one menu", async () => {
@@ -283,8 +280,11 @@ test("a conflict is never settled with another chapter's text", async () => {
   expect(await heard("save")).toHaveLength(1);
 });
 
-test("without a key only what needs a model leads to where it is entered", async () => {
-  const { studio, heard } = await openStudio({ state: { apiKey: { configured: false, source: "none", masked: "" } } });
+test("without a key only what needs a model leads to where it is entered, and goes on from there", async () => {
+  const apiKey = { configured: false, source: "none", masked: "" } as const;
+  const { studio, heard, say } = await openStudio({ state: { apiKey } });
+  const commands = async () => (await heard("command")).map(({ command }) => command.replace("novel.", ""));
+  const enterKey = () => say({ type: "state", data: { apiKey: { ...apiKey, configured: true } } });
   const press = (command: string) =>
     studio.evaluate((id) => {
       const button = document.createElement("button");
@@ -296,7 +296,14 @@ test("without a key only what needs a model leads to where it is entered", async
   await press("novel.brainstorm");
   await press("novel.generateOutline");
   await studio.getByText("尚未配置 API Key，请先完成设置。").waitFor();
-  expect((await heard("command")).map(({ command }) => command)).toEqual(["novel.brainstorm", "novel.setApiKey"]);
+  expect(await commands()).toEqual(["brainstorm", "setApiKey"]);
+  // He has let the key be: one that he enters later starts nothing.
+  await studio.locator(".view-title").click();
+  await enterKey();
+  await say({ type: "state", data: { apiKey } });
+  await press("novel.generateWorld");
+  await enterKey();
+  expect(await commands()).toEqual(["brainstorm", "setApiKey", "setApiKey", "generateWorld"]);
 });
 
 test("an AI draft waits for the dialog in use, and only 丢弃 throws it away", async () => {

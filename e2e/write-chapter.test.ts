@@ -38,7 +38,8 @@ test("a chapter is planned, compared and read, and the author sees what his mode
 test("what had arrived when the connection broke and the credit ran out waits in the chapter's editor", async () => {
   const page = await shelf.openWithKey();
   await putBook(page, bookFiles({ ...BIBLE, "novel.json": "{}", "chapters/003-翻墙.md": undefined }));
-  shelf.provider.answer([BEATS, { text: PROSE, finishReason: null, ending: "break" }, { status: 402 }]);
+  const broken = { text: PROSE, finishReason: null, cuts: [300], pauseMs: 200, ending: "break" } as const;
+  shelf.provider.answer([BEATS, broken, { status: 402 }]);
 
   await press(page, /^雨夜$/);
   const studio = studioOf(page);

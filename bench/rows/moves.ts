@@ -29,9 +29,10 @@ const insertFirst: StructureOp = {
   title: "楔子",
 };
 
+/** As a download takes it in. */
 async function zipOf(run: (sink: (chunks: readonly Bytes[]) => void) => Promise<void>): Promise<Blob> {
-  const parts: Bytes[] = [];
-  await run((chunks) => void parts.push(...chunks));
+  const parts: Blob[] = [];
+  await run((chunks) => void parts.push(new Blob([...chunks])));
   return new Blob(parts, { type: "application/zip" });
 }
 
