@@ -3,7 +3,7 @@ import { XmlDocument } from "libxml2-wasm";
 import { expect, test } from "vitest";
 import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import { type BookChanges, bookFiles, ROOT } from "../../../testing/written-book.ts";
-import { readZip } from "../../platform/zip/zip-reader.ts";
+import { unpackZip } from "../../../testing/zip-files.ts";
 import type { Bytes } from "../../platform/zip/zip-writer.ts";
 import { buildExport, type ExportOptions } from "./build-export.ts";
 import { loadExportBook } from "./export-book.ts";
@@ -20,8 +20,7 @@ async function exported(id: Exclude<ExportFormatId, "backup">, changes: BookChan
 const text = (bytes: Bytes) => new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
 
 async function filesIn(zip: Bytes): Promise<Record<string, string>> {
-  const entries = await readZip(zip);
-  return Object.fromEntries(await Promise.all(entries.map(async ({ name, read }) => [name, text(await read())])));
+  return Object.fromEntries((await unpackZip(zip)).map(({ name, data }) => [name, text(data)]));
 }
 
 /** Titles and texts as no program likes them. */

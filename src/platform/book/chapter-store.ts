@@ -320,6 +320,9 @@ function replaceChapterText(
 ): Promise<void> {
   const { fs, root } = book;
   return inChapterTurn(book, async () => {
+    // A change of structure may have had its turn since the path was made of the number.
+    const owner = outlineLookup(book.outline).byId.get(id);
+    if (owner && owner.index !== index) throw movedMeanwhile(index);
     // Read here and not earlier: the author may have taken his time over a question. A text that can't be read can't be
     // kept either, so it isn't replaced.
     const raw = await readTextForUpdate(fs, path);

@@ -15,6 +15,11 @@ export function tellOtherWindows(paths: readonly string[]): void {
   openChannel()?.postMessage(paths);
 }
 
+/** False only where windows can't tell each other anything. */
+export function hearsOtherWindows(): boolean {
+  return !globalThis.window || openChannel() !== undefined;
+}
+
 export function onChangeInOtherWindows(listener: (paths: readonly string[]) => void): void {
   openChannel()?.addEventListener("message", ({ data }: MessageEvent<readonly string[]>) => listener(data));
 }

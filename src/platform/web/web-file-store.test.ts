@@ -31,6 +31,40 @@ test("a listing's cost follows its entries, not all that lies below them", async
   expect(await store.readDir("甲/.novel/chapter-history")).toHaveLength(1200);
 });
 
+test("a long listing is read once, and follows every change", async () => {
+  const store = await emptyStore();
+  const chapters = Array.from({ length: 300 }, (_, at) => ({ path: `书/chapters/${1000 + at}-夜.md`, text: "文" }));
+  await store.writeTextMany(chapters);
+  const look = async () => (await store.readDir("书/chapters")).map(({ name }) => name);
+  await look();
+  const listings = vi.spyOn(IDBObjectStore.prototype, "getAllKeys");
+  await store.writeFile("书/chapters/1007-夜.md", "新稿");
+  expect(await look()).toHaveLength(300);
+  expect((await store.readDir("书/chapters", ["100"])).map(({ name }) => name)).toHaveLength(10);
+  expect(listings).not.toHaveBeenCalled();
+
+  const late = look();
+  await store.writeFile("书/chapters/2000-新.md", "文");
+  await late;
+  expect(await look()).toContain("2000-新.md");
+  await store.writeFile("书/chapters/trash/a.md", "文");
+  expect(await look()).toContain("trash");
+  await store.mkdir("书/chapters/空");
+  expect(await look()).toContain("空");
+  await store.move("书/chapters/2000-新.md", "书/新.md");
+  expect(await look()).not.toContain("2000-新.md");
+  await store.moveFiles([{ from: "书/chapters/1007-夜.md", to: "书/chapters/2001-夜.md" }]);
+  expect(await look()).toEqual(expect.arrayContaining(["2001-夜.md", "1008-夜.md"]));
+  expect(await look()).not.toContain("1007-夜.md");
+  await store.delete("书/chapters/2001-夜.md");
+  expect(await look()).not.toContain("2001-夜.md");
+  await store.move("书", "本");
+  await expect(look()).rejects.toThrow("目录不存在：书/chapters");
+  await store.readDir("本/chapters");
+  await store.delete("");
+  await expect(store.readDir("本/chapters")).rejects.toThrow("目录不存在：本/chapters");
+});
+
 test.each([
   ["closed without a word", (database: IDBDatabase) => database.close()],
   [

@@ -4,8 +4,8 @@
  */
 import { compareChinese } from "../../../core/text/collation.ts";
 import type { DirEntry, FileMove, FileStore, TextFile } from "../file-store.ts";
-import { inGroups } from "../side-by-side.ts";
 import { isMoveLossy } from "../store-paths.ts";
+import { addToListings, forgetListings, knownListing, listingKeeper } from "./long-listings.ts";
 import { tellOtherWindows } from "./other-windows.ts";
 import { ENTRIES_STORE, idbRequest, withStore } from "./web-database.ts";
 
@@ -16,8 +16,6 @@ type KeyKind = (typeof KEY_KINDS)[number];
 const KEYS_PER_PORTION = 256;
 const MOST_KEYS_PER_PORTION = 4096;
 
-/** One answer of the browser with so many texts comes soonest: fewer take more answers, more take a slower kind of memory. */
-const TEXTS_PER_ANSWER = 16;
 const FILES_PER_PORTION = 256;
 
 function fileEntryKey(path: string): string {
@@ -99,43 +97,31 @@ async function pathsBelow(
   }
 }
 
-/** All paths from the first of the given ones to the last: one look costs less than one at each. */
-async function pathsAmong(store: IDBObjectStore, paths: readonly string[]): Promise<Set<string>> {
+/** All keys of one kind from the first of the paths to the last, sorted: one look costs less than one at each. */
+async function keysAmong(store: IDBObjectStore, kind: KeyKind, paths: readonly string[]): Promise<string[]> {
   const sorted = [...paths].sort();
   const [first, last] = [sorted[0], sorted.at(-1)];
-  if (first === undefined) return new Set();
-  const keys = await Promise.all(
-    KEY_KINDS.map((kind) => idbRequest(store.getAllKeys(IDBKeyRange.bound(kind + first, kind + last)))),
-  );
-  return new Set((keys.flat() as string[]).map((key) => key.slice(KEY_KINDS[0].length)));
+  if (first === undefined) return [];
+  return (await idbRequest(store.getAllKeys(IDBKeyRange.bound(kind + first, kind + last)))) as string[];
 }
 
-/** From key to value; undefined where there is none. */
-async function valuesAt(store: IDBObjectStore, keys: readonly string[]): Promise<Map<string, unknown>> {
-  const values = new Map<string, unknown>();
-  const read = async (group: readonly string[]) => {
-    const found = (await areNeighbours(store, group))
-      ? await valuesOfNeighbours(store, group)
-      : await Promise.all(group.map((key) => idbRequest<unknown>(store.get(key))));
-    for (const [at, key] of group.entries()) values.set(key, found[at]);
-  };
-  await Promise.all([...inGroups([...new Set(keys)].sort(), TEXTS_PER_ANSWER)].map(read));
-  return values;
+function valuesAt(store: IDBObjectStore, keys: readonly string[]): Promise<unknown[]> {
+  return Promise.all(keys.map((key) => idbRequest<unknown>(store.get(key))));
 }
 
-/** Whether the sorted keys are all there and nothing lies between them. */
-async function areNeighbours(store: IDBObjectStore, keys: readonly string[]): Promise<boolean> {
-  if (keys.length < 2) return false;
-  const present = await idbRequest(store.getAllKeys(rangeOf(keys), keys.length + 1));
-  return present.length === keys.length && present.every((key, at) => key === keys[at]);
-}
-
-function valuesOfNeighbours(store: IDBObjectStore, keys: readonly string[]): Promise<unknown[]> {
-  return idbRequest(store.getAll(rangeOf(keys)));
-}
-
-function rangeOf(sortedKeys: readonly string[]): IDBKeyRange {
-  return IDBKeyRange.bound(sortedKeys[0], sortedKeys.at(-1));
+/**
+ * `present` are the sorted keys of that stretch of the store. Whatever stands in a row goes at once: one by one, deletions
+ * take longer than all the rest of a move.
+ */
+function deleteAmong(store: IDBObjectStore, present: readonly string[], deleted: ReadonlySet<string>): void {
+  let first: string | undefined;
+  for (const [at, key] of present.entries()) {
+    if (!deleted.has(key)) continue;
+    first ??= key;
+    if (deleted.has(present[at + 1] ?? "")) continue;
+    store.delete(IDBKeyRange.bound(first, key));
+    first = undefined;
+  }
 }
 
 function firstSegments(path: string, count: number): string {
@@ -145,6 +131,27 @@ function firstSegments(path: string, count: number): string {
     if (end < 0) return path;
   }
   return path.slice(0, end);
+}
+
+interface ChangedPaths {
+  written?: readonly string[];
+  /** Deleted or moved away; "/" at the end stands for everything below. */
+  gone?: readonly string[];
+}
+
+/** One transaction. Afterwards listings and other windows follow. */
+async function change(
+  { written = [], gone = [] }: ChangedPaths,
+  operation: (store: IDBObjectStore) => void | Promise<void>,
+): Promise<void> {
+  try {
+    await withStore(ENTRIES_STORE, "readwrite", operation);
+  } finally {
+    // A failure may have come after the change.
+    for (const path of gone) forgetListings(path);
+    for (const path of written) addToListings(path);
+  }
+  tellOtherWindows([...gone, ...written]);
 }
 
 export class WebFileStore implements FileStore {
@@ -159,10 +166,7 @@ export class WebFileStore implements FileStore {
     if (paths.length === 0) return [];
     const keys = paths.map((path) => fileEntryKey(trimPath(path)));
     const texts = await withStore(ENTRIES_STORE, "readonly", (store) => valuesAt(store, keys));
-    return keys.map((key) => {
-      const text = texts.get(key);
-      return typeof text === "string" ? text : undefined;
-    });
+    return texts.map((text) => (typeof text === "string" ? text : undefined));
   }
 
   async readNextBelow(path: string, after?: string): Promise<TextFile[]> {
@@ -170,9 +174,8 @@ export class WebFileStore implements FileStore {
     const range = after ? IDBKeyRange.bound(fileEntryKey(trimPath(after)), whole.upper, true, true) : whole;
     return withStore(ENTRIES_STORE, "readonly", async (store) => {
       const keys = (await idbRequest(store.getAllKeys(range, FILES_PER_PORTION))) as string[];
-      const groups = [...inGroups(keys, TEXTS_PER_ANSWER)];
-      const texts = await Promise.all(groups.map((group) => valuesOfNeighbours(store, group)));
-      return texts.flat().map((text, at) => ({ path: (keys[at] as string).slice("f:".length), text: text as string }));
+      const texts = await valuesAt(store, keys);
+      return keys.map((key, at) => ({ path: key.slice("f:".length), text: texts[at] as string }));
     });
   }
 
@@ -182,38 +185,37 @@ export class WebFileStore implements FileStore {
 
   async writeTextMany(files: readonly TextFile[]): Promise<void> {
     const targets = files.map(({ path, text }) => ({ path: filePath(path), text }));
-    await withStore(ENTRIES_STORE, "readwrite", (store) => putFiles(store, targets));
-    tellOtherWindows(targets.map(({ path }) => path));
+    await change({ written: targets.map(({ path }) => path) }, (store) => putFiles(store, targets));
   }
 
   async moveFiles(moves: readonly FileMove[]): Promise<void> {
     const paths = moves.map(({ from, to }) => ({ source: filePath(from), target: filePath(to) }));
-    await withStore(ENTRIES_STORE, "readwrite", async (store) => {
-      const [texts, taken] = await Promise.all([
-        valuesAt(
-          store,
-          paths.map(({ source }) => fileEntryKey(source)),
-        ),
-        pathsAmong(
-          store,
-          paths.map(({ target }) => target),
-        ),
+    const [gone, written] = [paths.map(({ source }) => source), paths.map(({ target }) => target)];
+    await change({ gone, written }, async (store) => {
+      const sources = gone.map(fileEntryKey);
+      const [texts, present, folders] = await Promise.all([
+        valuesAt(store, sources),
+        keysAmong(store, "f:", [...gone, ...written]),
+        keysAmong(store, "d:", written),
       ]);
-      const files = paths.map(({ source, target }, at): TextFile => {
-        const text = texts.get(fileEntryKey(source));
+      const taken = new Set([...present, ...folders].map((key) => key.slice(KEY_KINDS[0].length)));
+      const files = paths.map(({ target }, at): TextFile => {
+        const text = texts[at];
         if (typeof text !== "string") throw new Error(`路径不存在：${moves[at]?.from}`);
         if (taken.has(target)) throw new Error(`「${moves[at]?.to}」已存在`);
         taken.add(target);
         return { path: target, text };
       });
-      for (const { source } of paths) store.delete(fileEntryKey(source));
+      deleteAmong(store, present, new Set(sources));
       putFiles(store, files);
     });
-    tellOtherWindows(paths.flatMap(({ source, target }) => [source, target]));
   }
 
   async readDir(path: string, beginnings: readonly string[] = [""]): Promise<DirEntry[]> {
     const folder = trimPath(path);
+    const known = knownListing(folder);
+    if (known) return known.filter(({ name }) => beginnings.some((beginning) => name.startsWith(beginning)));
+    const keep = listingKeeper(folder);
     const { files, folders } = await withStore(ENTRIES_STORE, "readonly", async (store) => {
       const names = (kind: KeyKind) =>
         Promise.all(beginnings.map((beginning) => pathsBelow(store, kind, folder, 1, beginning)));
@@ -221,7 +223,9 @@ export class WebFileStore implements FileStore {
       return { files: files.flat(), folders: new Set(folders.flat()) };
     });
     const names = [...new Set([...files, ...folders])].sort(compareChinese);
-    return names.map((name) => ({ name, isDirectory: folders.has(name) }));
+    const entries = names.map((name) => ({ name, isDirectory: folders.has(name) }));
+    if (beginnings.includes("")) keep(entries);
+    return entries;
   }
 
   async listNames(path: string): Promise<string[]> {
@@ -258,19 +262,19 @@ export class WebFileStore implements FileStore {
     const folder = trimPath(path);
     if (folder === "") return;
     await withStore(ENTRIES_STORE, "readwrite", (store) => putFolders(store, [...ancestorDirs(folder), folder]));
+    addToListings(folder);
   }
 
   async delete(path: string): Promise<void> {
     const target = trimPath(path);
-    await withStore(ENTRIES_STORE, "readwrite", (store) => deleteEntry(store, target));
-    tellOtherWindows([target, `${target}/`]);
+    await change({ gone: [target, `${target}/`] }, (store) => deleteEntry(store, target));
   }
 
   async move(from: string, to: string): Promise<void> {
     const source = trimPath(from);
     const target = trimPath(to);
     if (source === "" || source === target) return;
-    await withStore(ENTRIES_STORE, "readwrite", async (store) => {
+    await change({ gone: [source, target].flatMap((path) => [path, `${path}/`]) }, async (store) => {
       const text: unknown = await idbRequest(store.get(fileEntryKey(source)));
       if (typeof text !== "string") await requireFolder(store, source, from, "路径不存在");
       if (isMoveLossy(source, target)) throw new Error(`非法路径：${to}`);
@@ -283,7 +287,6 @@ export class WebFileStore implements FileStore {
         await moveFolder(store, source, target);
       }
     });
-    tellOtherWindows([source, target].flatMap((path) => [path, `${path}/`]));
   }
 }
 

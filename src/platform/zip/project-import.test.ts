@@ -6,6 +6,7 @@ import { runWithFaults } from "../../../testing/fault-loop.ts";
 import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import { BOOK as BOOK_OF_THREE, bookFiles, openTestBook, ROOT } from "../../../testing/written-book.ts";
 import { buildZip } from "../../../testing/zip-builder.ts";
+import { zipBytes } from "../../../testing/zip-files.ts";
 import { loadProject } from "../book/project-loader.ts";
 import { streamProjectBackup } from "./project-backup.ts";
 import { importProjectZip } from "./project-import.ts";
@@ -31,7 +32,7 @@ async function backUp(store: MemoryFileStore, root: string): Promise<Uint8Array<
 /** Imports beside another book; answers what was written to "新". */
 async function importFiles(zip: Uint8Array<ArrayBuffer>) {
   const store = new MemoryFileStore({ "旧书/novel.json": "{}" });
-  const result = await importProjectZip(store, zip, "新").catch((error: Error) => error.message);
+  const result = await importProjectZip(store, zipBytes(zip), "新").catch((error: Error) => error.message);
   const { "旧书/novel.json": _other, ...files } = store.snapshot();
   return { result, files };
 }
@@ -88,7 +89,7 @@ test("a record of moves that comes with a zip is carried out once, and moves not
     { name: ".novel/structure-unfinished.json", data: JSON.stringify(record) },
   ]);
   const fs = new MemoryFileStore();
-  await importProjectZip(fs, zip, "新");
+  await importProjectZip(fs, zipBytes(zip), "新");
   await fs.writeFile("新/chapters/003-雨夜.md", "作者后来写的。");
   await loadProject(fs, "新");
   const chapters = { "chapters/001-开端.md": "雨夜来客。", "chapters/003-雨夜.md": "作者后来写的。" };
@@ -249,14 +250,14 @@ test("a folder becomes a book only when all of it is there", async () => {
     if (path === "新/novel.json") expect(Object.keys(store.snapshot())).toHaveLength(files.length - 1);
     else await new Promise((resolve) => setTimeout(resolve, 5));
   };
-  await importProjectZip(store, buildZip(files), "新");
+  await importProjectZip(store, zipBytes(buildZip(files)), "新");
 });
 
 test("many small files are written at once, but only few large ones", async () => {
   const store = new MemoryFileStore();
   const sizes = [...Array<number>(40).fill(10), 3 * 2 ** 20, 3 * 2 ** 20, 9 * 2 ** 20];
   const files = sizes.map((size, at) => ({ name: `${at}.md`, data: new Uint8Array(size), deflate: true }));
-  await importProjectZip(store, buildZip([META, ...files]), "新");
+  await importProjectZip(store, zipBytes(buildZip([META, ...files])), "新");
   expect(store.calls.map(({ path }) => path.split(", ").length)).toEqual([41, 1, 1, 1]);
 });
 
@@ -274,7 +275,7 @@ test.each([
         await new Promise((resolve) => setTimeout(resolve, call.number));
         await fail?.(call);
       };
-      return importProjectZip(store, zip, "新");
+      return importProjectZip(store, zipBytes(zip), "新");
     },
     async ({ fault, store, result }) => {
       await new Promise((resolve) => setTimeout(resolve, 10));

@@ -11,7 +11,7 @@ import type { FileStore, TextFile } from "../file-store.ts";
 import { FILES_PER_PORTION, writeNewFiles } from "../new-files.ts";
 import { PROJECT_META_FILE } from "../project-layout.ts";
 import { baseName, joinPath, MAX_FILE_NAME_BYTES, pathKey } from "../store-paths.ts";
-import { readZip, type ZipReadEntry } from "./zip-reader.ts";
+import { readZip, unpackEntries, type ZipReadEntry, type ZipSource } from "./zip-reader.ts";
 import type { Bytes } from "./zip-writer.ts";
 
 /** Unpacked and written in one go. */
@@ -41,22 +41,22 @@ interface ImportedFile {
   entry: ZipReadEntry;
 }
 
-/** Nothing is written before the whole zip has been checked; after a failure nothing of it stays. */
-export async function importProjectZip(fs: FileStore, bytes: Bytes, target: string): Promise<ImportResult> {
+/** After a failure nothing of it stays. */
+export async function importProjectZip(fs: FileStore, zip: ZipSource, target: string): Promise<ImportResult> {
   const notes = new Set<string>();
-  const files = withoutCollisions(selectFiles(await readZip(bytes), notes), notes);
+  const files = withoutCollisions(selectFiles(await readZip(zip), notes), notes);
   if (files.length === 0) throw new Error("zip 里没有可导入的文件。");
   // Only novel.json makes a folder a book: alone after all the others, it never stands for half of one, even if the
   // program dies now.
   const record = files.filter(({ path }) => path === PROJECT_META_FILE);
   const others = files.filter(({ path }) => path !== PROJECT_META_FILE);
-  const unpack = (portion: readonly ImportedFile[]) =>
-    Promise.all(
-      portion.map(async ({ path, entry }) => ({
-        path: joinPath(target, path),
-        text: decodeTextBytes(await entry.read()),
-      })),
+  const unpack = async (portion: readonly ImportedFile[]) => {
+    const data = await unpackEntries(
+      zip,
+      portion.map(({ entry }) => entry),
     );
+    return portion.map(({ path }, at) => ({ path: joinPath(target, path), text: decodeTextBytes(data[at] as Bytes) }));
+  };
   try {
     await writeSideBySide(fs, inPortions(others), unpack);
     await settleImportedRestructure(

@@ -1,13 +1,10 @@
-import { constants, crc32, deflateRawSync } from "node:zlib";
+import { constants, deflateRawSync } from "node:zlib";
 import { expect, test, vi } from "vitest";
 import { type BuiltEntry, buildZip } from "../../../testing/zip-builder.ts";
-import { readZip } from "./zip-reader.ts";
+import { unpackZip } from "../../../testing/zip-files.ts";
 
 async function readTexts(bytes: Uint8Array<ArrayBuffer>): Promise<[string, string][]> {
-  const entries = await readZip(bytes);
-  return Promise.all(
-    entries.map(async (entry): Promise<[string, string]> => [entry.name, new TextDecoder().decode(await entry.read())]),
-  );
+  return (await unpackZip(bytes)).map(({ name, data }) => [name, new TextDecoder().decode(data)]);
 }
 
 test("packed and stored entries come back, folders too, also behind a long comment", async () => {
@@ -32,7 +29,7 @@ test("names without the UTF-8 mark are all in GBK as soon as one of them is no U
 test("an archive with more files than its directory can count is refused, not read in part", async () => {
   const whole = buildZip([{ name: "a.md" }, { name: "b.md" }, { name: "c.md" }]);
   new DataView(whole.buffer).setUint16(whole.length - 12, 1, true);
-  await expect(readZip(whole)).rejects.toThrow("zip 里的文件超过 65535 个，无法读取。请删去用不到的文件后重新打包。");
+  await expect(unpackZip(whole)).rejects.toThrow("zip 里的文件超过 65535 个，无法读取。请删去用不到的文件后重新打包。");
 });
 
 const LONG = "雨".repeat(1000);
@@ -55,26 +52,26 @@ test.each<[string, BuiltEntry, string]>([
   ["no packed data at all", { name: "a.md", data: LONG, claims: { method: 8 } }, "校验失败"],
   ["cut off", { name: "a.md", data: LONG, deflate: true, claims: { packedSize: 9 } }, "校验失败"],
   ["beyond the end", { name: "a.md", claims: { packedSize: 999 } }, "不是有效的 zip 文件（条目 a.md 数据越界）。"],
-  ["without a header", { name: "a.md", claims: { local: 7 } }, "不是有效的 zip 文件（条目 a.md 的本地头损坏）。"],
+  ["without a header", { name: "a.md", claims: { local: 45 } }, "不是有效的 zip 文件（条目 a.md 的本地头损坏）。"],
   [
     "too large for any book",
     { name: "a.md", deflate: true, claims: { size: 2 ** 31 } },
     "zip 解压后过大（条目 a.md），无法读取。请删去过大的文件后重新打包。",
   ],
 ])("an entry is refused: %s", async (_, entry, message) => {
-  await expect(readZip(buildZip([{ name: "好.md", data: "文" }, entry]))).rejects.toThrow(message);
+  await expect(unpackZip(buildZip([{ name: "好.md", data: "文" }, entry]))).rejects.toThrow(message);
 });
 
 test("a damaged archive is told apart from one that is none", async () => {
   const whole = buildZip([{ name: "a.md", data: "文" }, { name: "b.md" }]);
-  await expect(readZip(new TextEncoder().encode("只是一段文字，不是压缩包。".repeat(9)))).rejects.toThrow(
+  await expect(unpackZip(new TextEncoder().encode("只是一段文字，不是压缩包。".repeat(9)))).rejects.toThrow(
     "不是有效的 zip 文件（找不到结尾目录）。",
   );
-  await expect(readZip(new Uint8Array())).rejects.toThrow("找不到结尾目录");
+  await expect(unpackZip(new Uint8Array())).rejects.toThrow("找不到结尾目录");
   // A download that lost its beginning, and a directory that was written over.
-  await expect(readZip(whole.slice(40))).rejects.toThrow("不是有效的 zip 文件（中央目录越界）。");
+  await expect(unpackZip(whole.slice(40))).rejects.toThrow("不是有效的 zip 文件（中央目录越界）。");
   const directory = Buffer.from(whole).indexOf("PK\x01\x02");
-  await expect(readZip(whole.map((byte, at) => (at === directory ? 0 : byte)))).rejects.toThrow(
+  await expect(unpackZip(whole.map((byte, at) => (at === directory ? 0 : byte)))).rejects.toThrow(
     "不是有效的 zip 文件（中央目录损坏）。",
   );
 });
@@ -92,27 +89,17 @@ test("any single changed byte gives either the true texts or a clear message", a
   }
 });
 
-test("what an archive unpacks to is never in memory whole while it is checked", async () => {
+test("what an archive unpacks to is in memory only as far as its directory says", async () => {
   // Packed a piece at a time: what the test itself leaves in memory would hide what the reader takes.
-  const piece = new Uint8Array(2 ** 20);
-  const packedPiece = deflateRawSync(piece, { finishFlush: constants.Z_SYNC_FLUSH });
+  const packedPiece = deflateRawSync(new Uint8Array(2 ** 20), { finishFlush: constants.Z_SYNC_FLUSH });
   const data = Buffer.concat([...Array<Buffer>(64).fill(packedPiece), deflateRawSync("")]);
-  const claims = {
-    method: 8,
-    size: 64 * 2 ** 20,
-    crc: Array(64)
-      .fill(piece)
-      .reduce((crc, next) => crc32(next, crc), 0),
-  };
-  const honest = buildZip([{ name: "a.md", data, claims }]);
-  const lying = buildZip([{ name: "a.md", data, claims: { ...claims, size: 1000 } }]);
+  const lying = buildZip([{ name: "a.md", data, claims: { method: 8, size: 1000 } }]);
   const before = process.memoryUsage().arrayBuffers;
   let peak = 0;
   const watch = setInterval(() => {
     peak = Math.max(peak, process.memoryUsage().arrayBuffers - before);
   }, 1);
-  expect(await readZip(honest)).toHaveLength(1);
-  await expect(readZip(lying)).rejects.toThrow("校验失败");
+  await expect(unpackZip(lying)).rejects.toThrow("校验失败");
   clearInterval(watch);
   expect(peak / 2 ** 20).toBeLessThan(50);
 });
@@ -120,7 +107,7 @@ test("what an archive unpacks to is never in memory whole while it is checked", 
 test("a browser that can't unpack says what helps", async () => {
   vi.stubGlobal("DecompressionStream", undefined);
   const message = "当前环境不支持解压 deflate 条目，请升级浏览器或 iOS，或改用本应用导出的 zip。";
-  await expect(readZip(buildZip([{ name: "a.md", data: LONG, deflate: true }]))).rejects.toThrow(message);
+  await expect(unpackZip(buildZip([{ name: "a.md", data: LONG, deflate: true }]))).rejects.toThrow(message);
   expect(await readTexts(buildZip([{ name: "a.md", data: "文" }]))).toEqual([["a.md", "文"]]);
   vi.unstubAllGlobals();
 });

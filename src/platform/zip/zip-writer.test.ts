@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readZip } from "./zip-reader.ts";
+import { unpackZip } from "../../../testing/zip-files.ts";
 import { createZipWriter } from "./zip-writer.ts";
 
 const bytes = (text: string) => new TextEncoder().encode(text);
@@ -26,10 +26,9 @@ test("entries come back in order, with their names and data", async () => {
   const writer = createZipWriter();
   const texts = ["", "雨夜", "𠮷".repeat(5000)];
   const chunks = texts.flatMap((text, index) => writer.add({ name: `${index}/雨.md`, data: bytes(text) }));
-  const entries = await readZip(new Uint8Array(Buffer.concat([...chunks, ...writer.finish()])));
+  const entries = await unpackZip(new Uint8Array(Buffer.concat([...chunks, ...writer.finish()])));
   expect(entries.map(({ name }) => name)).toEqual(["0/雨.md", "1/雨.md", "2/雨.md"]);
-  const read = await Promise.all(entries.map(async (entry) => new TextDecoder().decode(await entry.read())));
-  expect(read).toEqual(texts);
+  expect(entries.map(({ data }) => new TextDecoder().decode(data))).toEqual(texts);
 });
 
 test("texts come out as entries do, whatever their size", () => {

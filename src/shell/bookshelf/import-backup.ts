@@ -2,6 +2,7 @@
 import { failureText } from "../../../core/text/failure-text.ts";
 import { makeBook } from "../../platform/book/new-book-folder.ts";
 import { importProjectZip } from "../../platform/zip/project-import.ts";
+import { zipFile } from "../../platform/zip/zip-reader.ts";
 import type { HomeDeps } from "./home-deps.ts";
 
 /** Unpacked, stored and kept beside the zip itself, a book takes so many times the zip's size. */
@@ -17,7 +18,7 @@ export async function importZipBackup(deps: HomeDeps, file: File): Promise<strin
     await ensureImportSpace(file);
     const made = await interaction.withProgress({ title: `正在导入「${file.name}」…` }, () =>
       makeBook(ctx.adapter, file.name.replace(/\.zip$/i, ""), async (folder) =>
-        importProjectZip(fs, new Uint8Array(await file.arrayBuffer()), folder),
+        importProjectZip(fs, zipFile(file), folder),
       ),
     );
     if (!made) {
