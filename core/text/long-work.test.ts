@@ -10,7 +10,7 @@ test("all that goes on pauses together, so that a tap waits for one slice and no
   expect(pause).toBeDefined();
   expect(pauseWhenDue()).toBe(pause);
   await pause;
-  vi.advanceTimersByTime(20);
+  vi.advanceTimersByTime(15);
   expect(pauseWhenDue()).toBeUndefined();
   vi.advanceTimersByTime(5);
   expect(pauseWhenDue()).toBeDefined();

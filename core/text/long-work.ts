@@ -1,7 +1,7 @@
 /** Long work on texts goes on in slices, so that the page can draw and answer in between. */
 
-/** With the step at hand, two frames are lost at most. */
-const PAUSE_AFTER_MS = 24;
+/** A frame. With the step at hand, two are lost at most. */
+const PAUSE_AFTER_MS = 16;
 
 let pause: Promise<void> | undefined;
 let lastPause = 0;

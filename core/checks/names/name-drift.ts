@@ -104,14 +104,13 @@ export async function recordNameDriftToReview(
   project: Project,
   checked: readonly { chapter: CheckedChapter; drift: ChapterNameDrift | undefined }[],
 ): Promise<void> {
-  const withNews = (chapters: ReviewChapter[]) =>
-    checked.reduce((list, { chapter, drift }) => withNameDrift(list, chapter, drift), chapters);
   // Mostly there is nothing to say, and the report on 2,000 chapters is long: a batch comes here with each of its own.
-  if (withNews(project.review) === project.review) return;
+  const { review } = project;
+  if (checked.every(({ chapter, drift }) => withNameDrift(review, chapter, drift) === review)) return;
   const before = project.rawDocs.review;
   await updateProjectDoc(project, "review", (report) => {
     const current = parseReviewDoc(report);
-    const chapters = withNews(current);
+    const chapters = checked.reduce((list, { chapter, drift }) => withNameDrift(list, chapter, drift), current);
     return chapters === current ? report : serializeReviewDoc(chapters, report);
   });
   if (project.rawDocs.review !== before) notifyProjectChanged();

@@ -109,13 +109,14 @@ export function findKnowledgeLeaks({ index, content }: ChapterText, people: read
   const isMentioned = wordFinder(content);
   let sentences: SentenceSpan[] | undefined;
   for (const { names, spans } of people) {
+    if (!names.some(isMentioned)) continue;
     const present = names.filter(isMentioned);
-    if (present.length === 0) continue;
     let naming: Sentence[] | undefined;
     for (const { person, fact, keywords, from, until = Number.POSITIVE_INFINITY } of spans) {
       if (index < from || index >= until) continue;
+      // Nearly always none: a list for each would keep the browser busy clearing up.
+      if (!keywords.some(isMentioned)) continue;
       const mentioned = keywords.filter(isMentioned);
-      if (mentioned.length === 0) continue;
       sentences ??= splitSentences(content);
       naming ??= sentencesWith(present, content, sentences);
       for (const { start, end, text } of naming) {

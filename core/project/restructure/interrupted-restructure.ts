@@ -95,10 +95,14 @@ const FILES_PER_STEP = 512;
 /** Where it moves one file at a time. */
 const MOVES_AT_ONCE = 8;
 
-/** None of the files goes where another one comes from, so their order doesn't matter. */
+/**
+ * None of the files goes where another one comes from, so their order doesn't matter. By name, those of a portion lie side by
+ * side in the store, which takes them soonest that way.
+ */
 async function moveFiles(book: BookFolder, moves: readonly FileMove[]): Promise<void> {
   const { fs } = book;
-  for (const portion of inGroups(moves, fs.moveFiles ? FILES_PER_STEP : MOVES_AT_ONCE)) {
+  const byName = [...moves].sort((a, b) => (a.from < b.from ? -1 : 1));
+  for (const portion of inGroups(byName, fs.moveFiles ? FILES_PER_STEP : MOVES_AT_ONCE)) {
     if (fs.moveFiles) {
       await fs.moveFiles(portion.map(({ from, to }) => ({ from: bookPath(book, from), to: bookPath(book, to) })));
       continue;

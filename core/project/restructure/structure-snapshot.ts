@@ -48,19 +48,31 @@ export async function readStructureSnapshot(project: Project): Promise<Structure
 export async function readSettledStructure(project: Project): Promise<StructureSnapshot> {
   const { fs, root } = project;
   const read = (name: string) => readTextForUpdate(fs, joinPath(root, name));
-  const chapters = await listChapters(project, { strict: true });
+  const [chapters, trashFiles, outlineRaw, recapRaw, foreshadowRaw, entitiesRaw, ...others] = await Promise.all([
+    listChapters(project, { strict: true }),
+    listTrash(project),
+    read(OUTLINE_FILE),
+    read(RECAP_FILE),
+    read(FORESHADOWING_FILE),
+    read(ENTITIES_FILE),
+    read(TIMELINE_FILE),
+    read(REVIEW_FILE),
+    readTextForUpdate(fs, knowledgeLedgerPath(root)),
+    read(CANON_PATCH_FILE),
+  ]);
+  const [timelineRaw, reviewRaw, knowledgeRaw, stagedPatchesRaw] = others;
   return {
-    outlineRaw: await read(OUTLINE_FILE),
+    outlineRaw,
     chapters: chapters.map(({ path, id, content }) => ({ fileName: baseName(path), markerId: id, body: content })),
     chapterPaths: new Map(chapters.map(({ path }) => [baseName(path), path])),
-    trashFiles: await listTrash(project),
-    recapRaw: await read(RECAP_FILE),
-    foreshadowRaw: await read(FORESHADOWING_FILE),
-    entitiesRaw: await read(ENTITIES_FILE),
-    timelineRaw: await read(TIMELINE_FILE),
-    reviewRaw: await read(REVIEW_FILE),
-    knowledgeRaw: await readTextForUpdate(fs, knowledgeLedgerPath(root)),
-    stagedPatchesRaw: await read(CANON_PATCH_FILE),
+    trashFiles,
+    recapRaw,
+    foreshadowRaw,
+    entitiesRaw,
+    timelineRaw,
+    reviewRaw,
+    knowledgeRaw,
+    stagedPatchesRaw,
   };
 }
 
