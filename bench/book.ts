@@ -91,10 +91,10 @@ export interface OpenBook extends Device {
   project: Project;
 }
 
-/** The long book, stored and opened. */
+/** The long book, opened. An earlier row may have stored it. */
 export async function openLongBook(options: Partial<LongBookOptions>): Promise<OpenBook> {
   const device = openDevice();
-  await storeFiles(device.fs, bookFiles(ROOT, options));
+  if (!(await device.fs.exists(ROOT))) await storeFiles(device.fs, bookFiles(ROOT, options));
   device.context.projectRoot = ROOT;
   const project = await loadProjectCached(device.context);
   if (!project) throw new Error("The book wasn't stored.");

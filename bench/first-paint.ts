@@ -3,6 +3,7 @@ import { gzipSync } from "node:zlib";
 import type { Page, Response } from "playwright-core";
 import type { RowFacts } from "./page.ts";
 import type { Measure } from "./row.ts";
+import type { Visit } from "./visits.ts";
 
 const SLOWDOWN = 4;
 const VISITS = 5;
@@ -13,9 +14,6 @@ export const FIRST_PAINT: RowFacts = {
   title: `first paint of the shelf, nothing cached, processor slowed ${SLOWDOWN} times`,
   bound: 1200,
 };
-
-/** Opens an empty page for somebody who has never seen the program; `origin` is its address for him. */
-export type Visit = <Result>(address: string, task: (page: Page, origin: string) => Promise<Result>) => Promise<Result>;
 
 export async function measureFirstPaint(address: string, visit: Visit): Promise<Measure> {
   const starts: Start[] = [];
@@ -43,6 +41,7 @@ interface Start {
 
 const SCREEN_SCRIPT_RE = /\/([\w-]*(?:panel|page|studio)[\w-]*)-[^/]*\.js$/;
 
+/** How the page begins to tell of it. */
 const SHELF_SHOWN = "shelf shown after";
 
 async function seeShelf(page: Page, origin: string): Promise<Start> {

@@ -8,6 +8,8 @@ export interface Row {
   bound?: number;
   /** How the time may grow with the book; absent where only the bound counts. */
   growth?: "none" | "linear";
+  /** Opens the plain long book and leaves it as it is: all such rows share one device, where it is stored once. */
+  sharesBook?: true;
   /** Sets everything up for a book of so many chapters; none of this is timed. */
   prepare(chapters: number): Promise<Work> | Work;
 }

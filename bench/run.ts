@@ -2,24 +2,17 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { chromium, type Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { build, type InlineConfig, preview } from "vite";
 import { panelText } from "../build/panel-text.ts";
-import { FIRST_PAINT, measureFirstPaint, type Visit } from "./first-paint.ts";
+import { FIRST_PAINT, measureFirstPaint } from "./first-paint.ts";
 import type { BenchPage, ListedRow, MeasureRequest, RowFacts } from "./page.ts";
 import { tableHead, tableRow } from "./table.ts";
+import { openVisitor } from "./visits.ts";
 
 declare const bench: BenchPage;
 
 const CHAPTERS = 2000;
-
-const BROWSER_ARGS = [
-  "--disable-background-networking",
-  "--disable-component-update",
-  "--disable-sync",
-  "--no-first-run",
-  "--enable-blink-features=ForceEagerMeasureMemory",
-];
 
 /** Alone in its process, a page gets finer clocks and may ask for its memory. */
 const ISOLATED = { "Cross-Origin-Opener-Policy": "same-origin", "Cross-Origin-Embedder-Policy": "require-corp" };
@@ -43,33 +36,19 @@ export async function runBench({ root, executablePath, wanted }: BenchOptions): 
     servers.push(server);
     return server.resolvedUrls?.local[0] ?? "";
   };
-  // Its files lie on the disk, as an author's do.
-  const profile = join(folder, "profile");
-  const browser = await chromium.launchPersistentContext(profile, { executablePath, args: BROWSER_ARGS });
-  const [firstPage = await browser.newPage()] = browser.pages();
-  const storage = await browser.newCDPSession(firstPage);
-  let visits = 0;
-  /** Each visit has an address of its own, which makes it a new device: nothing is stored or cached there. */
-  const visit: Visit = async (address, task) => {
-    const { origin } = new URL(address.replace("//", `//visit-${++visits}.`));
-    const page = await browser.newPage();
-    try {
-      return await task(page, origin);
-    } finally {
-      await page.close();
-      await storage.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" });
-    }
-  };
+  const { visit, close } = await openVisitor(executablePath, join(folder, "profile"));
 
   try {
     const pageConfig: InlineConfig = { root: join(root, "bench"), configFile: false, plugins: [panelText()] };
     const benchBuild = { ...pageConfig, build: { target: "es2022", minify: false } };
     const benchAddress = await serve(benchBuild, "bench", ISOLATED);
-    const onBenchPage = <Result>(task: (page: Page) => Promise<Result>) =>
-      visit(benchAddress, async (page, address) => {
+    const onBenchPage = <Result>(task: (page: Page) => Promise<Result>, device?: string) => {
+      const open = async (page: Page, address: string) => {
         await page.goto(address);
         return task(page);
-      });
+      };
+      return visit(benchAddress, open, device);
+    };
     const rows = [...(await onBenchPage((page) => page.evaluate(() => bench.listRows()))), FIRST_PAINT];
     const chosen = rows.filter(({ id }) => wanted.length === 0 || wanted.some((start) => id.startsWith(start)));
     if (chosen.length === 0) {
@@ -77,17 +56,19 @@ export async function runBench({ root, executablePath, wanted }: BenchOptions): 
       return false;
     }
 
-    const measure = (request: MeasureRequest) =>
-      onBenchPage((page) => page.evaluate((asked) => bench.measure(asked), request));
+    const measure = ({ file, id, sharesBook }: ListedRow, chapters: number, withNotes: boolean) => {
+      const request: MeasureRequest = { file, id, chapters, withNotes };
+      const device = sharesBook && `book-${chapters}`;
+      return onBenchPage((page) => page.evaluate((asked) => bench.measure(asked), request), device);
+    };
     let program: Promise<string> | undefined;
     const result = async (row: RowFacts | ListedRow) => {
       if (!("file" in row)) {
         program ??= serve({ root }, "program");
         return tableRow(row, await measureFirstPaint(await program, visit));
       }
-      const { file, id, growth } = row;
-      const full = await measure({ file, id, chapters: CHAPTERS, withNotes: true });
-      const half = growth && (await measure({ file, id, chapters: CHAPTERS / 2, withNotes: false }));
+      const full = await measure(row, CHAPTERS, true);
+      const half = row.growth && (await measure(row, CHAPTERS / 2, false));
       return tableRow(row, full, half);
     };
 
@@ -102,7 +83,7 @@ export async function runBench({ root, executablePath, wanted }: BenchOptions): 
     }
     return allHold;
   } finally {
-    await browser.close();
+    await close();
     for (const server of servers) await server.close();
     await rm(folder, { recursive: true, force: true });
   }

@@ -13,6 +13,7 @@ const syncRequest: Row = {
   title: "settings and ledgers for a canon sync",
   bound: 500,
   growth: "linear",
+  sharesBook: true,
   async prepare(chapters) {
     const { context, project } = await openLongBook({ chapters });
     const settings = getSettings(context);
@@ -36,7 +37,7 @@ const syncRequest: Row = {
 const patchMerge: Row = {
   id: "patch-merge",
   title: "a hundred chapters' patches into the ledgers",
-  bound: 200,
+  bound: 100,
   prepare(chapters) {
     const book = longBookTexts(chapters);
     const items = (kind: string, chapter: number, text: string) =>

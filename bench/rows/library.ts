@@ -12,8 +12,8 @@ import type { Row } from "../row.ts";
 
 /** Enough for histories to outnumber the chapters. Whole ones would take longer to store than all other rows together. */
 const SHELF_VERSIONS = 2;
-/** Where only the number and the names of the versions count. */
-const VERSION_LENGTH = 50;
+/** Where only the number and the names of the files count. */
+const SHORT = 50;
 
 const shelf: Row = {
   id: "shelf",
@@ -22,7 +22,9 @@ const shelf: Row = {
   growth: "none",
   async prepare(chapters) {
     const { fs, context, calls } = openDevice();
-    const files = [...longBookFiles({ chapters, versions: SHELF_VERSIONS, versionLength: VERSION_LENGTH })];
+    const files = [
+      ...longBookFiles({ chapters, chapterLength: SHORT, versions: SHELF_VERSIONS, versionLength: SHORT }),
+    ];
     for (let book = 0; book < 10; book++) {
       await storeFiles(
         fs,
@@ -103,7 +105,7 @@ const save: Row = {
   bound: 50,
   growth: "none",
   async prepare(chapters) {
-    const { project } = await openLongBook({ chapters, versions: VERSIONS, versionLength: VERSION_LENGTH });
+    const { project } = await openLongBook({ chapters, versions: VERSIONS, versionLength: SHORT });
     const index = chapters / 2;
     const [chapter] = (await listChapters(project)).slice(index - 1);
     let edits = 0;
@@ -120,7 +122,7 @@ const versions: Row = {
   growth: "linear",
   async prepare(chapters) {
     const { fs, calls } = openDevice();
-    await storeFiles(fs, bookFiles(ROOT, { chapters, versions: VERSIONS, versionLength: VERSION_LENGTH }));
+    await storeFiles(fs, bookFiles(ROOT, { chapters, chapterLength: SHORT, versions: VERSIONS, versionLength: SHORT }));
     let found = 0;
     return {
       async run() {

@@ -12,12 +12,14 @@ import { prepareSaveOutline } from "../../core/project/restructure/outline-commi
 import { planRestructure } from "../../core/project/restructure/restructure-plan.ts";
 import { applyStructureOp } from "../../core/project/restructure/structure-commands.ts";
 import { readStructureSnapshot } from "../../core/project/restructure/structure-snapshot.ts";
+import { listChapters } from "../../src/platform/book/chapter-store.ts";
 import { streamProjectBackup } from "../../src/platform/zip/project-backup.ts";
 import { importProjectZip } from "../../src/platform/zip/project-import.ts";
 import { crc32 } from "../../src/platform/zip/zip-format.ts";
-import { readZip } from "../../src/platform/zip/zip-reader.ts";
+import { zipFile } from "../../src/platform/zip/zip-reader.ts";
 import { type Bytes, createZipWriter } from "../../src/platform/zip/zip-writer.ts";
 import { longBookChapterId, longBookFiles } from "../../testing/long-book.ts";
+import { unpackZip } from "../../testing/zip-files.ts";
 import { bookFiles, openDevice, openLongBook, ROOT, storeFiles, VERSIONS } from "../book.ts";
 import { peakMemory } from "../memory.ts";
 import type { Row } from "../row.ts";
@@ -64,7 +66,7 @@ const importZip: Row = {
     await storeFiles(fs, bookFiles(ROOT, { chapters, versions: VERSIONS }));
     const zip = await zipOf((sink) => streamProjectBackup(fs, ROOT, sink));
     await fs.delete(ROOT);
-    const run = async () => importProjectZip(fs, new Uint8Array(await zip.arrayBuffer()), ROOT);
+    const run = async () => importProjectZip(fs, zipFile(zip), ROOT);
     const reset = () => fs.delete(ROOT);
     return { run, reset, findings: async () => [await peakMemory(device, zip.size, run)] };
   },
@@ -82,7 +84,9 @@ const insert: Row = {
     const { context, project, calls } = await openLongBook({ chapters });
     return {
       run: () => applyStructureOp(context, project, insertFirst),
-      reset() {
+      async reset() {
+        // The studio shows every chapter, after each change anew.
+        await listChapters(project);
         calls.length = 0;
       },
       findings: () => {
@@ -98,6 +102,7 @@ const plan: Row = {
   title: "plan that change",
   bound: 500,
   growth: "linear",
+  sharesBook: true,
   async prepare(chapters) {
     const { project } = await openLongBook({ chapters });
     const snapshot = await readStructureSnapshot(project);
@@ -169,7 +174,7 @@ const readZipRow: Row = {
   prepare(chapters) {
     const byName = Object.fromEntries(entries(chapters).map(({ name, data }) => [name, data]));
     const zip = zipSync(byName, { level: 0 });
-    const read = async () => Promise.all((await readZip(zip)).map((entry) => entry.read()));
+    const read = async () => unpackZip(zip);
     // The package doesn't look whether an entry is intact, so that is added: a backup must not come back damaged.
     const theirs = () => Object.values(unzipSync(zip)).map((data) => crc32(data));
     return { run: read, rivals: [{ name: "fflate", what: "the same", ours: read, theirs }] };

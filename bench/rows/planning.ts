@@ -26,6 +26,7 @@ const volumeRequest: Row = {
   title: "the last volume's chapters, up to the request for them",
   bound: 100,
   growth: "linear",
+  sharesBook: true,
   async prepare(chapters) {
     const { context, project } = await openLongBook({ chapters });
     const volumeIndex = project.outline.volumes.length - 1;

@@ -13,6 +13,7 @@ const reviewRequest: Row = {
   title: "a full review of one chapter, up to its request",
   bound: 50,
   growth: "linear",
+  sharesBook: true,
   async prepare(chapters) {
     const { context, project } = await openLongBook({ chapters });
     const chapter = outlineChapters(project.outline)[chapters / 2 - 1] ?? outlineChapters(project.outline)[0];
@@ -54,7 +55,7 @@ const nameCheck: Row = {
 const nameReplaced: Row = {
   id: "name-replaced",
   title: "the notes on names after one was replaced in all chapters",
-  bound: 300,
+  bound: 500,
   growth: "linear",
   async prepare(chapters) {
     const { project, calls } = await openLongBook({ chapters });

@@ -35,6 +35,8 @@ async function openWorkbench(
   const studio = await openStudioPage(({ type }) => {
     if (type === "ready") studio.say({ type: "state", data: state });
   });
+  // The page would open where the row before has left it.
+  localStorage.clear();
   localStorage.setItem("novel.overviewGuide.v1", "1");
   await studio.show();
   let page: Document | null | undefined;
@@ -62,6 +64,7 @@ const taps: Row = {
   id: "studio-tap",
   title: "a tap in the studio's navigation, the slowest of all sections",
   bound: 100,
+  sharesBook: true,
   async prepare(chapters) {
     const { page, press } = await openWorkbench(chapters, () => ({}));
     let slowest = { ms: 0, label: "" };
@@ -90,6 +93,7 @@ const board: Row = {
   id: "studio-board",
   title: "the outline's board opens",
   bound: 80,
+  sharesBook: true,
   async prepare(chapters) {
     const { say } = await openWorkbench(chapters, () => ({}));
     return {
@@ -103,6 +107,7 @@ const findings: Row = {
   id: "studio-findings",
   title: "a change arrives in the checks centre, ten findings a chapter",
   bound: 25,
+  sharesBook: true,
   async prepare(chapters) {
     const issue = (at: number): LintIssue => {
       const occurrences = [{ chapter: at + 1, line: at % 90, character: 0, length: 4 }];
@@ -130,6 +135,7 @@ const relations: Row = {
   id: "studio-relations",
   title: "a tap on one of 300 people in the graph",
   bound: 12,
+  sharesBook: true,
   async prepare(chapters) {
     const { page, say, press } = await openWorkbench(chapters, ({ charactersRoster }) => {
       const names = charactersRoster.map(({ name }) => name);
@@ -153,6 +159,7 @@ const search: Row = {
   id: "studio-material-search",
   title: "one more key in the search over 5 million characters of materials",
   bound: 12,
+  sharesBook: true,
   async prepare(chapters) {
     const { page, say, press } = await openWorkbench(chapters, ({ materials }) => {
       const length = 5_000_000 / materials.length;
@@ -176,6 +183,7 @@ const wholeBook: Row = {
   id: "studio-long-material",
   title: "a material as long as the book is drawn",
   bound: 400,
+  sharesBook: true,
   async prepare(chapters) {
     const text = longBookTexts(chapters).chapters.join("\n\n");
     const { page, say, press } = await openWorkbench(chapters, () => ({}));
