@@ -2,8 +2,8 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { decodeTextBytes } from "../src/platform/decode-text.ts";
-import { readZip } from "../src/platform/zip/zip-reader.ts";
 import { longBookFiles } from "../testing/long-book.ts";
+import { unpackZip } from "../testing/zip-files.ts";
 import { accept, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
@@ -121,9 +121,9 @@ test("a long serial is imported, mended, understood and carried to another devic
   const chunks: Buffer[] = [];
   for await (const chunk of await (await saving).createReadStream()) chunks.push(chunk);
   const zip = Buffer.concat(chunks);
-  const entries = await readZip(new Uint8Array(zip));
+  const entries = await unpackZip(new Uint8Array(zip));
   const edited = entries.find(({ name }) => name.includes("chapters/123-"));
-  expect(edited && decodeTextBytes(await edited.read())).toMatch(/他又添了一句。[\s\S]*谢灵犀推开了门。/);
+  expect(edited && decodeTextBytes(edited.data)).toMatch(/他又添了一句。[\s\S]*谢灵犀推开了门。/);
 
   const other = await shelf.open();
   await press(other, /^导入/);

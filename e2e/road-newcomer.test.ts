@@ -2,7 +2,7 @@
 import type { Page } from "playwright-core";
 import { expect, inject, test } from "vitest";
 import { decodeTextBytes } from "../src/platform/decode-text.ts";
-import { readZip } from "../src/platform/zip/zip-reader.ts";
+import { unpackZip } from "../testing/zip-files.ts";
 import { PHONE, useBrowser } from "./browser.ts";
 import { notice, press, studioOf } from "./shelf-kit.ts";
 
@@ -34,10 +34,8 @@ async function savedBy(page: Page, name: RegExp): Promise<Map<string, string>> {
   await press(page, name);
   const chunks: Buffer[] = [];
   for await (const chunk of await (await saving).createReadStream()) chunks.push(chunk);
-  const entries = await readZip(new Uint8Array(Buffer.concat(chunks)));
-  return new Map(
-    await Promise.all(entries.map(async (entry) => [entry.name, decodeTextBytes(await entry.read())] as const)),
-  );
+  const entries = await unpackZip(new Uint8Array(Buffer.concat(chunks)));
+  return new Map(entries.map(({ name, data }) => [name, decodeTextBytes(data)]));
 }
 
 test("from an empty shelf to a book on the reader, without a key or a request", async () => {

@@ -1,8 +1,8 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { decodeTextBytes } from "../src/platform/decode-text.ts";
-import { readZip } from "../src/platform/zip/zip-reader.ts";
 import { createZipWriter } from "../src/platform/zip/zip-writer.ts";
+import { unpackZip } from "../testing/zip-files.ts";
 import { createBook, notice, press, studioOpens, toShelf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
@@ -28,7 +28,7 @@ async function saveBackup(page: Page) {
   for await (const chunk of await download.createReadStream()) chunks.push(chunk);
   const zip = Buffer.concat(chunks);
   const files: Record<string, string> = {};
-  for (const entry of await readZip(new Uint8Array(zip))) files[entry.name] = decodeTextBytes(await entry.read());
+  for (const { name, data } of await unpackZip(new Uint8Array(zip))) files[name] = decodeTextBytes(data);
   await press(page, /^返回/);
   await page.getByText("我的项目").waitFor();
   return { name: download.suggestedFilename(), zip, files };
