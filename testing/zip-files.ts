@@ -1,5 +1,6 @@
 /** A zip in memory, and what is in it. */
-import { readZip, unpackEntries, type ZipSource } from "../src/platform/zip/zip-reader.ts";
+import { readZip, unpackEntries } from "../src/platform/zip/zip-reader.ts";
+import type { ZipSource } from "../src/platform/zip/zip-source.ts";
 import type { Bytes } from "../src/platform/zip/zip-writer.ts";
 
 export function zipBytes(bytes: Bytes): ZipSource {

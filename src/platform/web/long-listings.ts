@@ -53,6 +53,11 @@ export function addToListings(path: string): void {
 /** After the path was deleted or moved away. "/" at its end stands for all that lay below it. */
 export function forgetListings(path: string): void {
   changes++;
-  if (!path.endsWith("/")) listings.delete(path.slice(0, Math.max(0, path.lastIndexOf("/"))));
-  else for (const folder of listings.keys()) if (path === "/" || `${folder}/`.startsWith(path)) listings.delete(folder);
+  if (!path.endsWith("/")) {
+    listings.delete(path.slice(0, Math.max(0, path.lastIndexOf("/"))));
+    return;
+  }
+  for (const folder of listings.keys()) {
+    if (path === "/" || `${folder}/`.startsWith(path)) listings.delete(folder);
+  }
 }

@@ -11,7 +11,8 @@ import type { FileStore, TextFile } from "../file-store.ts";
 import { FILES_PER_PORTION, writeNewFiles } from "../new-files.ts";
 import { PROJECT_META_FILE } from "../project-layout.ts";
 import { baseName, joinPath, MAX_FILE_NAME_BYTES, pathKey } from "../store-paths.ts";
-import { readZip, unpackEntries, type ZipReadEntry, type ZipSource } from "./zip-reader.ts";
+import { readZip, unpackEntries, type ZipReadEntry } from "./zip-reader.ts";
+import type { ZipSource } from "./zip-source.ts";
 import type { Bytes } from "./zip-writer.ts";
 
 /** Unpacked and written in one go. */

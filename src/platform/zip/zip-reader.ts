@@ -17,21 +17,8 @@ import {
   ZIP_METHOD_DEFLATE,
   ZIP_METHOD_STORED,
 } from "./zip-format.ts";
+import type { ZipSource } from "./zip-source.ts";
 import type { Bytes } from "./zip-writer.ts";
-
-/** Where a zip is read from: a file, which may be larger than the memory, or bytes. */
-export interface ZipSource {
-  size: number;
-  /** The bytes from `start` to `end`, for as long as the caller needs them. */
-  read(start: number, end: number): Promise<Bytes>;
-}
-
-export function zipFile(file: Blob): ZipSource {
-  return {
-    size: file.size,
-    read: async (start, end) => new Uint8Array(await file.slice(start, end).arrayBuffer()),
-  };
-}
 
 export interface ZipReadEntry {
   name: string;

@@ -2,7 +2,7 @@
 import { failureText } from "../../../core/text/failure-text.ts";
 import { makeBook } from "../../platform/book/new-book-folder.ts";
 import { importProjectZip } from "../../platform/zip/project-import.ts";
-import { zipFile } from "../../platform/zip/zip-reader.ts";
+import { zipFile } from "../../platform/zip/zip-source.ts";
 import type { HomeDeps } from "./home-deps.ts";
 
 /** Unpacked, stored and kept beside the zip itself, a book takes so many times the zip's size. */
