@@ -15,6 +15,12 @@ async function makeWith(store: MemoryFileStore, name: string) {
   return makeBook(context.adapter, name, (root) => createProjectFiles(store, root, name, undefined, chapters));
 }
 
+async function noticesOfNextStart(store: MemoryFileStore): Promise<string[]> {
+  const { context, notices } = await createTestContext({ files: store });
+  await clearUnfinishedBooks(context.adapter);
+  return notices.map(({ text }) => text);
+}
+
 test("wherever the making of a book fails or the program dies, there is a whole book or, after the next start, nothing", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   await runWithFaults(
@@ -23,7 +29,10 @@ test("wherever the making of a book fails or the program dies, there is a whole 
     async ({ store, result }) => {
       const isThere = store.text("雨夜/novel.json") !== undefined;
       expect(isThere).toBe(result.ok);
-      await clearUnfinishedBooks(store);
+      const isLeft = Object.keys(store.snapshot()).some((path) => path.startsWith("雨夜/"));
+      expect(await noticesOfNextStart(store)).toEqual(
+        isLeft && !isThere ? ["上次退出时《雨夜》还没有建完，留下的部分已经清除，请重新导入或新建。"] : [],
+      );
       const files = Object.keys(store.snapshot()).filter((path) => path.startsWith("雨夜/"));
       expect(files).toHaveLength(isThere ? chapters.length + 7 : 0);
       expect(store.snapshot()).toMatchObject({ "旧书/novel.json": "{}", "作者的文件夹/笔记.md": "不是书" });
@@ -39,7 +48,7 @@ test.each([
   const store = new MemoryFileStore();
   // Another start looks for leftovers when all but the record is written.
   store.beforeCall = async ({ operation, path }) => {
-    if (operation === "writeFile" && path.endsWith("/novel.json")) await clearUnfinishedBooks(store);
+    if (operation === "writeFile" && path.endsWith("/novel.json")) await noticesOfNextStart(store);
   };
   const made = await Promise.all([makeWith(store, "雨夜"), makeWith(store, "雨夜")]);
   expect(made.map((book) => book?.root)).toEqual(["雨夜", "雨夜-2"]);

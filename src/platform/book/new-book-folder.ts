@@ -55,8 +55,9 @@ export function makeBook<Result>(
   });
 }
 
-/** Clears away what an earlier run left half-made. Never fails, and never touches a book. */
-export async function clearUnfinishedBooks(fs: FileStore): Promise<void> {
+/** Clears away what an earlier run left half-made, and says which books that were. Never fails, and never touches a book. */
+export async function clearUnfinishedBooks({ fs, notify }: Pick<PlatformAdapter, "fs" | "notify">): Promise<void> {
+  const cleared: string[] = [];
   await withLock({ mode: "exclusive", ifAvailable: true }, async (isFree) => {
     if (!isFree) return;
     await inFolderTurn(async () => {
@@ -66,13 +67,17 @@ export async function clearUnfinishedBooks(fs: FileStore): Promise<void> {
         folders.map((folder) => joinPath(folder, UNFINISHED_MARK)),
       );
       const marked = folders.filter((folder, at) => marks[at]?.status === "fulfilled" && !underWay.has(folder));
-      for (const folder of marked) await settleFolder(fs, folder);
+      for (const folder of marked) if (!(await settleFolder(fs, folder))) cleared.push(`《${folder}》`);
     });
   }).catch((error: unknown) => console.warn("[shelf] 没建完的书没能清理", error));
+  if (cleared.length) notify.warn(`上次退出时${cleared.join("")}还没有建完，留下的部分已经清除，请重新导入或新建。`);
 }
 
-async function settleFolder(fs: FileStore, root: string): Promise<void> {
-  await fs.delete((await isBook(fs, root)) ? joinPath(root, UNFINISHED_MARK) : root);
+/** Whether it is a book. */
+async function settleFolder(fs: FileStore, root: string): Promise<boolean> {
+  const isFinished = await isBook(fs, root);
+  await fs.delete(isFinished ? joinPath(root, UNFINISHED_MARK) : root);
+  return isFinished;
 }
 
 /** Fails when the device can't tell. */

@@ -119,7 +119,7 @@ export async function startApp(): Promise<void> {
   }
   // No screen shows such a folder, so nobody waits for this.
   import("../../platform/book/new-book-folder.ts").then(
-    ({ clearUnfinishedBooks }) => clearUnfinishedBooks(adapter.fs),
+    ({ clearUnfinishedBooks }) => clearUnfinishedBooks(adapter),
     () => {},
   );
   loadCandidates().then(registerCandidatePanelFactory, (error) => console.error("[bootstrap] 候选面板没有加载", error));
