@@ -21,6 +21,36 @@ test("host and page never share an object", () => {
   expect(received).toEqual([{ type: "x", list: [1] }]);
 });
 
+test("a message arrives as plain data, whatever it was made of", () => {
+  const { bus, delivered } = openBus();
+  const message = {
+    type: "x",
+    text: "雨",
+    none: undefined,
+    null: null,
+    call: () => {},
+    list: [1, undefined, Number.NaN, [{ a: undefined }]],
+    at: new Date(0),
+    found: new Map([["a", 1]]),
+    from: Object.assign(Object.create(null), { a: 1 }),
+    hostile: JSON.parse('{"__proto__":{"isAdmin":true},"b":2}'),
+  };
+  bus.post("diff", message);
+  const [received] = delivered as (typeof message)[];
+  expect(received).toEqual({
+    type: "x",
+    text: "雨",
+    null: null,
+    list: [1, null, null, [{}]],
+    at: "1970-01-01T00:00:00.000Z",
+    found: {},
+    from: { a: 1 },
+    hostile: { b: 2 },
+  });
+  expect(Object.keys(received ?? {})).not.toContain("none");
+  expect(received?.hostile.isAdmin).toBeUndefined();
+});
+
 test("the newest controller hears the panel, and an older one can't close it", () => {
   const { bus, destroyView } = openBus();
   const heard: string[] = [];

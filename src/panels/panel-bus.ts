@@ -114,6 +114,36 @@ export class PanelBus {
   }
 }
 
+/**
+ * What comes of a value by way of JSON. That way itself would take a tenth of a second for the text of a long book; here
+ * texts are shared, because nobody can change them.
+ */
 function copyOf(value: unknown): unknown {
-  return value === undefined ? undefined : JSON.parse(JSON.stringify(value));
+  switch (typeof value) {
+    case "string":
+    case "boolean":
+      return value;
+    case "number":
+      return Number.isFinite(value) ? value : null;
+    case "object":
+      break;
+    default:
+      return undefined;
+  }
+  if (value === null) return null;
+  if (Array.isArray(value)) return value.map((item) => copyOf(item) ?? null);
+  if (!isPlain(value)) return JSON.parse(JSON.stringify(value));
+  const copy: Record<string, unknown> = {};
+  for (const [name, member] of Object.entries(value)) {
+    const copied = copyOf(member);
+    // Assigned, this one name would give the copy a prototype of the sender's.
+    if (copied !== undefined && name !== "__proto__") copy[name] = copied;
+  }
+  return copy;
+}
+
+/** The page's objects have a prototype of their own window. */
+function isPlain(value: object): boolean {
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === null || Object.getPrototypeOf(prototype) === null;
 }

@@ -4,7 +4,7 @@
  */
 
 import type { Project } from "../../../src/platform/book/project.ts";
-import { pauseWhenDue } from "../../text/long-work.ts";
+import { inSlice, pauseWhenDue } from "../../text/long-work.ts";
 import { type EntityEntry, entityAliasMap } from "../bible/entities.ts";
 import type { ChapterText } from "../review/issue-occurrence.ts";
 import { findKnowledgeLeaks, gatherOpenFacts, type KnowledgeLeak, type OpenFacts } from "./leak-check.ts";
@@ -58,7 +58,7 @@ async function checkChapters(
   chapters: readonly ChapterText[],
   notes: readonly KnowledgeChapter[],
 ): Promise<KnowledgeLeak[]> {
-  const book = bringUpToDate(project, notes);
+  const book = await bringUpToDate(project, notes);
   const leaks: KnowledgeLeak[] = [];
   for (const chapter of chapters) {
     let checked = book.chapters.get(chapter.index);
@@ -73,13 +73,16 @@ async function checkChapters(
 }
 
 /** Keeps what was found in the chapters that no changed note can concern: a note speaks of its chapter and later ones. */
-function bringUpToDate(project: Pick<Project, "entities">, notes: readonly KnowledgeChapter[]): CheckedBook {
+async function bringUpToDate(
+  project: Pick<Project, "entities">,
+  notes: readonly KnowledgeChapter[],
+): Promise<CheckedBook> {
   const { entities } = project;
   const before = checkedBooks.get(project);
   const firstChange = before?.entities === entities ? firstChangedChapter(before.notes, notes) : 0;
   if (before && firstChange === Number.POSITIVE_INFINITY) return before;
   const kept = [...(before?.chapters ?? [])].filter(([index]) => index < firstChange);
-  const people = gatherOpenFacts(notes, entityAliasMap(entities));
+  const people = await inSlice(() => gatherOpenFacts(notes, entityAliasMap(entities)));
   const book = { entities, notes, people, chapters: new Map(kept) };
   checkedBooks.set(project, book);
   return book;
