@@ -11,7 +11,7 @@ import { type ProjectMeta, parseProjectMeta, serializeProjectMeta } from "../../
 import { bookPath, isFileMissing, updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { type FileMove, type FileStore, readTextForUpdate } from "../../../src/platform/file-store.ts";
 import { CHAPTERS_DIR, META_DIR, PROJECT_META_FILE, TRASH_DIR } from "../../../src/platform/project-layout.ts";
-import { inGroups } from "../../../src/platform/side-by-side.ts";
+import { inGroups, settleAll } from "../../../src/platform/side-by-side.ts";
 import { childPath, joinPath, pathKey } from "../../../src/platform/store-paths.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
 import { freeTrashName, isTemporaryChapterName } from "./chapter-file-names.ts";
@@ -107,10 +107,7 @@ async function moveFiles(book: BookFolder, moves: readonly FileMove[]): Promise<
       await fs.moveFiles(portion.map(({ from, to }) => ({ from: bookPath(book, from), to: bookPath(book, to) })));
       continue;
     }
-    // All have to settle: what is still on its way can't be put back.
-    const steps = await Promise.allSettled(portion.map((move) => moveFile(book, move)));
-    const failed = steps.find((step) => step.status === "rejected");
-    if (failed) throw failed.reason;
+    await settleAll(portion.map((move) => moveFile(book, move)));
   }
 }
 

@@ -1,13 +1,14 @@
 /** Carries out a planned change of structure: shown first, saved first, and undone when any step fails. */
 import { clearChapterCache, invalidateProjectChapter } from "../../../src/platform/book/chapter-cache.ts";
-import { snapshotBeforeWrite } from "../../../src/platform/book/chapter-history.ts";
+import { saveChapterSnapshotsSafe, snapshotKey } from "../../../src/platform/book/chapter-history.ts";
 import { inStructureTurn } from "../../../src/platform/book/chapter-turns.ts";
 import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
 import { readDocs } from "../../../src/platform/book/project-docs.ts";
 import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
-import { bookPath, updateTextFile } from "../../../src/platform/book/text-files.ts";
+import { bookPath, readTextsOrEmpty, updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { FileMove } from "../../../src/platform/file-store.ts";
+import { FILES_PER_PORTION, writeNewFiles } from "../../../src/platform/new-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import {
   CANON_PATCH_FILE,
@@ -22,6 +23,7 @@ import {
   TRASH_DIR,
   VOLUME_SUMMARIES_FILE,
 } from "../../../src/platform/project-layout.ts";
+import { inGroups, settleAll } from "../../../src/platform/side-by-side.ts";
 import { chapterIndexFromFileName, joinPath } from "../../../src/platform/store-paths.ts";
 import { failureClause } from "../../text/failure-text.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
@@ -119,7 +121,6 @@ function planCursors(plan: RestructurePlan): UnfinishedRestructure["cursors"] {
   return { old: at("from"), now: at("to") };
 }
 
-/** In the order in which they are written. */
 function changedDocuments(snapshot: StructureSnapshot, plan: RestructurePlan): DocumentChange[] {
   const { renumbering } = plan;
   const isRenumbered = [...renumbering].some(([old, now]) => old !== now);
@@ -180,8 +181,8 @@ async function carryOut(
     });
   }
   try {
-    for (const write of plan.writes) await writeChapter(project, write);
-    for (const document of documents) await writeDocument(project, plan, document);
+    await writeChapters(project, plan.writes);
+    await settleAll(documents.map((document) => writeDocument(project, plan, document)));
     if (!sameCursors(cursors.old, cursors.now)) await saveProjectMeta(project, { ...project.meta, ...cursors.now });
     await forgetRestructure(project);
   } catch (error) {
@@ -249,15 +250,26 @@ function planMoves({ trash, renames }: RestructurePlan): Pick<UnfinishedRestruct
   };
 }
 
-/** The old text stays as a version of the chapter. */
-async function writeChapter(book: BookFolder, { fileName, content }: PlannedWrite): Promise<void> {
-  const path = bookPath(book, chapterPath(fileName));
-  const id = readChapterIdMarker(content)?.id ?? "";
-  await snapshotBeforeWrite(book, { path, id }, chapterIndexFromFileName(fileName) ?? 0, "structure");
-  try {
-    await book.fs.writeFile(path, content);
-  } finally {
-    invalidateProjectChapter(book, path);
+/** The old texts stay as versions of their chapters. A book from elsewhere may get the marks of all its chapters at once. */
+async function writeChapters(book: BookFolder, writes: readonly PlannedWrite[]): Promise<void> {
+  const { fs, root } = book;
+  for (const portion of inGroups(writes, FILES_PER_PORTION)) {
+    const paths = portion.map(({ fileName }) => bookPath(book, chapterPath(fileName)));
+    const old = await readTextsOrEmpty(fs, paths);
+    const versions = portion.map(({ fileName, content }, at) => {
+      const id = readChapterIdMarker(content)?.id ?? "";
+      const key = snapshotKey(id, chapterIndexFromFileName(fileName) ?? 0);
+      return { key, raw: old[at] ?? "", reason: "structure" } as const;
+    });
+    await saveChapterSnapshotsSafe(fs, root, versions);
+    try {
+      await writeNewFiles(
+        fs,
+        portion.map(({ content }, at) => ({ path: paths[at] ?? "", text: content })),
+      );
+    } finally {
+      for (const path of paths) invalidateProjectChapter(book, path);
+    }
   }
 }
 

@@ -9,6 +9,7 @@ import {
   parseSnapshotEntries,
   readChapterSnapshot,
   saveChapterSnapshot,
+  saveChapterSnapshotsSafe,
   selectRetainedSnapshots,
   snapshotKey,
 } from "./chapter-history.ts";
@@ -94,6 +95,33 @@ test("a text is kept again when it comes back, but not twice in a row, nor when 
   const texts = await Promise.all(versions.map(({ id }) => readChapterSnapshot(fs, "书", "i1", id)));
   expect(texts).toEqual(["甲", "乙", "甲"]);
   expect(await saveChapterSnapshot(fs, "书", { key: "Old_id-1", raw: "甲" })).toBeUndefined();
+});
+
+test("versions of many chapters are the same as if each had been saved alone, even when the device fails the first write", async () => {
+  const now = new Date(2031, 2, 31, 12).getTime();
+  const requests = Array.from({ length: 50 }, (_, at) => {
+    const raw = at === 7 ? " " : `第${at}章的旧稿`;
+    return { key: `i${at + 1}`, raw, reason: "structure", now } as const;
+  });
+  const files = Object.fromEntries(
+    versionsAt(...days(30)).map(({ at }) => [`书/.novel/chapter-history/i3/${at}-${HASH}-save-1.md`, "旧"]),
+  );
+  const alone = new MemoryFileStore(files);
+  for (const request of requests) await saveChapterSnapshot(alone, "书", request);
+  const expected = alone.snapshot();
+  expect(Object.keys(expected)).toHaveLength(48 + 17);
+
+  const together = new MemoryFileStore(files);
+  await saveChapterSnapshotsSafe(together, "书", requests);
+  expect(together.snapshot()).toEqual(expected);
+  expect(together.calls.filter(({ operation }) => operation !== "delete").length).toBeLessThan(5);
+
+  const failing = new MemoryFileStore(files);
+  failing.beforeCall = ({ operation }) => {
+    if (operation === "writeTextMany") throw new Error("磁盘忙");
+  };
+  await saveChapterSnapshotsSafe(failing, "书", requests);
+  expect(failing.snapshot()).toEqual(expected);
 });
 
 test.each([

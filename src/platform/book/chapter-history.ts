@@ -6,10 +6,10 @@
 import { isChapterId, stripChapterIdMarker } from "../../../core/project/outline/chapter-id.ts";
 import { futureLast, localDayKey } from "../../../core/text/dates.ts";
 import { countWords } from "../../../core/text/word-count.ts";
-import { type FileStore, readTextForUpdate } from "../file-store.ts";
+import type { FileStore, TextFile } from "../file-store.ts";
+import { writeNewFiles } from "../new-files.ts";
 import { CHAPTER_HISTORY_DIR } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
-import type { BookFolder } from "./project.ts";
 import { sha256Hex } from "./text-digest.ts";
 
 /** What a text was replaced by. The words stand in the names of stored versions. */
@@ -127,61 +127,91 @@ export function selectRetainedSnapshots(snapshots: readonly ChapterSnapshot[]): 
 export async function saveChapterSnapshot(
   fs: FileStore,
   root: string,
-  { key, raw, reason = "save", now = Date.now() }: SnapshotRequest,
+  request: SnapshotRequest,
 ): Promise<ChapterSnapshot | undefined> {
-  const body = stripChapterIdMarker(raw);
-  if (!isSnapshotKey(key) || body.trim() === "") return undefined;
-  const existing = await listChapterSnapshots(fs, root, key);
+  const { key, raw } = request;
+  if (!hasVersions(request)) return undefined;
+  const change = planSnapshot(request, await listChapterSnapshots(fs, root, key));
+  if (!change) return undefined;
+  await fs.writeFile(joinPath(snapshotDir(root, key), change.saved.id), raw);
+  await deleteSnapshots(fs, root, change.outdated);
+  return change.saved;
+}
+
+/** Whether versions are kept of such a text at all. */
+function hasVersions({ key, raw }: SnapshotRequest): boolean {
+  return isSnapshotKey(key) && stripChapterIdMarker(raw).trim() !== "";
+}
+
+interface SnapshotChange {
+  saved: ChapterSnapshot;
+  outdated: ChapterSnapshot[];
+}
+
+/** `existing` are the chapter's versions, newest first. */
+function planSnapshot(
+  { key, raw, reason = "save", now = Date.now() }: SnapshotRequest,
+  existing: readonly ChapterSnapshot[],
+): SnapshotChange | undefined {
   const hash = snapshotDigest(raw);
   if (existing[0]?.hash === hash) return undefined;
 
-  const words = countWords(body);
+  const words = countWords(stripChapterIdMarker(raw));
   const taken = new Set(existing.map(({ id }) => id));
   const nameAt = (at: number) => `${String(at).padStart(13, "0")}-${hash}-${reason}-${words}.md`;
   let at = now;
   while (taken.has(nameAt(at))) at++;
   const saved: ChapterSnapshot = { id: nameAt(at), at, hash, reason, words, dirKey: key };
-  await fs.writeFile(joinPath(snapshotDir(root, key), saved.id), raw);
 
   const others = futureLast(existing, (snapshot, time) => snapshot.at > time, now);
-  await pruneChapterSnapshots(fs, root, key, [saved, ...others]);
-  return saved;
+  const retained = new Set(selectRetainedSnapshots([saved, ...others]));
+  return { saved, outdated: existing.filter((snapshot) => !retained.has(snapshot)) };
 }
 
-async function pruneChapterSnapshots(
+async function deleteSnapshots(fs: FileStore, root: string, snapshots: readonly ChapterSnapshot[]): Promise<void> {
+  await Promise.allSettled(snapshots.map(({ dirKey, id }) => fs.delete(joinPath(snapshotDir(root, dirKey), id))));
+}
+
+/** For fewer chapters, a look at all histories takes longer than one at each. */
+const MANY_CHAPTERS = 32;
+
+/** The same before the texts of many chapters are replaced, with a few calls to a store that can list and write many files. */
+export async function saveChapterSnapshotsSafe(
   fs: FileStore,
   root: string,
-  key: string,
-  snapshots: readonly ChapterSnapshot[],
+  requests: readonly SnapshotRequest[],
 ): Promise<void> {
-  const retained = new Set(selectRetainedSnapshots(snapshots));
-  const outdated = snapshots.filter((snapshot) => !retained.has(snapshot));
-  await Promise.allSettled(outdated.map(({ id }) => fs.delete(joinPath(snapshotDir(root, key), id))));
+  if (requests.length > MANY_CHAPTERS && fs.writeTextMany) {
+    try {
+      return await saveManySnapshots(fs, root, requests.filter(hasVersions));
+    } catch {
+      // One by one, those that can be saved are.
+    }
+  }
+  for (const request of requests) await saveChapterSnapshotSafe(fs, root, request);
+}
+
+async function saveManySnapshots(fs: FileStore, root: string, requests: readonly SnapshotRequest[]): Promise<void> {
+  await fs.mkdir(joinPath(root, CHAPTER_HISTORY_DIR));
+  const tree = await listSnapshotTree(fs, root);
+  if (!tree) throw new Error("章节历史读不出来。");
+  const files: TextFile[] = [];
+  const outdated: ChapterSnapshot[] = [];
+  for (const request of requests) {
+    const change = planSnapshot(request, parseSnapshotEntries(request.key, tree.get(request.key) ?? []));
+    if (!change) continue;
+    files.push({ path: joinPath(snapshotDir(root, request.key), change.saved.id), text: request.raw });
+    outdated.push(...change.outdated);
+  }
+  await writeNewFiles(fs, files);
+  await deleteSnapshots(fs, root, outdated);
 }
 
 /** Before a text is replaced. A history that can't be written must not keep the author from saving his work. */
 export async function saveChapterSnapshotSafe(fs: FileStore, root: string, request: SnapshotRequest): Promise<void> {
-  await tryTwice(() => saveChapterSnapshot(fs, root, request));
-}
-
-/** The same for a file whose text the caller doesn't have. */
-export async function snapshotBeforeWrite(
-  { fs, root }: BookFolder,
-  file: { path: string; id: string },
-  index: number,
-  reason?: SnapshotReason,
-): Promise<void> {
-  await tryTwice(async () => {
-    const raw = await readTextForUpdate(fs, file.path);
-    await saveChapterSnapshot(fs, root, { key: snapshotKey(file.id, index), raw, reason });
-  });
-}
-
-/** Without the version the old text would be gone, so one hiccup of the store must not count. */
-async function tryTwice(action: () => Promise<unknown>): Promise<void> {
-  try {
-    await action();
-  } catch {
-    await action().catch(() => {});
-  }
+  const save = () => saveChapterSnapshot(fs, root, request);
+  // Without the version the old text would be gone, so one hiccup of the store must not count.
+  await save()
+    .catch(save)
+    .catch(() => {});
 }
