@@ -16,13 +16,13 @@ import { listChapters } from "../../src/platform/book/chapter-store.ts";
 import { streamProjectBackup } from "../../src/platform/zip/project-backup.ts";
 import { importProjectZip } from "../../src/platform/zip/project-import.ts";
 import { crc32 } from "../../src/platform/zip/zip-format.ts";
-import { zipFile } from "../../src/platform/zip/zip-reader.ts";
+import { zipFile } from "../../src/platform/zip/zip-source.ts";
 import { type Bytes, createZipWriter } from "../../src/platform/zip/zip-writer.ts";
 import { longBookChapterId, longBookFiles } from "../../testing/long-book.ts";
 import { unpackZip } from "../../testing/zip-files.ts";
-import { bookFiles, openDevice, openLongBook, ROOT, storeFiles, VERSIONS } from "../book.ts";
+import { bookFiles, type Device, openDevice, openLongBook, ROOT, storeFiles, VERSIONS } from "../book.ts";
 import { peakMemory } from "../memory.ts";
-import type { Row } from "../row.ts";
+import type { Row, Work } from "../row.ts";
 
 const insertFirst: StructureOp = {
   kind: "insert",
@@ -38,39 +38,51 @@ async function zipOf(run: (sink: (chunks: readonly Bytes[]) => void) => Promise<
   return new Blob(parts, { type: "application/zip" });
 }
 
-const backUp: Row = {
-  id: "back-up",
-  title: "back up to a zip",
-  bound: 2000,
-  growth: "linear",
-  async prepare(chapters) {
-    const device = openDevice();
-    const { fs } = device;
-    await storeFiles(fs, bookFiles(ROOT, { chapters, versions: VERSIONS }));
-    let zip = new Blob();
-    const run = async () => {
-      zip = await zipOf((sink) => streamProjectBackup(fs, ROOT, sink));
-    };
-    return { run, findings: async () => [await peakMemory(device, zip.size, run)] };
-  },
-};
+/** 34,000 files of 300 MB in all. */
+const ALL_VERSIONS = { title: "the same with all versions that are kept", versions: VERSIONS };
 
-const importZip: Row = {
-  id: "import-zip",
-  title: "import that zip",
-  bound: 2000,
-  growth: "linear",
-  async prepare(chapters) {
-    const device = openDevice();
-    const { fs } = device;
-    await storeFiles(fs, bookFiles(ROOT, { chapters, versions: VERSIONS }));
-    const zip = await zipOf((sink) => streamProjectBackup(fs, ROOT, sink));
-    await fs.delete(ROOT);
-    const run = async () => importProjectZip(fs, zipFile(zip), ROOT);
-    const reset = () => fs.delete(ROOT);
-    return { run, reset, findings: async () => [await peakMemory(device, zip.size, run)] };
-  },
-};
+interface StoredBook extends Pick<Row, "id" | "title" | "bound"> {
+  versions: number;
+  begin(device: Device): Work | Promise<Work>;
+}
+
+/** Work on a device that holds the book with so many versions of each chapter. */
+function withVersions({ versions, begin, ...facts }: StoredBook): Row {
+  return {
+    ...facts,
+    growth: "linear",
+    async prepare(chapters) {
+      const device = openDevice();
+      await storeFiles(device.fs, bookFiles(ROOT, { chapters, versions }));
+      return begin(device);
+    },
+  };
+}
+
+function backUp(device: Device): Work {
+  let zip = new Blob();
+  const run = async () => {
+    zip = await zipOf((sink) => streamProjectBackup(device.fs, ROOT, sink));
+  };
+  return { run, findings: async () => [await peakMemory(device, zip.size, run)] };
+}
+
+async function importZip(device: Device): Promise<Work> {
+  const { fs } = device;
+  const zip = await zipOf((sink) => streamProjectBackup(fs, ROOT, sink));
+  await fs.delete(ROOT);
+  const run = async () => importProjectZip(fs, zipFile(zip), ROOT);
+  const reset = () => fs.delete(ROOT);
+  return { run, reset, findings: async () => [await peakMemory(device, zip.size, run)] };
+}
+
+const backups = [
+  withVersions({ id: "back-up", title: "back up to a zip", bound: 2000, versions: 1, begin: backUp }),
+  // The browser's database takes two seconds to hand out these texts, and five to take them in.
+  withVersions({ id: "back-up-all", ...ALL_VERSIONS, bound: 6000, begin: backUp }),
+  withVersions({ id: "import-zip", title: "import that zip", bound: 2000, versions: 1, begin: importZip }),
+  withVersions({ id: "import-zip-all", ...ALL_VERSIONS, bound: 9000, begin: importZip }),
+];
 
 /** However long the book is. */
 const MOST_CALLS = 100;
@@ -181,4 +193,4 @@ const readZipRow: Row = {
   },
 };
 
-export const MOVE_ROWS = [backUp, importZip, writeZip, readZipRow, insert, plan, beats];
+export const MOVE_ROWS = [...backups, writeZip, readZipRow, insert, plan, beats];
