@@ -6,14 +6,11 @@
 
 import { notifyProjectChanged } from "../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
-import { requireApiKey } from "../ai/api-key-dialog.ts";
-import { chatWithRetry } from "../ai/chat-client.ts";
 import type { ChatResult } from "../ai/chat-types.ts";
+import { sendPrompt } from "../ai/generation/send-prompt.ts";
 import { cancelledError, formatLlmError, LlmError } from "../ai/llm-errors.ts";
-import { clampMaxTokens, modelForTier } from "../ai/model-limits.ts";
-import { modelWebSearchKind, providerConnection, webSearchKind } from "../ai/provider-options.ts";
+import { modelWebSearchKind, webSearchKind } from "../ai/provider-options.ts";
 import { getSettings } from "../ai/settings/settings-model.ts";
-import { recordReplyUsage } from "../ai/usage/ledger-file.ts";
 import { runWebSearchBatch, type SearchQuery } from "../ai/web-search/search-batch.ts";
 import type { Prompt } from "../craft/prompt.ts";
 import type { SearchMode } from "./hot-list/scan-prompt.ts";
@@ -48,33 +45,19 @@ export async function findWebMaterial(
   return { search: "host", text: found.material, calls: found.calls };
 }
 
-/** `searchCalls` are booked with this request. */
+/** `webSearchCalls`, made for this request, are booked with it. */
 export async function askAnalyst(
   ctx: ProjectContext,
-  { system, user }: Prompt,
-  options: { maxTokens: number; signal: AbortSignal; onDelta(text: string): void; searchCalls?: number },
+  prompt: Prompt,
+  options: { maxTokens: number; signal: AbortSignal; onDelta(text: string): void; webSearchCalls?: number },
 ): Promise<ChatResult> {
-  const apiKey = await requireApiKey(ctx);
-  if (!apiKey) throw new LlmError("未配置 API Key", "auth");
-  const settings = getSettings(ctx);
-  const model = modelForTier(settings, "planning");
-  const reply = await chatWithRetry({
-    ...providerConnection(ctx, apiKey),
-    messages: [
-      { role: "system", content: system },
-      { role: "user", content: user },
-    ],
-    model,
-    temperature: settings.temperaturePlanning,
-    maxTokens: clampMaxTokens(options.maxTokens, settings),
-    webSearch: modelWebSearchKind(settings),
-    signal: options.signal,
-    onDelta: options.onDelta,
-  });
-  await recordReplyUsage(ctx, model, reply, system, {
+  const reply = await sendPrompt(ctx, prompt, {
+    ...options,
+    tier: "planning",
+    webSearch: modelWebSearchKind(getSettings(ctx)),
     category: USAGE_CATEGORY,
-    webSearchCalls: options.searchCalls || undefined,
   });
+  if (!reply) throw new LlmError("未配置 API Key", "auth");
   notifyProjectChanged();
   return reply;
 }

@@ -55,7 +55,7 @@ async function scan(work: RankscanWork, scope: HotListScope, signal: AbortSignal
         maxTokens: SCAN_MAX_TOKENS,
         signal,
         onDelta: (piece) => panel.appendScanDelta(piece),
-        searchCalls: calls,
+        webSearchCalls: calls,
       },
     );
     if (!reply.text.trim()) {

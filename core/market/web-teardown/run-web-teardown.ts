@@ -87,7 +87,7 @@ async function report(
       maxTokens: TEARDOWN_MAX_TOKENS,
       signal,
       onDelta: (piece) => panel.appendTeardownDelta(piece),
-      searchCalls: calls,
+      webSearchCalls: calls,
     });
     if (!reply.text.trim()) {
       panel.teardownFailed("生成结果为空，请重拆。");

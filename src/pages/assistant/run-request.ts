@@ -1,10 +1,9 @@
 /** One request of the assistant: key, task lock, the streamed call, what it cost. Stopping it is no failure. */
 import { requireApiKey } from "../../../core/ai/api-key-dialog.ts";
-import { chatWithRetry } from "../../../core/ai/chat-client.ts";
 import { isCutOff } from "../../../core/ai/generation/reply-text.ts";
+import { sendPrompt } from "../../../core/ai/generation/send-prompt.ts";
 import { formatLlmError, LlmError } from "../../../core/ai/llm-errors.ts";
-import { clampMaxTokens, modelForTier } from "../../../core/ai/model-limits.ts";
-import { providerConnection } from "../../../core/ai/provider-options.ts";
+import { modelForTier } from "../../../core/ai/model-limits.ts";
 import { getSettings } from "../../../core/ai/settings/settings-model.ts";
 import { releaseTaskLock, tryAcquireTaskLock } from "../../../core/ai/task-lock.ts";
 import {
@@ -14,7 +13,7 @@ import {
   formatTokenCount,
   formatYuan,
 } from "../../../core/ai/usage/cost-notice.ts";
-import { recordReplyUsage, recordUsage } from "../../../core/ai/usage/ledger-file.ts";
+import { recordUsage } from "../../../core/ai/usage/ledger-file.ts";
 import type { Prompt } from "../../../core/craft/prompt.ts";
 import { estimateTokens } from "../../../core/text/token-budget.ts";
 import { notifyProjectChanged } from "../../platform/change-notification.ts";
@@ -58,12 +57,13 @@ export async function runAssistantRequest(
   { maxTokens, noKey, busy, signal, onDelta }: RequestOptions & RequestRefusals & { maxTokens: number },
 ): Promise<AssistantReply> {
   if (signal?.aborted) return stoppedUnsent();
-  const apiKey = await requireApiKey(ctx);
+  // Asked for before anybody else has to wait for this request.
+  const hasKey = Boolean(await requireApiKey(ctx));
   if (signal?.aborted) return stoppedUnsent();
-  if (!apiKey) throw new Error(noKey);
+  if (!hasKey) throw new Error(noKey);
   if (!tryAcquireTaskLock()) throw new Error(busy);
   try {
-    return await send(ctx, apiKey, prompt, sources, { maxTokens, signal, onDelta });
+    return await send(ctx, prompt, sources, { maxTokens, noKey, signal, onDelta });
   } catch (error) {
     throw new Error(formatLlmError(error), { cause: error });
   } finally {
@@ -73,33 +73,24 @@ export async function runAssistantRequest(
 
 async function send(
   ctx: ProjectContext,
-  apiKey: string,
   prompt: Prompt,
   sources: AssistantSource[],
-  { maxTokens, signal, onDelta }: RequestOptions & { maxTokens: number },
+  { maxTokens, noKey, signal, onDelta }: RequestOptions & Pick<RequestRefusals, "noKey"> & { maxTokens: number },
 ): Promise<AssistantReply> {
-  const settings = getSettings(ctx);
-  const model = modelForTier(settings, "planning");
-  const { system, user } = prompt;
+  const model = modelForTier(getSettings(ctx), "planning");
   let streamed = "";
   try {
-    const reply = await chatWithRetry({
-      ...providerConnection(ctx, apiKey),
-      messages: [
-        { role: "system", content: system },
-        { role: "user", content: user },
-      ],
-      model,
-      temperature: settings.temperaturePlanning,
-      maxTokens: clampMaxTokens(maxTokens, settings),
+    const reply = await sendPrompt(ctx, prompt, {
+      tier: "planning",
+      maxTokens,
+      category: CATEGORY,
       signal,
       onDelta(piece) {
         streamed += piece;
         onDelta?.(piece);
       },
     });
-    // An empty reply was paid for, too.
-    await recordReplyUsage(ctx, model, reply, system, { category: CATEGORY });
+    if (!reply) throw new Error(noKey);
     notifyProjectChanged();
     const text = reply.text.trim();
     if (!text) throw new Error("这次没有生成内容，请重试。");
