@@ -8,8 +8,8 @@ import { button, element } from "../elements.ts";
 const TOAST_DURATION_MS = 3600;
 const TOAST_ERROR_MS = 8000;
 const TOAST_MAX_VISIBLE = 3;
-/** A panel's page that gets its answer together with a notice has its dialog open by then. */
-const PANEL_DIALOG_MS = 300;
+/** How often a notice on the screen looks whether a panel's page has opened a dialog in its way. */
+const LOOK_MS = 300;
 /** More than anybody reads in that time. Names out of a stranger's zip may be of any length. */
 const TOAST_MAX_LENGTH = 600;
 const TOAST_LEVEL_PREFIX: Record<NoticeLevel, string> = { info: "", warn: "⚠ ", error: "✕ " };
@@ -51,7 +51,7 @@ export class ToastStack {
     toast.setAttribute("aria-atomic", "true");
     toast.append(button(text, "ui-toast__text", () => toast.remove()));
     this.#stack.append(toast);
-    setTimeout(() => this.#place(), PANEL_DIALOG_MS);
+    const looking = setInterval(() => (toast.isConnected ? this.#place() : clearInterval(looking)), LOOK_MS);
     setTimeout(() => toast.remove(), level === "error" ? TOAST_ERROR_MS : TOAST_DURATION_MS);
   }
 
@@ -62,9 +62,11 @@ export class ToastStack {
   }
 }
 
-/** A panel's page draws its dialogs itself, inside its frame. */
+/** A panel's page draws its dialogs itself, inside its frame, and so it does the card of its tour. */
+const PANEL_DIALOGS = ".modal-overlay, .og-card";
+
 function panelAsks(): boolean {
   return [...document.querySelectorAll("iframe")].some(
-    (frame) => frame.getClientRects().length > 0 && frame.contentDocument?.querySelector(".modal-overlay") != null,
+    (frame) => frame.getClientRects().length > 0 && frame.contentDocument?.querySelector(PANEL_DIALOGS) != null,
   );
 }
