@@ -16,6 +16,12 @@ test.each([
   ["dashes", "他--走了\n他—走了\na--b\n2020--2021年\n他——走了", "他——走了\n他——走了\na--b\n2020--2021年\n他——走了"],
   ["blanks within a line, but not around it", "　　中 文， 好　了　\n 中文 ", "　　中文，好了　\n 中文 "],
   ["the dot in a foreign name", "约翰.史密斯和艾伦.维克走了.他们没回头.", "约翰.史密斯和艾伦.维克走了。他们没回头。"],
+  [
+    "blanks that part verses and names",
+    "三月五日 晴\n床前明月光　疑是地上霜\n他念：“天王盖地虎 宝塔镇河妖。”来的有张三 李四 王五，都不认识。",
+    undefined,
+  ],
+  ["a dot between words, where sentences end otherwise", "雷恩.冯.哈布斯来了。\n规则一.不许点灯。", undefined],
   ["numbers beside a wide blank", "力量 12　敏捷 8　体质 9", undefined],
   ["the columns of a status panel", "姓名：林舟  种族：人族\nHP: 10　MP: 20", undefined],
   [
@@ -24,11 +30,21 @@ test.each([
     '"走！他说。\n“快走！”\n"走！他说。',
   ],
   ["both kinds of marks in one line", '“走！"他说，"快走！”', "“走！”他说，“快走！”"],
+  ["what a programmer types", '他敲下print("你好")。', undefined],
   ["inches are no speech", '一块5"3的板子，他说"好"。', undefined],
-  ["a rule line goes whole", "上\n - - - \n下\n***", "上\n\n下\n"],
+  [
+    "a rule line goes whole, but not the one between two scenes",
+    "# 雨夜\n---\n他走了。\n - - - \n第二天。\n***",
+    "雨夜\n\n他走了。\n - - - \n第二天。\n",
+  ],
   ["Markdown at the start of lines", "# 一\n> 二\n  - 三\n```js\n-四\n#五", "一\n二\n  三\n\n-四\n#五"],
   ["emphasis", "**重点**和__要点__\n**整句话，都是重点。**\n~~删~~`码`", "重点和要点\n整句话，都是重点。\n删码"],
-  ["masked words", "你他**的，给老子**！", undefined],
+  ["masked words", "你他**的，给老子**！\n滚你妈**的**！\n你****混蛋****", undefined],
+  [
+    "waves, blanks to fill in, names of files and faces",
+    "不要嘛~~讨厌~~\n姓名____年龄____\nmy__old__file给你\n>_<",
+    undefined,
+  ],
   [
     "links, but not what the author put into brackets",
     "![图](a.png)和[书](http://a/b)\n[长剑](破损)\n[a](b",
@@ -52,6 +68,16 @@ test.each([
     "轻松驰骋",
   ],
   ["他深沉缅怀", "精简炼丹的步骤", "烟未消弥漫开来", "用银针炙烤", "改编篡改过", "又急燥热难当", "心里提防碍于情面"],
+  [
+    "他早已后背发凉",
+    "以防碍事",
+    "那天骄健步上前",
+    "邪祟高声怪笑",
+    "她沉迷团战",
+    "要做为期三天的训练",
+    "小兰球技很好",
+    "势必竟全功",
+  ],
   ["普通谍战片", "度过渡假", "一幅射日图", "深陷井底", "他未必竟全功", "足以经受", "他按装备分组", "她无耐性"],
 ])("two right words beside each other are no wrong one", (...sentences) => {
   expect(sentences.filter((text) => proofreadText(text).issues.length > 0)).toEqual([]);
@@ -65,13 +91,15 @@ test("wrong words, and those of which only the author can tell", () => {
 });
 
 test("a note to the reader is mentioned, and the fixes in it are made", () => {
-  const { issues, fixed } = proofreadText("\uFEFF正文。\r\n　　PS：明天加更,谢谢\r\n求月票\r\n求他别走\r\nPS5到了");
+  const { issues, fixed } = proofreadText(
+    "\uFEFF正文。\r\n　　PS：明天加更,谢谢\r\n求月票\r\n求他别走\r\nPS5到了\n求推荐信的人",
+  );
   expect(issues.map(({ rule, line, before, fixable }) => [rule, line, before, fixable])).toEqual([
     ["authorNote", 2, "PS：明天加更,谢谢", false],
     ["punctWidth", 2, ",", true],
     ["authorNote", 3, "求月票", false],
   ]);
-  expect(fixed).toBe("正文。\n　　PS：明天加更，谢谢\n求月票\n求他别走\nPS5到了");
+  expect(fixed).toBe("正文。\n　　PS：明天加更，谢谢\n求月票\n求他别走\nPS5到了\n求推荐信的人");
 });
 
 test("what is counted is what is found", () => {

@@ -1,7 +1,9 @@
 /** Words to the reader that don't belong into the text. Whether they go is the author's decision. */
 import type { ProofFinding } from "./finding.ts";
 
-const NOTE_RE = /^(?:(?:作者的话|作者话|作者有话说|PS|P\.S\.)(?:[:：\s]|$)|求(?:收藏|推荐|月票|订阅|打赏|追读))/i;
+/** 求推荐信的人排成了长队: that is told, not asked. */
+const NOTE_RE =
+  /^(?:(?:作者的话|作者话|作者有话说|PS|P\.S\.)(?:[:：\s]|$)|求(?:收藏|推荐|月票|订阅|打赏|追读)(?![的信人家者号品]))/i;
 
 export function findAuthorNotes(text: string): ProofFinding[] {
   const findings: ProofFinding[] = [];

@@ -7,28 +7,34 @@ interface InlinePair {
   label: string;
 }
 
-const inlinePair = (mark: string, label: string): InlinePair => {
-  const [character = ""] = mark;
-  const escaped = mark.replaceAll("*", "\\*");
-  return { mark, pattern: new RegExp(`${escaped}([^\\n${character}]+)${escaped}`, "g"), label };
-};
+/** Longer runs are no emphasis: 姓名：____ is a form to fill in, my__file a name, 好呀~~~ a drawl. */
 const INLINE_PAIRS: readonly InlinePair[] = [
-  inlinePair("**", "粗体标记"),
-  inlinePair("__", "粗体标记"),
-  inlinePair("~~", "删除线标记"),
-  inlinePair("`", "行内代码标记"),
+  { mark: "**", pattern: /(?<!\*\*)\*\*([^\n*]+)\*\*(?!\*\*)/g, label: "粗体标记" },
+  { mark: "__", pattern: /(?<![_0-9A-Za-z])__([^\n_]+)__(?![_0-9A-Za-z])/g, label: "粗体标记" },
+  { mark: "~~", pattern: /(?<!~)~~([^\n~]+)~~(?!~)/g, label: "删除线标记" },
+  { mark: "`", pattern: /`([^\n`]+)`/g, label: "行内代码标记" },
 ];
 
 const HEADING_RE = /^[ \t]*#{1,6}[ \t]+/;
-const QUOTE_RE = /^[ \t]*>[ \t]?/;
-const FENCE_RE = /^[ \t]*```/;
+/** >_< is a face. */
+const QUOTE_RE = /^[ \t]*>(?![_.<^])[ \t]?/;
+/** With the name of a language. Words of the story behind it stay. */
+const FENCE_RE = /^[ \t]*```(?:[ \t]*[0-9A-Za-z+#.-]*[ \t]*$)?/;
 const BULLET_RE = /^[ \t]*[-*+][ \t]+/;
 
 const FIX = { rule: "markdown", severity: "warning", replacement: "" } as const;
 
-/** Words are masked with the same stars: 你他**的，给老子**！ Emphasis has no half sentence in it, or is the whole line. */
-function mayBeMaskedWords(text: string, mark: string, inner: string, start: number): boolean {
-  if ((mark !== "**" && mark !== "__") || !/[，。！？]/.test(inner)) return false;
+const DRAWN_OUT_RE = new RegExp(`[${HAN}0-9A-Za-z！？!?…]`);
+
+/**
+ * Words are masked with the same stars: 你他**的，给老子**！ Emphasis has no half sentence in it, or is the whole line, and
+ * never begins with 的. The same waves draw out a word: 不要嘛~~讨厌~~.
+ */
+function mayBeMeant(text: string, mark: string, inner: string, start: number): boolean {
+  if (mark === "~~") return DRAWN_OUT_RE.test(text.charAt(start - 1));
+  if (mark === "`") return false;
+  if (/^的(?!确)/.test(inner)) return true;
+  if (!/[，。！？]/.test(inner)) return false;
   const isBlank = (character: string | undefined) => character === " " || character === "\t" || character === "　";
   let before = start - 1;
   while (isBlank(text[before])) before--;
@@ -75,6 +81,18 @@ function isRuleLine(line: string): boolean {
   return /^[ \t]*[-*_]/.test(line) && /^(?:-{3,}|\*{3,}|_{3,})$/.test(line.replace(/[ \t]+/g, ""));
 }
 
+/** The lines that tell something: neither blank nor a mark, nor the chapter's heading. */
+function isProse(line: string): boolean {
+  return line.trim() !== "" && !HEADING_RE.test(line) && !isRuleLine(line);
+}
+
+/** *** between two lines of the story parts its scenes. Without it they would run into each other. */
+function partsScenes(lines: readonly string[]): (line: number) => boolean {
+  const first = lines.findIndex(isProse);
+  const last = lines.findLastIndex(isProse);
+  return (line) => first >= 0 && first < line && line < last;
+}
+
 export function findMarkdown(text: string): ProofFinding[] {
   return [...inlineFindings(text), ...lineFindings(text), ...linkFindings(text)];
 }
@@ -84,7 +102,7 @@ function inlineFindings(text: string): ProofFinding[] {
     const message = `正文里残留${label}，平台后台会原样显示`;
     return [...text.matchAll(pattern)].flatMap(({ 0: pair, 1: inner = "", index: start }): ProofFinding[] => {
       const end = start + pair.length;
-      if (mayBeMaskedWords(text, mark, inner, start)) {
+      if (mayBeMeant(text, mark, inner, start)) {
         return [{ rule: "markdown", severity: "warning", message, start, end }];
       }
       return [
@@ -97,27 +115,37 @@ function inlineFindings(text: string): ProofFinding[] {
 
 function lineFindings(text: string): ProofFinding[] {
   const findings: ProofFinding[] = [];
-  for (let start = 0; start < text.length; ) {
-    const next = text.indexOf("\n", start);
-    const end = next < 0 ? text.length : next;
-    let first = start;
-    while (text[first] === " " || text[first] === "\t") first++;
+  const lines = text.split("\n");
+  const isBetweenScenes = partsScenes(lines);
+  let start = 0;
+  for (const [at, line] of lines.entries()) {
+    const marks = line.replace(/^[ \t]+/, "");
     // Few lines begin with one of these, and only they are looked at.
-    if (first < end && "#>`-*+_".includes(text.charAt(first))) {
-      const line = text.slice(first, end);
-      const marker =
-        HEADING_RE.exec(line) ?? QUOTE_RE.exec(line) ?? (FENCE_RE.test(line) ? [line] : BULLET_RE.exec(line));
-      if (marker) {
-        const message = "正文里残留 Markdown 行首标记，平台后台会原样显示";
-        findings.push({ ...FIX, message, start: first, end: first + marker[0].length });
-      }
-      if (isRuleLine(line)) {
-        findings.push({ ...FIX, message: "正文里有 Markdown 分隔线，平台后台会原样显示", start, end });
-      }
+    if (marks !== "" && "#>`-*+_".includes(marks.charAt(0))) {
+      const end = start + line.length;
+      const finding = isRuleLine(line)
+        ? ruleFinding(marks, start, end, isBetweenScenes(at))
+        : markerFinding(marks, end - marks.length);
+      if (finding) findings.push(finding);
     }
-    start = end + 1;
+    start += line.length + 1;
   }
   return findings;
+}
+
+/** Readers know the stars between two scenes: they are no fault. */
+function ruleFinding(marks: string, start: number, end: number, isBetweenScenes: boolean): ProofFinding | undefined {
+  if (!isBetweenScenes) return { ...FIX, message: "正文里有 Markdown 分隔线，平台后台会原样显示", start, end };
+  if (marks.startsWith("*")) return undefined;
+  const message = "正文里有分隔线，平台后台会原样显示；换场用的可以留着";
+  return { rule: "markdown", severity: "info", message, start, end };
+}
+
+function markerFinding(marks: string, start: number): ProofFinding | undefined {
+  const marker = HEADING_RE.exec(marks) ?? QUOTE_RE.exec(marks) ?? FENCE_RE.exec(marks) ?? BULLET_RE.exec(marks);
+  if (!marker) return undefined;
+  const message = "正文里残留 Markdown 行首标记，平台后台会原样显示";
+  return { ...FIX, message, start, end: start + marker[0].length };
 }
 
 function linkFindings(text: string): ProofFinding[] {
@@ -128,25 +156,25 @@ function linkFindings(text: string): ProofFinding[] {
   ]);
 }
 
-/** The text without its marks. What they enclose stays, and so does every line. */
+/** The text without its marks. What they enclose stays, and so does every line, and what parts two scenes. */
 export function stripMarkdown(text: string): string {
   let stripped = text;
   for (const { mark, pattern } of INLINE_PAIRS) {
     const before = stripped;
     stripped = before.replace(pattern, (pair: string, inner: string, start: number) =>
-      mayBeMaskedWords(before, mark, inner, start) ? pair : inner,
+      mayBeMeant(before, mark, inner, start) ? pair : inner,
     );
   }
-  return withoutLinks(stripped.split("\n").map(stripLine).join("\n"));
+  const lines = stripped.split("\n");
+  const isBetweenScenes = partsScenes(lines);
+  const kept = lines.map((line, at) => (isRuleLine(line) ? (isBetweenScenes(at) ? line : "") : stripLine(line)));
+  return withoutLinks(kept.join("\n"));
 }
 
 function stripLine(line: string): string {
   if (!/^[ \t]*[#>`*+_-]/.test(line)) return line;
-  const quoted = line.replace(HEADING_RE, "").replace(QUOTE_RE, "");
-  // First the whole line, or "- - -" would lose its first mark and stay a riddle.
-  if (isRuleLine(quoted)) return "";
-  const item = quoted.replace(BULLET_RE, "");
-  return isRuleLine(item) || FENCE_RE.test(item) ? "" : item;
+  const item = line.replace(HEADING_RE, "").replace(QUOTE_RE, "").replace(BULLET_RE, "");
+  return isRuleLine(item) ? "" : item.replace(FENCE_RE, "");
 }
 
 function withoutLinks(text: string): string {

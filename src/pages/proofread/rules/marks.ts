@@ -1,5 +1,5 @@
 /** Marks of the wrong width, number or form: , ... -- 。。 */
-import { hasHan, isAsciiWord, isChinese, type ProofFinding } from "./finding.ts";
+import { HAN, hasHan, isAsciiWord, isChinese, type ProofFinding } from "./finding.ts";
 
 const FULL_WIDTH: Readonly<Record<string, [mark: string, name: string]>> = {
   ",": ["，", "逗号"],
@@ -14,18 +14,30 @@ const FULL_WIDTH: Readonly<Record<string, [mark: string, name: string]>> = {
 const NAME_CHARACTERS = new Set(
   "阿艾爱安奥巴班贝本比彼宾波伯勃博布查达戴丹德登蒂丁杜多恩尔法菲费弗佛芙福盖戈格葛哈海汉赫亨胡华怀霍基吉加贾简杰金卡凯坎康考科克肯库昆拉" +
     "莱兰朗劳雷勒里理利丽莉历列林琳卢鲁路露伦罗洛马玛迈麦曼梅门蒙米密莫默姆穆纳娜奈南内尼妮诺欧帕派佩皮珀普奇契乔琼瑞萨塞赛桑森沙莎史舒斯丝司" +
-    "苏索塔泰坦汤唐特提图托瓦威韦维卫魏温文翁沃乌伍西希锡夏肖谢辛休雅亚扬耶叶伊依易英尤约泽詹珍朱兹佐翰顿逊",
+    "苏索塔泰坦汤唐特提图托瓦威韦维卫魏温文翁沃乌伍西希锡夏肖谢辛休雅亚扬耶叶伊依易英尤约泽詹珍朱兹佐翰顿逊" +
+    "万丘冯因埃堡士夫奎廉敏昂柯梵汀瑟治白芬薇迪道邦",
 );
 
-/** 约翰.史密斯: many type the dot between two names as a full stop, and a fix would end the sentence within the name. */
-function isDotInName(text: string, at: number): boolean {
-  return [at - 1, at + 1, at + 2].every((place) => NAME_CHARACTERS.has(text.charAt(place)));
+/**
+ * 约翰.史密斯, 一.总则: many type the dot in a name or behind a number as a full stop, and a fix would end the sentence there.
+ * Between two words it only ends one where the text ends its other sentences so.
+ */
+function findDotsWithinWords(text: string): (at: number) => boolean {
+  let endsSentencesSo: boolean | undefined;
+  return (at) => {
+    if (!hasHan(text.charAt(at - 1)) || !hasHan(text.charAt(at + 1))) return false;
+    endsSentencesSo ??= (text.match(HALF_WIDTH_END_RE)?.length ?? 0) > text.split("。").length - 1;
+    return !endsSentencesSo || [at - 1, at + 1, at + 2].every((place) => NAME_CHARACTERS.has(text.charAt(place)));
+  };
 }
+
+const HALF_WIDTH_END_RE = new RegExp(`[${HAN}]\\.(?=[\\s"”」]|$)`, "g");
 
 export function findHalfWidthMarks(text: string): ProofFinding[] {
   const findings: ProofFinding[] = [];
+  const isWithinWords = findDotsWithinWords(text);
   for (const { 0: mark, index: start } of text.matchAll(/[,.!?:;]/g)) {
-    if (!isInChineseText(text, start) || (mark === "." && isDotInName(text, start))) continue;
+    if (!isInChineseText(text, start) || (mark === "." && isWithinWords(start))) continue;
     const [replacement = "", name] = FULL_WIDTH[mark] ?? [];
     const message = `中文行文里用了半角${name}，建议改为全角「${replacement}」`;
     findings.push({ rule: "punctWidth", severity: "warning", message, start, end: start + 1, replacement });

@@ -32,6 +32,8 @@ function pairQuotes(line: string): [opening: number, closing: number][] | undefi
   let opening = -1;
   for (const { 0: mark, index } of line.matchAll(/["“”]/g)) {
     const isOpen = opening >= 0;
+    // A program's own: print("你好"), name="林舟".
+    if (mark === '"' && !isOpen && /[(=]/.test(line.charAt(index - 1))) return [];
     if (isOpen ? mark === "“" : mark === "”") return undefined;
     if (mark === '"' && isAsciiWord(line.charAt(index - 1)) && isAsciiWord(line.charAt(index + 1))) return undefined;
     if (isOpen) {
