@@ -82,6 +82,19 @@ test("Word documents are made of XML that opens, with headings by volume and cha
   expect(Object.keys(chapters)[1]).toBe("剑灯-TXT分章/第002章-追兵.txt");
 });
 
+test("a paragraph that its author indented is not indented twice", async () => {
+  const indented = { "chapters/001-开端.md": "<!-- cid:aaaaaaaa -->\n　　进城。\n落锁。\n" };
+  const word = (await filesIn((await exported("docx-book", indented)).bytes))["word/document.xml"];
+  expect(word).toContain(
+    '<w:ind w:firstLineChars="0" w:firstLine="0"/></w:pPr><w:r><w:t xml:space="preserve">　　进城。',
+  );
+  expect(word).toContain('<w:pStyle w:val="BodyText"/></w:pPr><w:r><w:t xml:space="preserve">落锁。');
+  const book = await exported("epub", indented);
+  const page = (await filesIn(book.bytes))["OEBPS/text/chapter-001.xhtml"];
+  expect(page).toContain('<p class="indented">　　进城。</p>\n<p>落锁。</p>');
+  expect((await EpubCheck.validate(book.bytes)).messages).toEqual([]);
+});
+
 const SUBMISSION: BookChanges = {
   "premise.md": "# 设定\n\n## 题材\n\n都市（系统流，重生）/ 爽文\n\n## 基调\n\n轻松\n",
   "chapters/004-四.md": "第四章的正文",
@@ -118,12 +131,25 @@ test("a submission package has samples, the whole book and a true statement on A
   expect(read("02-简介.txt")).toContain("尚未填写简介");
   expect(read("04-大纲.md")).not.toContain("cid:");
   expect(read("全书.txt")).toContain("第四章的正文");
+  expect(read("AI使用说明.md")).toContain("使用了 AI 辅助");
   expect(read("AI使用说明.md")).toContain(
     "| deepseek-flash | 1 | 100,000 | 2,000 |\n\n合计：1 次调用、102,000 tokens；按工具内置单价估算约 ¥0.02（仅供参考）。",
   );
   expect(read("AI使用说明.md")).toContain(
     "1 天（最早 2031-03-04）；\n- 工具统计净增字数：12 字（其中 AI 产出 10 字、手写 2 字）。",
   );
+});
+
+test("a book written by hand declares no AI, and a chapter without a title has only its number", async () => {
+  const byHand = {
+    "outline.md": "# 雨夜\n\n## 第一卷\n\n### 第1章 未命名 <!-- cid:aaaaaaaa -->\n",
+    "chapters/001-开端.md": "<!-- cid:aaaaaaaa -->\n正文一\n",
+    "chapters/002-追兵.md": undefined,
+    "chapters/003-翻墙.md": undefined,
+  };
+  const files = await filesIn((await exported("submission", byHand)).bytes);
+  expect(files["雨夜-投稿包/AI使用说明.md"]).not.toContain("使用了 AI 辅助");
+  expect(files["雨夜-投稿包/正文/第001章.txt"]).toBe("\uFEFF第1章\n\n正文一\n");
 });
 
 test.each(["chapters/002-追兵.md", ".novel/usage.json"])(

@@ -47,3 +47,8 @@ export function bodyParagraphs(content: string): string[] {
   }
   return paragraphs;
 }
+
+/** Many authors indent by hand. A style that did it once more would push every paragraph four characters in. */
+export function hasOwnIndent(paragraph: string): boolean {
+  return paragraph.startsWith("　");
+}

@@ -8,6 +8,7 @@ import { loadProject } from "../../platform/book/project-loader.ts";
 import type { FileStore } from "../../platform/file-store.ts";
 import { numberedChapters } from "../book-chapters.ts";
 import type { ExportChapter } from "./chapter-text.ts";
+import { UNTITLED } from "./export-names.ts";
 import { exportableDocText } from "./setting-documents.ts";
 
 export interface ExportBook {
@@ -63,8 +64,10 @@ async function writtenChapters(project: Project): Promise<ExportChapter[]> {
   });
   const volumes = new Map(openings);
   return files.map((file) => {
-    const { index, title, content } = file;
+    const { index, content } = file;
     const volume = volumes.get(index)?.trim();
+    // Many a book only numbers its chapters: what stands for a title on the desk is none for readers.
+    const title = file.title.trim() === UNTITLED ? "" : file.title;
     return { index, title, content, words: chapterWordCount(project, file), ...(volume && { volume }) };
   });
 }

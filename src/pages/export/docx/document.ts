@@ -1,5 +1,5 @@
 /** The text of an exported Word document: a cover with the contents, then the chapters. */
-import { bodyParagraphs, chapterHeading, type ExportChapter } from "../chapter-text.ts";
+import { bodyParagraphs, chapterHeading, type ExportChapter, hasOwnIndent } from "../chapter-text.ts";
 import { escapeXml, escapeXmlTitle } from "../xml-text.ts";
 import type { DocxStyle } from "./styles.ts";
 
@@ -22,10 +22,12 @@ const SECTION_PROPERTIES =
   '<w:pgMar w:top="1440" w:right="1440" w:bottom="1440" w:left="1440" w:header="851" w:footer="992" w:gutter="0"/>' +
   '<w:cols w:space="425"/><w:docGrid w:type="lines" w:linePitch="312"/></w:sectPr>';
 
+const NO_INDENT = '<w:ind w:firstLineChars="0" w:firstLine="0"/>';
+
 /** `xml` is escaped text. */
-function paragraph(style: DocxStyle, xml: string): string {
+function paragraph(style: DocxStyle, xml: string, ownLook = ""): string {
   const run = xml && `<w:r><w:t xml:space="preserve">${xml}</w:t></w:r>`;
-  return `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr>${run}</w:p>`;
+  return `<w:p><w:pPr><w:pStyle w:val="${style}"/>${ownLook}</w:pPr>${run}</w:p>`;
 }
 
 function* coverPage({ title, subtitle, infoLines = [], chapters }: DocxInput): Generator<string> {
@@ -42,7 +44,9 @@ function* coverPage({ title, subtitle, infoLines = [], chapters }: DocxInput): G
 function* chapterPages(chapter: ExportChapter): Generator<string> {
   if (chapter.volume) yield paragraph("Heading1", escapeXml(chapter.volume));
   yield paragraph(chapter.volume ? "Heading2" : "Heading1", escapeXml(chapterHeading(chapter)));
-  for (const text of bodyParagraphs(chapter.content)) yield paragraph("BodyText", escapeXml(text));
+  for (const text of bodyParagraphs(chapter.content)) {
+    yield paragraph("BodyText", escapeXml(text), hasOwnIndent(text) ? NO_INDENT : "");
+  }
 }
 
 export function docxDocumentXml(input: DocxInput): string {

@@ -1,6 +1,6 @@
 /** The pages of an e-book: cover, contents and chapters. */
 import { formatThousands } from "../../../../core/text/number-format.ts";
-import { bodyParagraphs, chapterHeading, type ExportChapter, totalWords } from "../chapter-text.ts";
+import { bodyParagraphs, chapterHeading, type ExportChapter, hasOwnIndent, totalWords } from "../chapter-text.ts";
 import { escapeXml, escapeXmlTitle } from "../xml-text.ts";
 
 export interface EpubInput {
@@ -53,12 +53,16 @@ export function epubCoverXhtml({ title, subtitle = "", chapters }: EpubInput): s
   return xhtmlPage(name, body, "style.css");
 }
 
+/** "" is the break between two scenes. */
+function paragraph(text: string): string {
+  if (!text) return '<p class="scene-break"></p>';
+  return `<p${hasOwnIndent(text) ? ' class="indented"' : ""}>${escapeXml(text)}</p>`;
+}
+
 export function epubChapterXhtml(bookTitle: string, chapter: ExportChapter): string {
   const heading = chapterHeading(chapter);
   const volume = chapter.volume ? `<h2 class="volume">${escapeXml(chapter.volume)}</h2>` : "";
-  const text = bodyParagraphs(chapter.content)
-    .map((line) => (line ? `<p>${escapeXml(line)}</p>` : '<p class="scene-break"></p>'))
-    .join("\n");
+  const text = bodyParagraphs(chapter.content).map(paragraph).join("\n");
   const body = `<section epub:type="chapter">${volume}<h1>${escapeXml(heading)}</h1>${text}</section>`;
   return xhtmlPage(escapeXml(`${bookTitle} · ${heading}`), body, "../style.css");
 }
@@ -70,6 +74,7 @@ export const EPUB_STYLESHEET = [
   "h1 { font-size: 1.4em; text-align: center; margin: 1.6em 0 1.1em; font-weight: bold; }",
   "h2.volume { font-size: 1.6em; text-align: center; margin: 2em 0 1.2em; font-weight: bold; }",
   "p { margin: 0 0 0.55em; text-indent: 2em; text-align: justify; }",
+  "p.indented { text-indent: 0; }",
   "p.scene-break { text-indent: 0; height: 0.9em; margin: 0; }",
   ".cover { display: flex; flex-direction: column; justify-content: center; min-height: 90vh; text-align: center; }",
   ".cover-box { padding: 2em 1.2em; }",

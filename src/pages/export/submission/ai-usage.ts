@@ -11,10 +11,13 @@ export function aiUsageStatement(
   stats: WritingStats,
   written: readonly ExportChapter[],
 ): string {
+  // A book that was written by hand must not declare anything else.
+  const isOnRecord = summarizeUsage(ledger).models.length > 0 || Object.values(stats.days).some(({ ai }) => ai > 0);
+  const declaration = isOnRecord ? "本书在创作过程中使用了 AI 辅助。" : "";
   return [
     `# AI 使用说明 ·《${title}》`,
     "",
-    "本书在创作过程中使用了 AI 辅助。以下调用记录由写作工具「墨灯」在本机自动统计，",
+    `${declaration}以下调用记录由写作工具「墨灯」在本机自动统计，`,
     "供投稿平台声明、版权留痕或合规自查参考；具体声明方式以平台要求为准。",
     "",
     "## 作者声明（请按实际情况修改）",
