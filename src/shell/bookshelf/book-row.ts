@@ -26,9 +26,15 @@ export function renderProjectRow(book: BookEntry, isLast: boolean, deps: HomeDep
     meta,
   );
 
-  const more = button("⋯", "book__more", () =>
-    withShelfActions(deps.toasts, ({ openBookMenu }) => openBookMenu(deps, book, redraw)),
-  );
+  /** The first menu has to be fetched: who presses again meanwhile wants no second one behind it. */
+  let isFetching = false;
+  const more = button("⋯", "book__more", async () => {
+    if (isFetching) return;
+    isFetching = true;
+    const openBookMenu = await withShelfActions(deps.toasts, (actions) => actions.openBookMenu);
+    isFetching = false;
+    await openBookMenu?.(deps, book, redraw);
+  });
   more.setAttribute("aria-label", `《${title}》更多操作`);
   row.append(cover, text, more);
   row.addEventListener("click", (event) => {

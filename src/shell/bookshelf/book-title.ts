@@ -1,5 +1,4 @@
 /** What may be a title, and how the author types one. */
-import { trimEndOf } from "../../../core/text/trim-end.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";
 import type { PageHost } from "../router/view-table.ts";
 
@@ -9,7 +8,19 @@ export const TITLE_MAX_CHARS = 30;
 /** The first line without the marks that people and models put around a title, and without white space. */
 export function cleanTitle(text: string): string {
   const [line = ""] = text.split("\n", 1);
-  return trimEndOf(line.trim().replace(/^[《「『"']+/, ""), "》」』\"'").replace(/\s+/g, "");
+  return withoutOuterMarks(line.trim()).replace(/\s+/g, "");
+}
+
+/** Marks within a title stay, as those of a book that it names. */
+function withoutOuterMarks(title: string): string {
+  const inner = title.slice(1, -1);
+  const isAround = (marks: string) => {
+    const [open, close] = [marks.charAt(0), marks.charAt(1)];
+    if (title.length < 2 || !title.startsWith(open) || !title.endsWith(close)) return false;
+    const [opened, closed] = [inner.indexOf(open), inner.indexOf(close)];
+    return closed < 0 || (opened >= 0 && opened < closed);
+  };
+  return ["《》", "「」", "『』", "“”", '""', "''"].some(isAround) ? withoutOuterMarks(inner.trim()) : title;
 }
 
 /** What is wrong with it, or nothing. */

@@ -2,6 +2,7 @@
 import { promptForApiKey } from "../../../core/ai/api-key-dialog.ts";
 import { getApiKey, tryApiKey } from "../../../core/ai/api-keys.ts";
 import { withTimeout } from "../../../core/ai/llm-retry.ts";
+import { serviceUrl } from "../../../core/ai/provider-presets.ts";
 import { getSettings } from "../../../core/ai/settings/settings-model.ts";
 import { isNativeBuild } from "../../platform/native-build.ts";
 import type { PageHost } from "../router/view-table.ts";
@@ -31,7 +32,7 @@ export async function testApiConnection({ ctx, interaction, toasts }: PageHost):
 
 /** Whether anybody answers at the address. Asked without the key, and in the way that no rule of the browser forbids. */
 async function isThere(baseUrl: string): Promise<boolean> {
-  const answer = fetch(`${baseUrl}/models`, { mode: "no-cors", credentials: "omit" });
+  const answer = fetch(serviceUrl(baseUrl, "/models"), { mode: "no-cors", credentials: "omit" });
   return withTimeout(answer, ANSWER_TIMEOUT_MS, "").then(
     () => true,
     () => false,

@@ -111,4 +111,12 @@ test("suggested titles are cleaned, and neither repeat each other nor the book's
   expect(cleanTitle(" 「我 在 灯下」\n理由")).toBe("我在灯下");
   const reply = ["1. 《雨 夜》", "2. 雨夜", `3. ${"长".repeat(31)}`, "4. 灯下客", "5. 「灯下客」"].join("\n");
   expect(parseTitleSuggestions(reply, "雨夜")).toEqual(["灯下客"]);
+  const talkative =
+    "1. 《满城灯火》（身份反差）\n2. **《全城都在找我》**——悬念\n3. “我在《红楼》里修灯”\n4. 《红楼》外的修灯人";
+  expect(parseTitleSuggestions(talkative, "")).toEqual([
+    "满城灯火",
+    "全城都在找我",
+    "我在《红楼》里修灯",
+    "《红楼》外的修灯人",
+  ]);
 });

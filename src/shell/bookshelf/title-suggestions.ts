@@ -112,7 +112,10 @@ function buildTitlePrompt({ meta, premise, synopsis, outline, recap }: Project):
   return { system: TITLE_SYSTEM_PROMPT, user: user.join("\n") };
 }
 
+/** What a model says about a title behind its closing mark. A title that names another book goes on with a word. */
+const COMMENTED_TITLE_RE = /^(《.+》)(?=\s*[^\p{L}\p{N}\s《》])[^《》]*/u;
+
 export function parseTitleSuggestions(reply: string, current: string): string[] {
-  const titles = parseBrainstormItems(reply).map((item) => cleanTitle(item.text));
+  const titles = parseBrainstormItems(reply).map((item) => cleanTitle(item.text.replace(COMMENTED_TITLE_RE, "$1")));
   return [...new Set(titles)].filter((title) => title && title.length <= TITLE_MAX_CHARS && title !== current);
 }

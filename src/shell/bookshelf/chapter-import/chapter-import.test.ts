@@ -5,6 +5,7 @@ import { listChapters } from "../../../platform/book/chapter-store.ts";
 import { loadProject } from "../../../platform/book/project-loader.ts";
 import type { ToastStack } from "../../feedback/toast-stack.ts";
 import { listBookFolders } from "../known-books.ts";
+import { inNumberedOrder } from "./file-order.ts";
 import { importWrittenChapters } from "./import-chapters.ts";
 import { buildChapterImportPlan, renderChapterImportSummary } from "./import-plan.ts";
 
@@ -24,6 +25,7 @@ test.each([
     "第一章 你是谁？\n甲\n第二章：快走！\n乙\n第三章他走了吗？\n第一回，他输了！\n丙",
     ["你是谁？", "快走！"],
   ],
+  ["nor is a round of a fight, nor a lesson", "第一章 初到\n第二回合\n第三节课\n甲", ["初到"]],
   ["nor is a long line", `第一章 初到\n甲\n第二章${"长".repeat(60)}`, ["初到"]],
   ["English chapters need a blank before the number", "Chapter 12 - The Storm\n甲\nChapter12 乙", ["The Storm"]],
   ["volumes stay in the text", "第一章 初到\n甲\n第一卷 风起\n第二章 重逢\n乙", ["初到", "重逢"]],
@@ -33,6 +35,11 @@ test.each([
   ["a file of another book brings no mark along", "<!-- cid:abcd1234 -->\n　　甲", ["a"]],
 ])("chapters: %s", (_, text, expected) => expect(titles(text)).toEqual(expected));
 
+test("the number in a file's name is no part of the chapter's title", () => {
+  const { chapters } = buildChapterImportPlan([{ name: "第3章 雨夜.txt", text: "甲" }]);
+  expect(chapters[0]?.title).toBe("雨夜");
+});
+
 test("files count on in the order in which they were picked", () => {
   const { chapters, mode, fileCount } = plan("第一章 甲\n一", " \n", "二");
   expect(chapters.map(({ index, title, body }) => [index, title, body])).toEqual([
@@ -41,6 +48,16 @@ test("files count on in the order in which they were picked", () => {
   ]);
   expect([mode, fileCount]).toEqual(["chapter", 2]);
 });
+
+test.each([
+  ["numbered chapters", ["第1章 雨", "第10章 夜", "第2章 灯"], ["第1章 雨", "第2章 灯", "第10章 夜"]],
+  ["chapters of volumes", ["第二卷第一章", "第一卷第三章"], ["第一卷第三章", "第二卷第一章"]],
+  ["ranges", ["旧稿101-200", "旧稿1-100"], ["旧稿1-100", "旧稿101-200"]],
+  ["names without a number", ["乙", "甲"], ["乙", "甲"]],
+  ["not all numbered", ["第2章", "番外", "第1章"], ["第2章", "番外", "第1章"]],
+])("the order of picked files: %s", (_, picked, ordered) =>
+  expect(inNumberedOrder(picked.map((name) => ({ name }))).map(({ name }) => name)).toEqual(ordered),
+);
 
 test("headings over 40,000 blanks don't hold up the import", async () => {
   const blanks = " ".repeat(40_000);

@@ -4,11 +4,13 @@ import { makeBook } from "../../../platform/book/new-book-folder.ts";
 import { askNewTitle } from "../book-title.ts";
 import type { HomeDeps } from "../home-deps.ts";
 import { fileStem, readPickedTexts } from "../picked-texts.ts";
+import { inNumberedOrder } from "./file-order.ts";
 import { buildChapterImportPlan, renderChapterImportSummary, UNTITLED } from "./import-plan.ts";
 import { importChaptersAsProject } from "./write-book.ts";
 
 /** The new book's folder, or nothing when there is none. */
-export async function importWrittenChapters(deps: HomeDeps, files: readonly File[]): Promise<string | undefined> {
+export async function importWrittenChapters(deps: HomeDeps, picked: readonly File[]): Promise<string | undefined> {
+  const files = inNumberedOrder(picked);
   const { ctx, interaction, toasts } = deps;
   try {
     const plan = await interaction.withProgress({ title: "正在识别章节…" }, async () =>

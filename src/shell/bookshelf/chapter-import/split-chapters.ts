@@ -21,7 +21,9 @@ interface SplitFile {
 
 /** A longer line is a sentence that begins with a chapter's number. */
 const CHAPTER_HEADING_MAX = 60;
-const CHAPTER_HEADING_RE = /^(?:#{1,6}\s*)?第\s*[0-9０-９零〇一二三四五六七八九十百千两]+\s*[章回节](.*)$/s;
+/** 第二回合 and 第三节课 are lines of the story. */
+const CHAPTER_HEADING_RE =
+  /^(?:#{1,6}\s*)?第\s*[0-9０-９零〇一二三四五六七八九十百千两]+\s*(?:章|回(?!合)|节(?!课))(.*)$/s;
 const ENGLISH_CHAPTER_HEADING_RE = /^(?:#{1,6}\s*)?chapter\s+[0-9]+\b(.*)$/is;
 const MARKDOWN_TITLE_RE = /^\s{0,3}#{1,3}\s(.*)$/s;
 const SENTENCE_PUNCT_RE = /[。！？；…!?;]/;
@@ -41,7 +43,9 @@ export function splitImportFile(text: string, fileName: string): SplitFile {
   // A single heading is the title of the whole.
   if (headings.length > 1) return splitAt(lines, headings, "heading");
   const body = withoutOuterBlankLines(lines);
-  return { mode: "whole", sections: body ? [{ title: fileStem(fileName), body }] : [], preamble: "" };
+  // A file named 第3章 雨夜 would be shown as 第3章 第3章 雨夜.
+  const name = fileStem(fileName);
+  return { mode: "whole", sections: body ? [{ title: chapterHeadingTitle(name) ?? name, body }] : [], preamble: "" };
 }
 
 function marks(lines: readonly string[], titleOf: (line: string) => string | undefined): Mark[] {

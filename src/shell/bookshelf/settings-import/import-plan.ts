@@ -33,6 +33,7 @@ const TXT_DOC_KEYWORDS: readonly (readonly [TxtImportDoc, readonly string[]])[] 
 ];
 
 const CHAPTER_REASON = "章节/卷内容不自动导入（大纲请在应用内生成或粘贴）";
+const UNKNOWN_REASON = "未识别出与设定文档相关的关键词";
 
 interface SectionSource {
   file: string;
@@ -66,12 +67,58 @@ function classifySettingsSection(label: string): SectionClass {
   const known = TXT_DOC_KEYWORDS.find(([, words]) => has(...words));
   if (known) return { doc: known[0] };
   if (has("剧情", "情节")) return { reason: "剧情类内容未识别出明确归类（世界观/人物/主线）" };
-  return { reason: "未识别出与设定文档相关的关键词" };
+  return { reason: UNKNOWN_REASON };
+}
+
+/** "某某设定集" may hold anything. */
+function docOfTitle(label: string): TxtImportDoc | undefined {
+  const found = classifySettingsSection(label.replaceAll("设定", ""));
+  return "doc" in found ? found.doc : undefined;
+}
+
+/** A heading that others may stand below, or the name of the file. */
+interface Title {
+  depth: number;
+  /** Of its "#" in the new document. */
+  level: number;
+  doc: TxtImportDoc | undefined;
+  /** Its line, while it has no text: it comes with the first section below it. */
+  line?: string | undefined;
+}
+
+interface SortedSection {
+  heading: string;
+  body: string;
+  found: SectionClass;
+  /** What is written of it. */
+  text: string;
+}
+
+/** A heading that tells nothing itself, as a person's name, goes where the title above it goes. */
+function sortSections(sections: readonly TxtSection[], fileLabel: string): SortedSection[] {
+  let above: Title[] = [{ depth: -1, level: 1, doc: docOfTitle(fileLabel) }];
+  return sections.flatMap(({ heading, body, depth, chapter }) => {
+    const own = classifySettingsSection(heading || fileLabel);
+    above = above.filter((title) => title.depth < depth);
+    const isUnknown = "reason" in own && own.reason === UNKNOWN_REASON;
+    const title = isUnknown && above.at(-1)?.doc ? above.at(-1) : undefined;
+    const level = title ? Math.min(title.level + 1, 6) : 2;
+    const text = [title?.line, heading && `${"#".repeat(level)} ${heading}`, body].filter(Boolean).join("\n\n");
+    if (title) title.line = undefined;
+
+    const doc = title?.doc ?? docOfTitle(heading);
+    // Among people, "人物" would pass for one of them; and the new document has a title of its own.
+    const isLine = !body && doc !== "characters" && depth > 1;
+    if (heading) above.push({ depth, level: body || isLine ? level : 1, doc, ...(isLine && { line: text }) });
+    // The title of a chapter is the author's work even without a text.
+    if (!body && !chapter) return [];
+    return [{ heading, body, found: title?.doc ? { doc: title.doc } : own, text }];
+  });
 }
 
 export function planTxtSettingsImport(files: readonly ImportTextFile[]): TxtImportPlan {
   const plan: TxtImportPlan = { suggestedTitle: "", fileCount: 0, docs: [], stashes: [], totalWords: 0 };
-  const sorted = new Map<TxtImportDoc, { sections: TxtSection[]; sources: SectionSource[] }>();
+  const sorted = new Map<TxtImportDoc, { texts: string[]; sources: SectionSource[] }>();
   for (const { name, text } of files) {
     const sections = splitTxtSections(text, (heading) => "doc" in classifySettingsSection(heading)).filter(
       ({ heading, body }) => heading || !isHeadingOnlyBody(body),
@@ -81,37 +128,26 @@ export function planTxtSettingsImport(files: readonly ImportTextFile[]): TxtImpo
     plan.fileCount++;
     plan.totalWords += countWords(text);
     plan.suggestedTitle ||= stem;
-    for (const section of sections) {
-      const { heading, body } = section;
-      // A heading of its own mark may stand alone; the title of a chapter is the author's work even without a text.
-      if (!body && !section.chapter) continue;
+    for (const { heading, body, found, text } of sortSections(sections, stem || name)) {
       const source = { file: name, heading, chars: countWords(body) };
-      const found = classifySettingsSection(heading || stem || name);
       if ("doc" in found && body) {
-        const doc = sorted.get(found.doc) ?? { sections: [], sources: [] };
-        doc.sections.push(section);
+        const doc = sorted.get(found.doc) ?? { texts: [], sources: [] };
+        doc.texts.push(text);
         doc.sources.push(source);
         sorted.set(found.doc, doc);
-      } else {
-        const reason = "reason" in found ? found.reason : CHAPTER_REASON;
-        plan.stashes.push({ ...source, reason, text: renderSection(section) });
-      }
+      } else plan.stashes.push({ ...source, reason: "reason" in found ? found.reason : CHAPTER_REASON, text });
     }
   }
   for (const doc of TXT_IMPORT_DOCS) {
     const content = sorted.get(doc);
-    if (content) plan.docs.push({ doc, text: renderImportedDoc(doc, content.sections), sources: content.sources });
+    if (content) plan.docs.push({ doc, text: renderImportedDoc(doc, content.texts), sources: content.sources });
   }
   plan.suggestedTitle ||= "未命名";
   return plan;
 }
 
-function renderSection({ heading, body }: TxtSection): string {
-  return [heading && `## ${heading}`, body].filter(Boolean).join("\n\n");
-}
-
-function renderImportedDoc(doc: TxtImportDoc, sections: readonly TxtSection[]): string {
-  return tidy([`# ${TXT_IMPORT_DOC_LABELS[doc]}`, ...sections.map(renderSection)].join("\n\n"));
+function renderImportedDoc(doc: TxtImportDoc, texts: readonly string[]): string {
+  return tidy([`# ${TXT_IMPORT_DOC_LABELS[doc]}`, ...texts].join("\n\n"));
 }
 
 /** No gaps, and one line break at the end. */

@@ -42,7 +42,7 @@ test.each<[string, ImportTextFile, string[]]>([
     { name: "a.txt", text: "【世界观】\n1、天地分九州\n2、灵气每百年枯竭一次\n\n【人物】\n1、李雷\n主角。" },
     [
       "world: # 世界观设定\n\n## 世界观\n\n1、天地分九州\n2、灵气每百年枯竭一次\n",
-      "stash: ## 李雷\n\n主角。（未识别出）",
+      "characters: # 人物设定\n\n## 李雷\n\n主角。\n",
     ],
   ],
   [
@@ -57,10 +57,19 @@ test.each<[string, ImportTextFile, string[]]>([
     "a list has its title in the numbered line above it",
     { name: "a.txt", text: "一、世界观\n1、天地分九州\n2、灵气枯竭\n\n二、人物\n（1）李雷\n三、势力\n1、朝廷\n昏聩。" },
     [
-      "world: # 世界观设定\n\n## 世界观\n\n1、天地分九州\n2、灵气枯竭\n",
-      "characters: # 人物设定\n\n## 人物\n\n（1）李雷\n三、势力\n",
-      "stash: ## 朝廷\n\n昏聩。（未识别出）",
+      "world: # 世界观设定\n\n## 世界观\n\n1、天地分九州\n2、灵气枯竭\n\n## 势力\n\n### 朝廷\n\n昏聩。\n",
+      "characters: # 人物设定\n\n## 人物\n\n（1）李雷\n",
     ],
+  ],
+  [
+    "people go where their title says, and no further",
+    { name: "全书设定.md", text: "# 人物\n## 林舟\n剑客。\n### 佩剑\n断过。\n# 杂记\n## 灯\n买灯油。" },
+    ["characters: # 人物设定\n\n## 林舟\n\n剑客。\n\n### 佩剑\n\n断过。\n", "stash: ## 灯\n\n买灯油。（未识别出）"],
+  ],
+  [
+    "or as the name of the file says",
+    { name: "人物.txt", text: "【林舟】\n剑客。" },
+    ["characters: # 人物设定\n\n## 林舟\n\n剑客。\n"],
   ],
   [
     "chapters are stashed, whatever they speak of",

@@ -8,6 +8,8 @@ export interface TxtSection {
   /** "" for what stands before the first heading. */
   heading: string;
   body: string;
+  /** How far the heading stands below others: what follows a lesser depth belongs to it. */
+  depth: number;
   /** The heading is the title line of a chapter. */
   chapter?: true;
 }
@@ -57,6 +59,12 @@ export function detectSectionHeading(line: string): SectionHeading | null {
   return null;
 }
 
+/** Of marks: "#" to "######", then 【】, then the numbers. */
+function depthOf({ form, line }: OpenSection): number {
+  if (typeof form === "number") return 7 + form;
+  return form === "chapter" ? 0 : (/^#+/.exec(line.trim())?.[0].length ?? 7);
+}
+
 interface OpenSection extends SectionHeading {
   line: string;
   body: string[];
@@ -71,7 +79,7 @@ export function splitTxtSections(text: string, isTitle: (heading: string) => boo
     else sections.at(-1)?.body.push(line);
   }
   // First the lists come under their titles; then the titles that have none are known.
-  return joinLists(joinLists(sections, isTitle), undefined)
+  return joinLists(joinLists(sections, isTitle, true), isTitle, false)
     .map(
       (section): TxtSection => ({
         heading: section.text.trim(),
@@ -79,6 +87,7 @@ export function splitTxtSections(text: string, isTitle: (heading: string) => boo
           .join("\n")
           .replace(/\n{3,}/g, "\n\n")
           .trim(),
+        depth: depthOf(section),
         ...(section.form === "chapter" && { chapter: true }),
       }),
     )
@@ -87,11 +96,13 @@ export function splitTxtSections(text: string, isTitle: (heading: string) => boo
 
 /**
  * Puts numbered lines that nothing follows back into the text before them, and with them the line that goes on with their
- * list and has something to add. Given `isTitle`, what a deeper number follows may be a title and stays.
+ * list and has something to add. What a deeper number follows may be a title; only while lists are still to come under
+ * their titles, it stays without having the words of one.
  */
 function joinLists(
   sections: readonly OpenSection[],
-  isTitle: ((heading: string) => boolean) | undefined,
+  isTitle: (heading: string) => boolean,
+  isFirst: boolean,
 ): OpenSection[] {
   const joined: OpenSection[] = [];
   /** Of the list that the last section holds. */
@@ -99,8 +110,8 @@ function joinLists(
   sections.forEach((section, index) => {
     const { form, text, line, body } = section;
     const next = sections[index + 1]?.form;
-    const mayBeTitle = isTitle && typeof next === "number" && next > Number(form);
-    const goesOn = isTitle && form === listForm && joined.at(-1)?.text && !isTitle(text);
+    const mayBeTitle = typeof next === "number" && next > Number(form) && (isFirst || isTitle(text));
+    const goesOn = isFirst && form === listForm && joined.at(-1)?.text && !isTitle(text);
     const hasText = body.some((textLine) => textLine.trim());
     if (typeof form === "string" || mayBeTitle || (hasText && !goesOn)) {
       joined.push(section);
