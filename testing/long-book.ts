@@ -120,7 +120,7 @@ export function* longBookFiles(options: Partial<LongBookOptions> = {}): Generato
     path: "premise.md",
     text: "# 设定\n\n## 一句话简介\n\n一个守灯人查清旧王城灭门案，把失散的人一个个找回来。\n",
   };
-  yield { path: "synopsis.md", text: `# 故事主线\n\n## 主线\n\n${prose(800)}\n` };
+  yield { path: "synopsis.md", text: `# 故事主线\n\n## 主线梗概\n\n${prose(800)}\n` };
   yield { path: "world.md", text: `# 世界观设定\n\n## 时代背景\n\n${prose(1500)}\n\n## 主要势力\n\n${prose(1500)}\n` };
 
   const cast = ["# 人物设定", "", "## 人物总览", ""];

@@ -1,10 +1,38 @@
 import { expect, test } from "vitest";
-import { generatedDocument, generatedLedger, generatedSections } from "./generated-document.ts";
+import {
+  generatedDocument,
+  generatedLedger,
+  generatedProse,
+  generatedSections,
+  plainChoice,
+  replyLines,
+} from "./generated-document.ts";
 
 test("a document leaves behind what the model said around it", () => {
   const reply = "好的，这是世界观：\n\n```markdown\n## **地理**\n\n旧都在**北**。\n```";
   expect(generatedDocument(reply)).toBe("## 地理\n\n旧都在**北**。");
   expect(generatedDocument("没有标题的一段。")).toBe("没有标题的一段。");
+});
+
+test.each([
+  ["需要我继续展开第二卷吗？", false],
+  ["希望这份设定对你有所帮助！", false],
+  ["边民守在这里，是因为朝廷需要我们。", true],
+  ["如需修改族谱，须请族老到场。", true],
+])("the last line %s stays: %j", (line, stays) => {
+  const text = "## 规矩\n\n夜里不过桥。";
+  expect(generatedDocument(`${text}\n\n${line}`)).toBe(stays ? `${text}\n\n${line}` : text);
+});
+
+test.each([
+  ["好的，以下是第三章的正文：", "如需调整，请随时告诉我。", false],
+  ["```", "```", false],
+  ["好的，我知道了。", "希望你会喜欢。", true],
+  ["以下是我的供词：", "以上是第三小队的名单。", true],
+])("a chapter between %j and %j keeps both: %j", (first, last, keeps) => {
+  const story = "他把灯吹灭，推门出去，外面还在下雨。";
+  const reply = `${first}\n\n${story}\n\n${last}`;
+  expect(generatedProse(reply)).toBe(keeps ? reply : story);
 });
 
 test.each([
@@ -16,13 +44,43 @@ test.each([
   ],
   ["a title of its own counts", "# 世界观\n## 地理", "# 世界观设定\n", "# 世界观\n## 地理"],
   ["a document without a title gets none", "## 地理", "## 地理\n旧都", "## 地理"],
+  ["all a level lower", "## 世界观\n### 地理\n旧都\n#### 桥", "## 地理\n", "# 世界观\n## 地理\n旧都\n### 桥"],
+  ["all a level higher", "# 地理\n旧都\n## 桥\n# 风俗", "## 地理\n\n## 风俗\n", "## 地理\n旧都\n### 桥\n## 风俗"],
+  [
+    "titles in bold alone",
+    "**地理**\n旧都\n**桥**在北。\n\n**风俗：**\n夜禁",
+    "",
+    "## 地理\n旧都\n**桥**在北。\n\n## 风俗\n夜禁",
+  ],
+  ["numbered titles", "## 一、地理\n旧都\n## 二、风俗", "", "## 地理\n旧都\n## 风俗"],
+  ["one title with a number", "## 1. 地理\n旧都", "", "## 1. 地理\n旧都"],
 ])("%s", (_, reply, current, text) => expect(generatedSections(reply, current)).toBe(text));
 
 test.each([
   ["- **状态**：埋设", "- 状态：埋设"],
-  ["- **状态：** 埋设", "- 状态： 埋设"],
-  ["* **别名**: 阿瑶、**瑶儿**", "* 别名： 阿瑶、**瑶儿**"],
+  ["- **状态：** 埋设（第3章）", "- 状态：埋设"],
+  ["状态: 未定", "- 状态：未定"],
+  ["* **别名**: 阿瑶、**瑶儿**", "- 别名：阿瑶、**瑶儿**"],
   ["- 内容：**一定**要还", "- 内容：**一定**要还"],
-])("the label of a ledger's line: %s", (line, plain) =>
-  expect(generatedLedger(`## 玉佩\n${line}`)).toBe(`## 玉佩\n${plain}`),
-);
+  ["【埋设章】第十二章", "- 埋设章：12"],
+])("a ledger's line: %s", (line, plain) => {
+  const choices = { 状态: ["埋设", "回收"] };
+  expect(generatedLedger(`### 玉佩\n${line}`, ["状态", "别名", "内容", "埋设章"], choices)).toBe(`## 玉佩\n${plain}`);
+});
+
+test("bare labels get their dash, but not beside a line that has one", () => {
+  expect(replyLines("## 甲\n位置：祠堂\n他说完就走。\n## 乙\n- 位置：渡口\n注：无")).toEqual([
+    "## 甲",
+    "- 位置：祠堂",
+    "他说完就走。",
+    "## 乙",
+    "- 位置：渡口",
+    "注：无",
+  ]);
+});
+
+test.each([
+  ["可借鉴(局部可取)。", "可借鉴（局部可取）"],
+  ["**可借鉴**", "可借鉴（局部可取）"],
+  ["可借鉴的不多", "可借鉴的不多"],
+])("the choice %s is %s", (value, choice) => expect(plainChoice(value, ["可借鉴（局部可取）"])).toBe(choice));

@@ -1,32 +1,177 @@
 /**
- * The document that a model's reply holds. Models open with a polite line, put a fence around the whole, and set headings
- * and labels in bold: the author would find all that in his files, and no reader of ours knows a label with stars.
+ * What a model's reply holds. Models open with a polite line and close with an offer, put a fence around the whole, and set
+ * headings and labels in bold: the author would find all that in his files, and no reader of ours knows a label with stars.
  */
-import { withoutFenceLines } from "./code-fence.ts";
-import { splitLines } from "./lines.ts";
 
-export function generatedDocument(reply: string): string {
-  const lines = splitLines(withoutFenceLines(reply)).map((line) => (/^#{1,6}\s/.test(line) ? withoutBold(line) : line));
+import { NUMERAL_PATTERN, parseChineseNumber } from "./chinese-number.ts";
+import { stripCodeFence, withoutFenceLines } from "./code-fence.ts";
+import { escapeRegExp } from "./escape-regexp.ts";
+import { fieldLine } from "./field-lines.ts";
+import { splitLines } from "./lines.ts";
+import { sectionTitles } from "./markdown-sections.ts";
+import { headingLevel, titleOf, withKnownTitles, withPlainHeadings } from "./reply-headings.ts";
+
+// Documents
+
+/** With the titles that its sections must have, where they are known. */
+export function generatedDocument(reply: string, titles: readonly string[] = []): string {
+  const lines = splitLines(withKnownTitles(tidyReply(reply), titles));
   const first = lines.findIndex((line) => /^##?\s/.test(line));
   return lines.slice(Math.max(0, first)).join("\n").trim();
 }
 
 /** The same for a reply that holds the sections alone: the document keeps the title that it has. */
 export function generatedSections(reply: string, current: string): string {
-  const text = generatedDocument(reply);
+  const text = generatedDocument(reply, sectionTitles(current) ?? []);
   const title = /^#\s[^\r\n]*/.exec(current.trimStart())?.[0].trimEnd();
   return title && !/^#\s/.test(text) ? `${title}\n\n${text}` : text;
 }
 
-/** The same for a document made of field lines. Stars within a value are somebody's, and stay. */
-export function generatedLedger(reply: string): string {
-  return plainLines(generatedDocument(reply)).join("\n");
+/**
+ * The same for a document made of entries with these fields; `choices` are the words that some of them take. Stars within a
+ * value are somebody's, and stay.
+ */
+export function generatedLedger(
+  reply: string,
+  labels: readonly string[],
+  choices: Readonly<Record<string, readonly string[]>> = {},
+): string {
+  const lines = withLedgerFields(plainLines(generatedDocument(reply)), labels, choices);
+  return withEntryHeadings(lines, 2, (line) => labels.includes(fieldLine(line)?.label ?? "")).join("\n");
 }
 
-/** The lines of a reply that lists changes, one a line: fences and stars would become part of a name or a value. */
-export function replyLines(reply: string): string[] {
-  return splitLines(withoutBold(withoutFenceLines(reply)));
+/** The lines with the fields of a ledger as it keeps them: of 第3章 the number, of a choice the word alone. */
+export function withLedgerFields(
+  lines: readonly string[],
+  labels: readonly string[],
+  choices: Readonly<Record<string, readonly string[]>> = {},
+): string[] {
+  return withFieldLines(lines, labels).map((line) => {
+    const { label = "", value = "" } = fieldLine(line) ?? {};
+    if (!labels.includes(label)) return line;
+    const chapter = parseChineseNumber(CHAPTER_RE.exec(value)?.[1] ?? "");
+    return `- ${label}：${chapter ?? plainChoice(value, choices[label])}`;
+  });
 }
+
+const CHAPTER_RE = new RegExp(`^第\\s?(${NUMERAL_PATTERN})\\s?章$`);
+
+// Texts
+
+/** A paragraph or more of plain text, without a heading or a line that only announces it. */
+export function generatedText(reply: string): string {
+  const lines = splitLines(tidyReply(reply)).filter((line) => !/^#{1,6}\s/.test(line));
+  const [first = "", ...rest] = lines.slice(nextWritten(lines));
+  const isAnnouncement = /[：:]$/.test(withoutBold(first).trim()) && rest.some((line) => line.trim());
+  return (isAnnouncement ? rest : [first, ...rest]).join("\n").trim();
+}
+
+/** A story may begin with 好的，我知道了。 */
+const ANNOUNCEMENTS = [
+  "(?:好的|当然|没问题|明白了?|收到)[，,。！!]\\s*(?:以下|下面|这)是.{0,40}[：:]",
+  `(?:以下|下面|这)是.{0,30}(?:正文|改写|修改|润色|扩写|缩写|续写|重写|版本|第${NUMERAL_PATTERN}章).{0,20}[：:]`,
+  "(?:好的|当然|没问题|明白了?|收到)[，,。！!].{0,20}(?:章|后)的?正文(?:如下)?[：:。]",
+];
+const ANNOUNCEMENT_RE = new RegExp(`^(?:${ANNOUNCEMENTS.join("|")})$`);
+
+/** A piece of the story. It may hold lines that look like marks of ours, so only what the model surely said itself goes. */
+export function generatedProse(reply: string): string {
+  const lines = unwrappedLines(reply);
+  const first = nextWritten(lines);
+  const isAnnounced = ANNOUNCEMENT_RE.test(withoutBold(lines[first] ?? "").trim());
+  const second = nextWritten(lines, first + 1);
+  const start = isAnnounced && second < lines.length ? second + Number(RULE_LINE_RE.test(lines[second] ?? "")) : first;
+  return withoutOffer(lines.slice(start), STORY_OFFER_RE).join("\n").trim();
+}
+
+/** The reply without its fence and the model's offers behind it, in the marks that it has. */
+export function withoutRemarks(reply: string): string {
+  return withoutOffer(unwrappedLines(reply), OFFER_RE).join("\n").trim();
+}
+
+// Replies that are read line by line
+
+/** Without marks that would become part of a name or a value, and with a dash before each label. */
+export function replyLines(reply: string): string[] {
+  const lines = splitLines(tidyReply(reply)).map((line) =>
+    withoutBold(line.replace(BOLD_LABEL_RE, "- $1："))
+      .replaceAll("`", "")
+      .replace(/^\s+(?=[-*]\s)/, ""),
+  );
+  let section = { isBulleted: false };
+  const sections = lines.map((line) => {
+    if (line.startsWith("#")) section = { isBulleted: false };
+    section.isBulleted ||= /^(?:[-*]|[0-9]{1,2}[.、．)])/.test(line);
+    return section;
+  });
+  // Where one line of a section has a dash, the others have none on purpose.
+  return lines.map((line, at) => (sections[at]?.isBulleted ? line : line.replace(BARE_LABEL_RE, "- $1：")));
+}
+
+const BOLD_LABEL_RE = /^\s*(?:[-*]\s*)?\*\*([^*：:]{1,24})(?:\*\*\s*[：:]|[：:]\s*\*\*)\s*/;
+const BARE_LABEL_RE = /^\s*([^#\s|＝=【][^：:｜|，。！？]{0,11})[：:]\s*(?=\S)/;
+
+/** The whole reply, in the marks that our documents have. */
+export function tidyReply(reply: string): string {
+  const lines = splitLines(withoutRemarks(reply)).filter((line) => !RULE_LINE_RE.test(line));
+  return withPlainHeadings(lines)
+    .map((line) =>
+      line
+        .replace(/^(\s*)(?:[•●▪◦·]\s*|\*\s+|-(?![\s\->0-9]))(?=\S)/, "$1- ")
+        .replace(/^(\s*- [^：:\n]{1,24}?)[ \u3000]{1,4}(?=[：:])/, "$1"),
+    )
+    .join("\n");
+}
+
+const RULE_LINE_RE = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;
+const REMARK_MAX_LENGTH = 120;
+const LIST_LINE_RE = /^\s*(?:[-*•|#【]|[0-9]{1,2}[.、．)])/;
+const OFFERS = [
+  "(?:请|随时|可以|欢迎).{0,8}告[诉知]我|请告[知诉]|随时(?:联系|找我|提出|沟通|指出|修改|调整)",
+  "需要我(?:继续|帮|为[你您]|再|进一步|展开|补充|调整|修改)",
+  "我(?:可以|会)(?:继续|再|为[你您]|帮[你您]).{0,12}(?:展开|补充|完善|调整|修改|细化|生成|提供|续写)",
+  "希望.{0,8}对[你您].{0,8}有(?:所)?帮助|希望[你您]会?喜欢|供[你您]参考",
+];
+const OFFER_RE = new RegExp(OFFERS.join("|"));
+/** Somebody in the story may hope that his gift is liked. */
+const STORY_OFFER_RE =
+  /^[（(]?(?:如需(?:调整|修改|继续|续写).{0,20}(?:告[诉知]|随时)|以上(?:是|为|就是).{0,12}(?:正文|全文|版本)|希望[你您]会?喜欢(?:这一?章|本章|这个版本))/;
+
+/** Without the words at the end in which the model offers more. */
+function withoutOffer(lines: readonly string[], offer: RegExp): string[] {
+  const isOut = (line = "") => !line.trim() || RULE_LINE_RE.test(line);
+  const last = lines.findLastIndex((line) => !isOut(line));
+  const line = lines[last] ?? "";
+  const before = lines[last - 1] ?? "";
+  const isApart = last > 0 && (isOut(before) || LIST_LINE_RE.test(before));
+  const isOffer = isApart && line.length <= REMARK_MAX_LENGTH && !LIST_LINE_RE.test(line) && !/[「“『：:]/.test(line);
+  if (!isOffer || !offer.test(line)) return [...lines];
+  const end = lines.slice(0, last).findLastIndex((other) => !isOut(other)) + 1;
+  return withoutOffer(lines.slice(0, end), offer);
+}
+
+/** Around a single block there may be a word to the author, which goes with the fence. Of a part there is one fence only. */
+function unwrappedLines(reply: string): string[] {
+  const lines = splitLines(stripCodeFence(reply));
+  const fences = lines.flatMap((line, at) => (line.trimStart().startsWith("```") ? at : []));
+  const [first = 0, last = first] = fences;
+  const isRemark = (around: readonly string[], block: readonly string[]) =>
+    around.join("").length <= Math.min(REMARK_MAX_LENGTH, block.join("").length) &&
+    !around.some((line) => LIST_LINE_RE.test(line));
+  const [before, within, after] = [lines.slice(0, first), lines.slice(first + 1, last), lines.slice(last + 1)];
+  if (fences.length === 2 && isRemark([...before, ...after], within)) return within;
+  if (fences.length === 1 && isRemark(before, after)) return after;
+  if (fences.length === 1 && isRemark(after, before)) return before;
+  return splitLines(withoutFenceLines(reply));
+}
+
+function nextWritten(lines: readonly string[], from = 0): number {
+  let at = from;
+  while (at < lines.length && !lines[at]?.trim()) at++;
+  return at;
+}
+
+// Lines
 
 /** The lines of a reply or a report for whoever looks for headings and labels in them: neither has stars. */
 export function plainLines(text: string): string[] {
@@ -36,6 +181,58 @@ export function plainLines(text: string): string[] {
 function withPlainLabel(line: string): string {
   const [, bullet, label, value] = /^([-*]\s*)\*\*([^*：:]+)(?:\*\*[：:]|[：:]\*\*)(.*)$/s.exec(line) ?? [];
   return label === undefined ? line : `${bullet}${label}：${value}`;
+}
+
+/** Lines that begin with one of these labels, whatever marks they have, as "- 状态：埋设". */
+export function withFieldLines(lines: readonly string[], labels: readonly string[]): string[] {
+  const names = labels.map(escapeRegExp).join("|");
+  const field = new RegExp(
+    `^\\s*(?:[-*+]\\s*)?(?:\\*\\*|[\`【])?(${names})(?:】\\s*[：:]?|(?:\\*\\*|\`)?\\s*[：:])(.*)$`,
+    "s",
+  );
+  return lines.map((line) => {
+    const [, label, value = ""] = field.exec(line) ?? [];
+    if (label === undefined) return line;
+    // **判定：**可行 and **判定：可行**
+    const isHalfBold = value.split("**").length % 2 === 0;
+    return `- ${label}：${(isHalfBold ? value.replace("**", "") : value).trim()}`;
+  });
+}
+
+/** The one word of a list that a value gives, without marks around it and remarks behind it; else the value as it is. */
+export function plainChoice(value: string, choices: readonly string[] = []): string {
+  const bare = value.replace(/^[\s*`「“"【]+/, "");
+  // 可借鉴(局部可取) and 可借鉴 alone are 可借鉴（局部可取）.
+  const wordOf = (choice: string) => choice.replace(/（.*$/, "");
+  const isWhole = (word: string) => !/[\p{L}\p{N}]/u.test(bare.charAt(word.length));
+  return choices.find((choice) => bare.startsWith(wordOf(choice)) && isWhole(wordOf(choice))) ?? value;
+}
+
+/**
+ * What stands right above the fields of an entry is its heading, on whatever level, or in bold alone. Where one entry has
+ * its heading as it should be, the others are something else.
+ */
+export function withEntryHeadings(
+  lines: readonly string[],
+  level: 2 | 3,
+  isField: (line: string) => boolean,
+): string[] {
+  const isAboveField: boolean[] = [];
+  let next = "";
+  for (const [at, line] of [...lines.entries()].reverse()) {
+    isAboveField[at] = isField(next);
+    if (line.trim()) next = line;
+  }
+  const levels = lines.flatMap((line, at) => (isAboveField[at] && headingLevel(line)) || []);
+  const isAsked = levels.includes(level);
+  const raise = isAsked ? 0 : Math.max(0, Math.min(...levels, 6) - level);
+  return lines.map((line, at) => {
+    const title = isAboveField[at] && (!isAsked || headingLevel(line) === level) ? titleOf(line) : "";
+    if (title) return `${"#".repeat(level)} ${title}`;
+    // The title of the whole came down along with the entries.
+    const own = headingLevel(line);
+    return levels.length > 0 && own > raise ? line.slice(raise) : line;
+  });
 }
 
 export function withoutBold(text: string): string {

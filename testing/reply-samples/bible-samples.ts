@@ -8,11 +8,14 @@ import {
 } from "../../core/craft/prompts/bible-roles.ts";
 import { buildWorldRole } from "../../core/craft/prompts/world-role.ts";
 import { takeCardBody } from "../../core/planning/bible/card-writing.ts";
+import { rosterLines } from "../../core/planning/bible/generate-characters.ts";
+import { sanitizePremiseDraft } from "../../core/planning/premise/premise-draft.ts";
 import { parseCastOverview, replaceCastOverview } from "../../core/project/bible/cast-overview.ts";
 import { relationLineNames } from "../../core/project/bible/character-cards.ts";
 import { parsePremise } from "../../core/project/bible/premise.ts";
 import { splitDocCards } from "../../core/project/bible/setting-cards.ts";
-import { parseSynopsis } from "../../core/project/bible/storyline.ts";
+import { parseSynopsis, storylineTemplate } from "../../core/project/bible/storyline.ts";
+import { generatedSections } from "../../core/text/generated-document.ts";
 import type { ReplySample } from "./reply-sample.ts";
 
 const MAINLINE = `林舟回乡奔丧，发现族谱上没有自己。
@@ -38,7 +41,11 @@ export const BIBLE_SAMPLES: readonly ReplySample[] = [
     prompt: buildWorldRole(["时代背景", "规矩"], "民俗"),
     fixedWords: ["`## 时代背景`", "`## 规矩`", "`### `"],
     reply: "## 时代背景\n\n- 年份：1986\n\n### 镇子\n\n一条河，两个姓。\n\n## 规矩\n\n夜里不过桥。",
-    read: (reply) => splitDocCards(reply).cards.map(({ title, section }) => [title, section.trim()]),
+    read: (reply) =>
+      splitDocCards(generatedSections(reply, "## 时代背景\n\n## 规矩")).cards.map(({ title, section }) => [
+        title,
+        section.trim(),
+      ]),
     record: [
       ["时代背景", "## 时代背景\n\n- 年份：1986\n\n### 镇子\n\n一条河，两个姓。"],
       ["规矩", "## 规矩\n\n夜里不过桥。"],
@@ -52,7 +59,7 @@ export const BIBLE_SAMPLES: readonly ReplySample[] = [
       "卷级转折表：",
     ],
     reply: `## 一句话故事\n守祠人的儿子查自己的名字。\n\n## 主线梗概\n${MAINLINE}\n\n## 主角目标与人物弧光\n从信规矩到信自己。\n\n## 反派与阻力线\n二伯要保住族产。\n\n## 结局\n他把族谱烧了。\n\n## 关键转折与伏笔\n- 缺角灵牌\n- 半张地契`,
-    read: parseSynopsis,
+    read: (reply) => parseSynopsis(generatedSections(reply, storylineTemplate())),
     record: {
       logline: "守祠人的儿子查自己的名字。",
       mainline: MAINLINE,
@@ -100,7 +107,7 @@ export const BIBLE_SAMPLES: readonly ReplySample[] = [
 
 ## 计划章数
 120`,
-    read: parsePremise,
+    read: (reply) => parsePremise(sanitizePremiseDraft(reply)),
     record: {
       summary: "守祠人的儿子查自己的名字。",
       genre: "民俗悬疑",
@@ -121,7 +128,7 @@ export const BIBLE_SAMPLES: readonly ReplySample[] = [
     prompt: CHARACTERS_ROSTER_ROLE,
     fixedWords: ["- 姓名：一句话定位（档级）", "主角、重要配角、配角"],
     reply: "- 林舟：守祠人的儿子，族谱上没有他（主角）\n- 林远山：外号老账房，替二伯管族产（重要配角）",
-    read: (reply) => parseCastOverview(replaceCastOverview("", reply)),
+    read: (reply) => parseCastOverview(replaceCastOverview("", rosterLines(reply))),
     record: [
       { name: "林舟", blurb: "守祠人的儿子，族谱上没有他", tier: "主角" },
       { name: "林远山", blurb: "外号老账房，替二伯管族产", tier: "重要配角" },
@@ -132,10 +139,10 @@ export const BIBLE_SAMPLES: readonly ReplySample[] = [
     prompt: CHARACTER_CARD_ROLE,
     fixedWords: ["`## 姓名`", "`### 与其他人的关系`", "- 甲 → 乙：关系", "↔"],
     reply: CARD,
-    read: (reply) => ({
-      card: takeCardBody(reply, { name: "林舟", blurb: "", tier: "" }),
-      relations: relationLineNames(reply),
-    }),
+    read(reply) {
+      const card = takeCardBody(reply, { name: "林舟", blurb: "", tier: "" });
+      return { card, relations: relationLineNames(card ?? "") };
+    },
     record: { card: CARD.slice("## 林舟".length).trim(), relations: ["林舟", "林远山", "苏瑶"] },
   },
 ];

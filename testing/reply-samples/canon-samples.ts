@@ -6,6 +6,7 @@ import { mergeForeshadowPatch, mergeTimelinePatch } from "../../core/project/can
 import { mergeCanonSections, parseCanonSectionPatches } from "../../core/project/canon/section-patches.ts";
 import { parseCanonPatch, splitCanonPatch } from "../../core/project/canon/staged-patches.ts";
 import { splitCanonSyncReply } from "../../core/project/canon/sync-reply.ts";
+import { generatedProse } from "../../core/text/generated-document.ts";
 import { personaDocs } from "../persona-docs.ts";
 import type { ReplySample } from "./reply-sample.ts";
 
@@ -105,10 +106,10 @@ export const CANON_SAMPLES: readonly ReplySample[] = [
 - 玉佩：埋设，刻着前朝年号`,
     read: (reply) => {
       const { prose, patch = "" } = splitCanonPatch(reply);
-      return { prose, ...parseCanonPatch(patch).sections };
+      return { prose: generatedProse(prose), ...parseCanonPatch(patch).sections };
     },
     record: {
-      prose: "她翻过城墙，没有回头。\n\n",
+      prose: "她翻过城墙，没有回头。",
       people: ["苏瑶：位置 雁门关；状态 左臂负伤"],
       entities: ["寒铁令：物品，别名：铁令、令牌"],
       timeline: [],

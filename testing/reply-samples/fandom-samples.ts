@@ -7,6 +7,7 @@ import {
   FANDOM_REVIEW_ROLE,
   FANDOM_SETTINGS_ROLE,
 } from "../../core/craft/prompts/fandom-roles.ts";
+import { archivistReply } from "../../core/fandom/fandom-request.ts";
 import { parseCanonAudit } from "../../core/fandom/replies/canon-audit.ts";
 import { sanitizeRosterLines, splitCanonDraftSections } from "../../core/fandom/replies/reply-cleaning.ts";
 import {
@@ -27,11 +28,14 @@ export const FANDOM_SAMPLES: readonly ReplySample[] = [
     fixedWords: ["\n## 势力与阵营\n", "\n## 关键设定\n", "\n## 关键剧情节点\n", "\n## 检索存疑\n- 条目：存疑原因\n"],
     reply:
       "## 原著信息\n- 原作者：青衣客\n\n## 势力与阵营\n- 青灯观：陆守拙、沈青禾\n\n## 关键设定\n- 问灯术：一盏灯只答一问\n\n## 关键剧情节点\n- 灯会决裂：沈青禾离观出走（第二卷）\n\n## 检索存疑\n- 陆守拙的年纪：两处说法不一",
-    read: (reply) => ({
-      isUsable: isResearchBriefUsable(reply),
-      titles: splitBriefSections(reply).map(({ title }) => title),
-      doubts: researchBriefDoubtLines(reply).length,
-    }),
+    read(reply) {
+      const brief = archivistReply(reply);
+      return {
+        isUsable: isResearchBriefUsable(brief),
+        titles: splitBriefSections(brief).map(({ title }) => title),
+        doubts: researchBriefDoubtLines(brief).length,
+      };
+    },
     record: {
       isUsable: true,
       titles: ["原著信息", "势力与阵营", "关键设定", "关键剧情节点", "检索存疑"],
@@ -45,7 +49,7 @@ export const FANDOM_SAMPLES: readonly ReplySample[] = [
     reply:
       "- 问灯术：一盏灯只答一问\n\n## 原作关键事件\n- 灯会决裂：沈青禾离观出走\n\n## 原作红线\n- 绝不：问灯不付代价\n- 必须：灯灭即止",
     read(reply) {
-      const { settings, events, redline } = splitCanonDraftSections(reply);
+      const { settings, events, redline } = splitCanonDraftSections(archivistReply(reply));
       return [settings, events, redline].map((section) => sanitizeRosterLines(section));
     },
     record: [
@@ -60,7 +64,7 @@ export const FANDOM_SAMPLES: readonly ReplySample[] = [
     fixedWords: [...REPORT_SECTIONS, "\n- 名单｜姓名：修正后的完整内容\n", "\n- 名单｜姓名\n", "「部分存疑：原因」"],
     reply:
       "## 总体判断\n部分存疑：后两卷资料少\n\n## 遗漏人物\n- 阿芜：药铺学徒，沈青禾的旧友\n\n## 错误修正\n- 名单｜陆守拙：青灯观主，沈青禾的师父\n- 设定｜问灯术：一盏灯只答一问\n\n## 误收条目\n- 事件｜渡口夜战",
-    read: parseCanonAudit,
+    read: (reply) => parseCanonAudit(archivistReply(reply)),
     record: {
       verdict: "部分存疑：后两卷资料少",
       missing: ["- 阿芜：药铺学徒，沈青禾的旧友"],
@@ -77,7 +81,7 @@ export const FANDOM_SAMPLES: readonly ReplySample[] = [
     fixedWords: [...REPORT_SECTIONS, "\n- 事件｜事件名：修正后的完整内容\n", "\n- 事件｜事件名\n"],
     reply:
       "## 总体判断\n可靠\n\n## 遗漏人物\n无\n\n## 错误修正\n- 事件｜灯会决裂：沈青禾熄了师父的灯\n\n## 误收条目\n无",
-    read: parseCanonAudit,
+    read: (reply) => parseCanonAudit(archivistReply(reply)),
     record: {
       verdict: "可靠",
       missing: [],
@@ -90,7 +94,7 @@ export const FANDOM_SAMPLES: readonly ReplySample[] = [
     prompt: INDEPENDENT_ROSTER_ROLE,
     fixedWords: ["\n- 姓名：一句话身份\n", "「姓名（别名）：…」"],
     reply: "- 沈青禾（阿禾）：青灯观弟子\n- 陆守拙：青灯观主",
-    read: parseIndependentRoster,
+    read: (reply) => parseIndependentRoster(archivistReply(reply)),
     record: [
       { name: "沈青禾（阿禾）", line: "- 沈青禾（阿禾）：青灯观弟子" },
       { name: "陆守拙", line: "- 陆守拙：青灯观主" },
@@ -106,7 +110,7 @@ export const FANDOM_SAMPLES: readonly ReplySample[] = [
       "\n- 查不到｜名单｜姓名",
     ],
     reply: "- 矛盾｜名单｜陆守拙｜青灯观主\n- 相符｜事件｜灯会决裂\n- 查不到｜名单｜阿芜",
-    read: parseFactCheckReply,
+    read: (reply) => parseFactCheckReply(archivistReply(reply)),
     record: [
       { entryKind: "roster", name: "陆守拙", verdict: "矛盾", correct: "青灯观主" },
       { entryKind: "events", name: "灯会决裂", verdict: "相符" },

@@ -10,6 +10,14 @@ import {
   STATE_PATCH_ROLE,
 } from "../../core/craft/prompts/ledger-roles.ts";
 import { EXPECTATION_SEED_ROLE, FORESHADOW_SEED_ROLE } from "../../core/craft/prompts/ledger-seeds.ts";
+import { archivistReply } from "../../core/fandom/fandom-request.ts";
+import { sanitizeRosterLines } from "../../core/fandom/replies/reply-cleaning.ts";
+import {
+  generatedEntities,
+  generatedForeshadowing,
+  generatedTimeline,
+} from "../../core/planning/bible/generated-ledgers.ts";
+import { expectationLedgerOf } from "../../core/planning/expectation-generation.ts";
 import { relationLineNames } from "../../core/project/bible/character-cards.ts";
 import { parseEntities, validateEntities } from "../../core/project/bible/entities.ts";
 import { parseFandomArchive } from "../../core/project/bible/fandom-archive.ts";
@@ -22,6 +30,7 @@ import { parseForeshadowUpdates } from "../../core/project/ledgers/foreshadow-ed
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../core/project/ledgers/foreshadow-ledger.ts";
 import { parseRecapReply } from "../../core/project/ledgers/recap.ts";
 import { parseTimeline, validateTimeline } from "../../core/project/ledgers/timeline.ts";
+import { replyLines } from "../../core/text/generated-document.ts";
 import type { ReplySample } from "./reply-sample.ts";
 
 const RECAP = "林舟翻进祠堂找族谱，发现自己那一页被撕了；三叔替他锁门瞒过二伯，答应清明前说出父亲认罪的缘由。";
@@ -39,6 +48,7 @@ export const LEDGER_SAMPLES: readonly ReplySample[] = [
   },
   {
     name: "STATE_PATCH_ROLE",
+    needsHeadingLevel: true,
     prompt: STATE_PATCH_ROLE,
     fixedWords: ["「## 更新：姓名」", "「## 新增：姓名」", "「## 移除：姓名」", "「- 标签：值」", "「无」"],
     reply: "## 更新：林舟\n- 位置：祠堂\n- 伤势：\n\n## 新增：守夜人\n- 持有：族谱\n\n## 移除：林远山",
@@ -93,7 +103,10 @@ export const LEDGER_SAMPLES: readonly ReplySample[] = [
     ],
     reply:
       "===人物设定===\n## 更新：林舟\n- 身份：守祠人的儿子\n- 林舟 → 林远山：替他守着一句谎话\n\n===世界观设定===\n无\n\n===伏笔台账===\n- 铺垫：缺角灵牌",
-    read: (reply) => ({ relations: relationLineNames(reply), updates: parseForeshadowUpdates(reply) }),
+    read: (reply) => ({
+      relations: relationLineNames(replyLines(reply).join("\n")),
+      updates: parseForeshadowUpdates(reply),
+    }),
     record: {
       relations: ["林舟", "林远山"],
       updates: [{ title: "缺角灵牌", mentioned: true, status: "铺垫" }],
@@ -109,7 +122,10 @@ export const LEDGER_SAMPLES: readonly ReplySample[] = [
     ],
     reply:
       "# 伏笔与悬念台账\n\n## 悬念：父亲认罪的缘由\n- 状态：埋设\n- 埋设章：3\n- 最近提及：\n- 回收章：40\n- 关联人物：林舟、林远山\n- 内容：父亲认了没犯的罪，卷末由三叔说破",
-    read: (reply) => ({ problems: validateForeshadowLedger(reply), entries: parseForeshadowLedger(reply) }),
+    read: (reply) => {
+      const text = generatedForeshadowing(reply);
+      return { problems: validateForeshadowLedger(text), entries: parseForeshadowLedger(text) };
+    },
     record: {
       problems: [],
       entries: [
@@ -133,7 +149,7 @@ export const LEDGER_SAMPLES: readonly ReplySample[] = [
     fixedWords: ["# 期待线台账", "| # | 期待 | 类型 | 开于 | 承诺 | 强度 | 最迟还 | 状态 | 还于 |", "一律写「开」"],
     reply:
       "# 期待线台账\n\n| # | 期待 | 类型 | 开于 | 承诺 | 强度 | 最迟还 | 状态 | 还于 |\n|---|---|---|---|---|---|---|---|---|\n| 1 | 族谱上那一页是谁撕的 | 身份 | 1 | 真相 | 3 | 40 | 开 | |",
-    read: (reply) => parseExpectations(reply).entries,
+    read: (reply) => parseExpectations(expectationLedgerOf(reply)).entries,
     record: [
       {
         no: 1,
@@ -159,7 +175,10 @@ export const LEDGER_SAMPLES: readonly ReplySample[] = [
     ],
     reply:
       "# 实体词表\n\n## 林远山\n- 类型：人物\n- 别名：老账房、二伯\n- 状态：死亡\n- 首现章：1\n- 死亡章：12\n\n## 林家祠堂\n- 类型：地点\n- 别名：\n- 状态：\n- 首现章：1\n- 死亡章：",
-    read: (reply) => ({ problems: validateEntities(reply), entries: parseEntities(reply) }),
+    read: (reply) => {
+      const text = generatedEntities(reply);
+      return { problems: validateEntities(text), entries: parseEntities(text) };
+    },
     record: {
       problems: [],
       entries: [
@@ -187,7 +206,10 @@ export const LEDGER_SAMPLES: readonly ReplySample[] = [
     ],
     reply:
       "# 故事内时间线\n\n## 夜翻祠堂\n- 章：1\n- 时间：故事日 2\n- 间隔：次日\n- 季节：清明前\n- 地点：林家祠堂\n- 人物：林舟、三叔\n- 事件：林舟找到族谱，自己那一页没了",
-    read: (reply) => ({ problems: validateTimeline(reply), events: parseTimeline(reply) }),
+    read: (reply) => {
+      const text = generatedTimeline(reply);
+      return { problems: validateTimeline(text), events: parseTimeline(text) };
+    },
     record: {
       problems: [],
       events: [
@@ -221,9 +243,9 @@ export const LEDGER_SAMPLES: readonly ReplySample[] = [
       "\n【注意】我对这部作品了解有限，名单可能不全或有误，请人工核对",
     ],
     reply: `${LEAD_CARD_LINES.join("\n")}\n- 陆守拙：青灯观主，沈青禾的师父（存疑）\n【注意】我对这部作品了解有限，名单可能不全或有误，请人工核对`,
-    read: splitRosterBlocks,
+    read: (reply) => splitRosterBlocks(sanitizeRosterLines(archivistReply(reply), { keepNotes: true }).join("\n")),
     record: [
-      { name: "沈青禾（阿禾）", block: LEAD_CARD_LINES.join("\n") },
+      { name: "沈青禾（阿禾）", block: LEAD_CARD_LINES.map((line) => line.trim()).join("\n") },
       { name: "陆守拙", block: "- 陆守拙：青灯观主，沈青禾的师父（存疑）" },
       { name: "", block: "【注意】我对这部作品了解有限，名单可能不全或有误，请人工核对" },
     ],
@@ -239,7 +261,7 @@ export const LEDGER_SAMPLES: readonly ReplySample[] = [
     reply:
       "- 问灯术：一盏灯只答一问，答完折一年寿\n\n## 原作关键事件\n- 灯会决裂：沈青禾当众熄了师父的灯，离观出走（第二卷）\n\n## 原作红线\n- 绝不：问灯不付代价",
     read: (reply) => {
-      const { settings, events, redline } = parseFandomArchive(`## 原作关键设定\n${reply}`);
+      const { settings, events, redline } = parseFandomArchive(`## 原作关键设定\n${archivistReply(reply)}`);
       const titles = [...fandomSettingEntries(settings), ...fandomEventEntries(events)].map(({ title }) => title);
       return { titles, redline };
     },

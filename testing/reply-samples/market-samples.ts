@@ -1,9 +1,11 @@
 /** Replies that tell an author what is read now, and why. */
 
 import { parseRankScanReport } from "../../core/market/hot-list/hot-list-reply.ts";
+import { hotListReply } from "../../core/market/hot-list/scan-hot-list.ts";
 import { RANK_SCAN_ROLE } from "../../core/market/hot-list/scan-prompt.ts";
 import { extractTeardownInsight, parseTeardownPlot } from "../../core/market/web-teardown/teardown-insight.ts";
 import { RANK_TEARDOWN_ROLE, rankTeardownRole } from "../../core/market/web-teardown/teardown-prompt.ts";
+import { tidyReply } from "../../core/text/generated-document.ts";
 import type { ReplySample } from "./reply-sample.ts";
 
 export const HOT_LIST_REPLY = `## 榜单速览
@@ -52,7 +54,7 @@ const EMOTION_TEARDOWN_REPLY = `## 题材定位与差异化
 - 秘密：她是当年的医女｜实际第1章｜读者第2章｜角色（王爷）第9章｜效果：读者替他急`;
 
 const readTeardown = (reply: string) => {
-  const { plotStructure, ...insight } = extractTeardownInsight(reply, "某书");
+  const { plotStructure, ...insight } = extractTeardownInsight(tidyReply(reply), "某书");
   return { ...insight, plot: parseTeardownPlot(plotStructure) };
 };
 const NO_PLOT = parseTeardownPlot("");
@@ -63,7 +65,7 @@ export const MARKET_SAMPLES: readonly ReplySample[] = [
     prompt: RANK_SCAN_ROLE,
     fixedWords: ["## 榜单速览", "## 热门书目", "- 《书名》｜作者：", "｜平台：", "｜题材：", "｜亮点：", "｜来源："],
     reply: HOT_LIST_REPLY,
-    read: (reply) => ({ ...parseRankScanReport(reply), rawText: "" }),
+    read: (reply) => ({ ...parseRankScanReport(hotListReply(reply)), rawText: "" }),
     record: {
       overview: "番茄女频这阵子古言在涨，悬疑稳住了。",
       entries: [

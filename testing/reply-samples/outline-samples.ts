@@ -14,8 +14,10 @@ import {
 import { buildStoryShapePrompt, parseStoryShapeReply } from "../../core/planning/outline/story-shape.ts";
 import { parseVolumeSequence } from "../../core/planning/outline/volume-sequence.ts";
 import { parsePremise } from "../../core/project/bible/premise.ts";
+import { withPlainBeats } from "../../core/project/outline/outline-reply.ts";
 import { formatBeatLine, splitChapterSummary } from "../../core/project/outline/scene-beats.ts";
 import { parseVolumeChapterList, parseVolumePlan } from "../../core/project/outline/volume-plan.ts";
+import { splitLines } from "../../core/text/lines.ts";
 import type { ReplySample } from "./reply-sample.ts";
 
 /** A summary taken apart: beats as they are written back, and every foreshadowing wherever it was marked. */
@@ -240,7 +242,7 @@ export const OUTLINE_SAMPLES: readonly ReplySample[] = [
     prompt: CHAPTER_BEATS_ROLE,
     fixedWords: BEAT_WORDS,
     reply: BEATS_REPLY,
-    read: readSummary,
+    read: (reply) => ({ ...readSummary(withPlainBeats(splitLines(reply)).join("\n")), prose: "" }),
     record: { prose: "", ...BEATS },
   },
 ];

@@ -9,4 +9,6 @@ export interface ReplySample {
   reply: string;
   read(reply: string): unknown;
   record: unknown;
+  /** The author is told to ask again when the headings came on another level. */
+  needsHeadingLevel?: true;
 }

@@ -11,12 +11,17 @@ import {
   validateOutlineReview,
   validateSynopsisReview,
 } from "../../core/project/review/plan-reports.ts";
+import { withPlainFields } from "../../core/project/review/report-reply.ts";
 import { parseTeardownPreview, validateTeardownPreview } from "../../core/project/review/teardown-preview.ts";
 import { parseTeardownReport, validateTeardownReport } from "../../core/project/review/teardown-report.ts";
+import { generatedDocument } from "../../core/text/generated-document.ts";
 import type { ReplySample } from "./reply-sample.ts";
 
 function readWith<Report>(validate: (reply: string) => string[], parse: (reply: string) => Report) {
-  return (reply: string) => ({ problems: validate(reply), report: parse(reply) });
+  return (reply: string) => {
+    const text = withPlainFields(generatedDocument(reply));
+    return { problems: validate(text), report: parse(text) };
+  };
 }
 
 export const CONTRACT_REPLY = `## 编辑判定

@@ -10,14 +10,15 @@ import {
 import { DEVIATION_CHECK_ROLE } from "../../core/craft/prompts/deviation-check.ts";
 import { OUTLINE_DRIFT_ROLE } from "../../core/craft/prompts/outline-drift.ts";
 import { partitionByQuote } from "../../core/project/review/quote-search.ts";
+import { findsNoFault, withPlainFields } from "../../core/project/review/report-reply.ts";
 import { parseIssueBlocks } from "../../core/project/review/review-document.ts";
 import {
   CONSISTENCY_DIMENSIONS,
   FANDOM_DIMENSIONS,
   PACING_DIMENSIONS,
-  saysNoIssue,
   validateReviewIssues,
 } from "../../core/project/review/review-issues.ts";
+import { generatedDocument, replyLines, tidyReply } from "../../core/text/generated-document.ts";
 import type { ReplySample } from "./reply-sample.ts";
 
 const REVIEWED_CHAPTER = "林舟推开祠堂的门。\n三叔提着灯站在供桌前，像等了他一夜。\n「你爹没死。」三叔说。";
@@ -25,7 +26,7 @@ const REVIEWED_CHAPTER = "林舟推开祠堂的门。\n三叔提着灯站在供�
 /** What gets through to the author: the remarks, if the reply has the right form and quotes the chapter truly. */
 function readReview(dimensions: readonly string[]) {
   return (reply: string) => {
-    const issues = parseIssueBlocks(reply);
+    const issues = parseIssueBlocks(withPlainFields(tidyReply(reply)));
     const { kept, dropped } = partitionByQuote(issues, REVIEWED_CHAPTER);
     return { problems: validateReviewIssues(issues, dimensions), kept, dropped };
   };
@@ -120,7 +121,7 @@ export const REVIEW_SAMPLES: readonly ReplySample[] = [
     prompt: PACING_REVIEW_ROLE,
     fixedWords: ["只输出「无问题」"],
     reply: "无问题",
-    read: saysNoIssue,
+    read: findsNoFault,
     record: true,
   },
   {
@@ -138,7 +139,7 @@ export const REVIEW_SAMPLES: readonly ReplySample[] = [
     ],
     reply: DEVIATION_REPLY,
     read(reply) {
-      const report = parseDeviationReport(reply);
+      const report = parseDeviationReport(withPlainFields(generatedDocument(reply)));
       return { problems: validateDeviationReport(report), report };
     },
     record: {
@@ -169,7 +170,7 @@ export const REVIEW_SAMPLES: readonly ReplySample[] = [
     fixedWords: ["第<章号>章｜<失效 / 冲突 / 微调>｜<说明>｜<建议>", "只输出三个字：无漂移"],
     reply:
       "第12章｜冲突｜第9章沈清已得知密信，梗概仍写她被蒙在鼓里｜改成沈清追查写信人\n第11章｜微调｜渡口已改名｜「落霞渡」换成「旧渡」",
-    read: parseDriftLines,
+    read: (reply) => parseDriftLines(replyLines(reply).join("\n")),
     record: [
       { chapterIndex: 11, kind: "微调", detail: "渡口已改名", suggestion: "「落霞渡」换成「旧渡」" },
       {

@@ -7,6 +7,7 @@ import { parseEditorRanking } from "../../core/market/topic/engine-review.ts";
 import { parseGreenlightDoctor } from "../../core/market/topic/greenlight.ts";
 import { parseOpeningPlan, parseReaderSimulation } from "../../core/market/topic/opening-test.ts";
 import { parsePackRedTeam, parsePackRevision } from "../../core/market/topic/pack-review.ts";
+import { plannerReply } from "../../core/market/topic/planner-reply.ts";
 import { parsePremiseRedTeam, parsePremiseRevision } from "../../core/market/topic/premise-review.ts";
 import {
   ENGINE_REVIEW_ROLE,
@@ -23,6 +24,7 @@ import {
 import { PAYOFF_CHECK_ROLE } from "../../core/market/topic/prompts/payoff-prompts.ts";
 import { PREMISE_REDTEAM_ROLE, PREMISE_REVISION_ROLE } from "../../core/market/topic/prompts/premise-prompts.ts";
 import { parseWorldStructure } from "../../core/market/topic/world-structure.ts";
+import { sanitizePremiseDraft } from "../../core/planning/premise/premise-draft.ts";
 import type { ReplySample } from "./reply-sample.ts";
 import {
   BIBLE_REPLY,
@@ -96,7 +98,7 @@ export const TOPIC_SAMPLES: readonly ReplySample[] = [
       "；第一卷高潮/卷末钩子：",
     ],
     reply: ENGINES_REPLY,
-    read: (reply) => parseStoryEngines(reply).candidates.map(withoutRaw)[0],
+    read: (reply) => parseStoryEngines(plannerReply(reply)).candidates.map(withoutRaw)[0],
     record: {
       index: 1,
       title: "夜行方",
@@ -138,7 +140,7 @@ export const TOPIC_SAMPLES: readonly ReplySample[] = [
       "\n- 追问：",
     ],
     reply: RANKING_REPLY,
-    read: (reply) => withoutRaw(parseEditorRanking(reply, [1, 2, 3])),
+    read: (reply) => withoutRaw(parseEditorRanking(plannerReply(reply), [1, 2, 3])),
     record: {
       order: [2, 1, 3],
       notes: [
@@ -182,7 +184,7 @@ export const TOPIC_SAMPLES: readonly ReplySample[] = [
       "\n## 三条修改建议\n",
     ],
     reply: GREENLIGHT_REPLY,
-    read: (reply) => withoutRaw(parseGreenlightDoctor(reply)),
+    read: (reply) => withoutRaw(parseGreenlightDoctor(plannerReply(reply))),
     record: {
       verdict: "yellow",
       reason: "差一点到绿灯，对手第三级太突然",
@@ -222,7 +224,7 @@ export const TOPIC_SAMPLES: readonly ReplySample[] = [
       "clean / borrowed-mechanism / too-close",
     ],
     reply: PREMISE_REDTEAM_REPLY,
-    read: (reply) => withoutRaw(parsePremiseRedTeam(reply)),
+    read: (reply) => withoutRaw(parsePremiseRedTeam(plannerReply(reply))),
     record: {
       conclusion: "revise",
       scores: [
@@ -252,7 +254,7 @@ export const TOPIC_SAMPLES: readonly ReplySample[] = [
     prompt: PREMISE_REVISION_ROLE,
     fixedWords: ["\n# 创作要求\n", "## 计划章数", "\n## 修改说明\n- 红队问题 1 → "],
     reply: REVISED_PREMISE_REPLY,
-    read: parsePremiseRevision,
+    read: (reply) => parsePremiseRevision(sanitizePremiseDraft(reply)),
     record: {
       text: "# 创作要求\n\n## 一句话简介\n医女在父亲的尸格上认出自己的字迹。\n\n## 题材\n古代悬疑\n\n## 主角\n林青，医女；欲望：替父亲翻案；创伤：亲手写过假脉案\n\n## 计划章数\n120",
       changes: ["红队问题 1 → 核心冲突加了赵无极来买药", "红队问题 2 → 主角添了怕翻到自己头上"],
@@ -279,7 +281,7 @@ export const TOPIC_SAMPLES: readonly ReplySample[] = [
       "\n## 声音笔记\n",
     ],
     reply: BIBLE_REPLY,
-    read: (reply) => withoutRaw(parseCharacterBible(reply)),
+    read: (reply) => withoutRaw(parseCharacterBible(plannerReply(reply))),
     record: {
       protagonist: {
         name: "林青",
@@ -317,7 +319,7 @@ export const TOPIC_SAMPLES: readonly ReplySample[] = [
     prompt: WORLD_STRUCTURE_ROLE,
     fixedWords: WORLD_FORM,
     reply: WORLD_REPLY,
-    read: (reply) => withoutRaw(parseWorldStructure(reply)),
+    read: (reply) => withoutRaw(parseWorldStructure(plannerReply(reply))),
     record: {
       worldRules: [
         { rule: "方子留底三年", cost: "烧底同谋逆", consequence: "药铺都是证人", hooks: ["底子被换", "三年将满"] },
@@ -352,7 +354,7 @@ export const TOPIC_SAMPLES: readonly ReplySample[] = [
       "\n## 必须保留的\n- ",
     ],
     reply: PACK_REDTEAM_REPLY,
-    read: (reply) => withoutRaw(parsePackRedTeam(reply)),
+    read: (reply) => withoutRaw(parsePackRedTeam(plannerReply(reply))),
     record: {
       verdict: "revise",
       issues: [
@@ -383,7 +385,7 @@ export const TOPIC_SAMPLES: readonly ReplySample[] = [
     ],
     reply: PACK_REVISION_REPLY,
     read: (reply) => {
-      const { bible, world, changes, parsed } = parsePackRevision(reply);
+      const { bible, world, changes, parsed } = parsePackRevision(plannerReply(reply));
       return {
         protagonist: bible.protagonist,
         antagonist: bible.antagonist,
@@ -438,7 +440,7 @@ export const TOPIC_SAMPLES: readonly ReplySample[] = [
       "\n- 最大的风险：",
     ],
     reply: OPENING_REPLY,
-    read: (reply) => withoutRaw(parseOpeningPlan(reply)),
+    read: (reply) => withoutRaw(parseOpeningPlan(plannerReply(reply))),
     record: {
       chapters: [
         {
@@ -484,7 +486,7 @@ export const TOPIC_SAMPLES: readonly ReplySample[] = [
       "\n## 什么会让你弃书\n",
     ],
     reply: READER_REPLY,
-    read: (reply) => withoutRaw(parseReaderSimulation(reply)),
+    read: (reply) => withoutRaw(parseReaderSimulation(plannerReply(reply))),
     record: {
       willContinue: "yes",
       reason: "想看她怎么自证",
@@ -507,7 +509,7 @@ export const TOPIC_SAMPLES: readonly ReplySample[] = [
       "\n## 最该补的三件事\n",
     ],
     reply: PAYOFF_REPLY,
-    read: (reply) => withoutRaw(parsePayoffReview(reply)),
+    read: (reply) => withoutRaw(parsePayoffReview(plannerReply(reply))),
     record: {
       verdict: "partial",
       counts: { kept: 1, partial: 1, missed: 1 },

@@ -113,6 +113,7 @@ export const TEARDOWN_DIMENSION_FIELDS = {
   引文: "quote",
   借鉴点: "borrow",
 } as const satisfies ReportFields;
+export const TEARDOWN_NOTE_FIELDS = { 剧情: "plot", 钩子: "hook", 基调: "tone" } as const satisfies ReportFields;
 
 export const TEARDOWN_NOTE_TAGS: readonly string[] = ["铺垫", "冲突", "爽点", "情绪", "转折", "揭示", "收尾"];
 /** For a plot point whose tag is none of these. */

@@ -87,9 +87,11 @@ test("untidy reports: what no review touched stays to the byte", () => {
     const chapters = parseReviewDoc(text);
     if (text.trim()) expect(serializeReviewDoc(chapters, text)).toBe(text);
     const edited = serializeReviewDoc(upsertReviewChapter(chapters, { index: 9, title: "新", id: "" }, []), text);
-    expect(parseReviewDoc(edited)).toEqual([
-      ...chapters.toSorted((a, b) => a.index - b.index),
-      parseReviewDoc("## 第9章 新")[0],
-    ]);
+    const entries = [...chapters, ...parseReviewDoc("## 第9章 新")].map((entry) => JSON.stringify(entry));
+    expect(
+      parseReviewDoc(edited)
+        .map((entry) => JSON.stringify(entry))
+        .sort(),
+    ).toEqual(entries.sort());
   }
 });

@@ -2,8 +2,8 @@
 
 import { parseLabeledFields } from "../../text/field-lines.ts";
 import { plainLines } from "../../text/generated-document.ts";
-import { detectLineEnding, lineSpans, normalizeNewlines } from "../../text/lines.ts";
-import { headingSpans, sectionTitle, splitSubsections } from "../../text/markdown-sections.ts";
+import { detectLineEnding, lineSpans, normalizeNewlines, splitLines } from "../../text/lines.ts";
+import { dropPlaceholderLines, headingSpans, sectionTitle, splitSubsections } from "../../text/markdown-sections.ts";
 import { appendBlocks, type TextBlock } from "../../text/section-edits.ts";
 import { readHeadingChapterId, withHeadingChapterId } from "../outline/chapter-id.ts";
 import type { ReviewIssue, ReviewKind } from "./review-issues.ts";
@@ -14,6 +14,8 @@ export interface ReviewChapter {
   title: string;
   /** Chapter id, or "". */
   id: string;
+  /** What the author wrote between the heading and the first issue; absent when there is nothing. */
+  notes?: string;
   issues: ReviewIssue[];
 }
 
@@ -39,8 +41,15 @@ function reviewKindOf(text: string): ReviewKind {
 export function parseReviewDoc(text: string): ReviewChapter[] {
   return headingSpans(text).map(({ heading, headingEnd, end }) => {
     const { id, body } = takeChapterId(text.slice(headingEnd, end));
-    return { ...parseReviewChapterHeading(heading), id, issues: parseIssueBlocks(body) };
+    const notes = notesAbove(body);
+    return { ...parseReviewChapterHeading(heading), id, ...(notes && { notes }), issues: parseIssueBlocks(body) };
   });
+}
+
+function notesAbove(body: string): string {
+  const firstIssue = body.search(/^###[^\S\r\n]/m);
+  const lines = splitLines(firstIssue < 0 ? body : body.slice(0, firstIssue));
+  return dropPlaceholderLines(lines, NO_ISSUES);
 }
 
 export function parseReviewChapterHeading(heading: string): { index: number; title: string } {
@@ -73,24 +82,37 @@ function parseReviewIssue(lines: readonly string[]): ReviewIssue {
 
 /**
  * The report as text. With `current`, the report as it stands, whatever stands before the first chapter and every
- * chapter that says the same as before stay to the byte.
+ * chapter that says the same as before stay to the byte. Whoever has read it already passes what he read: a report on
+ * thousands of chapters takes its time.
  */
-export function serializeReviewDoc(chapters: readonly ReviewChapter[], current = ""): string {
+export function serializeReviewDoc(
+  chapters: readonly ReviewChapter[],
+  current = "",
+  read: readonly ReviewChapter[] = parseReviewDoc(current),
+): string {
   const ending = detectLineEnding(current);
   const sections = headingSpans(current);
+  const untouched = new Map<ReviewChapter, string>();
   const written = new Map<string, string[]>();
-  parseReviewDoc(current).forEach((chapter, i) => {
-    const key = formatChapter(chapter);
+  const present = new Set(chapters);
+  for (const [i, chapter] of read.entries()) {
     const block = current.slice(sections[i]?.start, sections[i]?.end);
-    written.set(key, [...(written.get(key) ?? []), block]);
-  });
+    if (present.has(chapter)) {
+      untouched.set(chapter, block);
+    } else {
+      const key = formatChapter(chapter);
+      written.set(key, [...(written.get(key) ?? []), block]);
+    }
+  }
 
   let asItStood = true;
-  const blocks = chapters.map(formatChapter).map((chapter): TextBlock => {
-    const block = written.get(chapter)?.shift();
+  const blocks = chapters.map((chapter): TextBlock => {
+    const old = untouched.get(chapter);
+    const text = old === undefined ? formatChapter(chapter) : "";
+    const block = old ?? written.get(text)?.shift();
     const isInPlace = asItStood && block !== undefined;
     asItStood = block !== undefined;
-    return { text: block ?? chapter.replaceAll("\n", ending), isInPlace };
+    return { text: block ?? text.replaceAll("\n", ending), isInPlace };
   });
   const start = current.trim() ? current.slice(0, sections[0]?.start) : `# 体检报告${ending}`;
   return appendBlocks(start, blocks, ending);
@@ -107,7 +129,8 @@ const NO_ISSUES = "没有发现问题。";
 function formatChapter(chapter: ReviewChapter): string {
   const isClean = chapter.index > 0 && chapter.issues.length === 0;
   const issues = isClean ? [NO_ISSUES] : chapter.issues.map(formatIssue);
-  return [formatReviewChapterHeading(chapter), ...issues].join("\n\n").concat("\n");
+  const notes = chapter.notes ? [chapter.notes] : [];
+  return [formatReviewChapterHeading(chapter), ...notes, ...issues].join("\n\n").concat("\n");
 }
 
 function formatIssue(issue: ReviewIssue): string {

@@ -127,13 +127,24 @@ export function findReviewChapter(chapters: readonly ReviewChapter[], chapter: C
   return chapters.find((entry) => isEntryOf(entry, chapter));
 }
 
+/** In the order of the chapters. What the author wrote about this one stays, and his own sections follow their chapter. */
 export function upsertReviewChapter(
   chapters: readonly ReviewChapter[],
   { index, title, id }: Omit<ReviewChapter, "issues">,
   issues: readonly ReviewIssue[],
 ): ReviewChapter[] {
-  const others = chapters.filter((entry) => !isEntryOf(entry, { index, id }));
-  return [...others, { index, title, id, issues: [...issues] }].sort((a, b) => a.index - b.index);
+  const old = findReviewChapter(chapters, { index, id });
+  const chapter = { index, title, id, ...(old?.notes && { notes: old.notes }), issues: [...issues] };
+  const entries = old ? chapters : [...chapters, chapter];
+  let place = 0;
+  return entries
+    .map((entry) => {
+      place = entry.index || place;
+      return entry === old ? { entry: chapter, place: index } : { entry, place };
+    })
+    .filter(({ entry }) => entry === chapter || !isEntryOf(entry, { index, id }))
+    .sort((a, b) => a.place - b.place)
+    .map(({ entry }) => entry);
 }
 
 /** The same list when the chapter has no entry in it. */

@@ -20,6 +20,7 @@ import {
 } from "./report-reader.ts";
 import {
   TEARDOWN_DIMENSION_FIELDS,
+  TEARDOWN_NOTE_FIELDS,
   TEARDOWN_NOTE_POINTS_MAX,
   TEARDOWN_NOTE_POINTS_MIN,
   TEARDOWN_NOTE_WORDS_PER_POINT,
@@ -60,7 +61,6 @@ export interface BorrowableStructure {
 }
 
 const SECTIONS = TEARDOWN_REVIEW_SECTIONS;
-const NOTE_FIELDS = { 剧情: "plot", 钩子: "hook", 基调: "tone" } as const;
 const STRUCTURE_NAME_MAX_LENGTH = 30;
 
 export function parseTeardownReport(text: string): TeardownReport | undefined {
@@ -81,7 +81,7 @@ function readTeardownReport(sections: ReportSections): TeardownReport {
 
 function readChapterNote({ title, lines }: Subsection): TeardownChapterNote {
   const { points, rest } = parseTaggedPoints(lines);
-  const { fields, extra } = parseLabeledFields(rest, NOTE_FIELDS);
+  const { fields, extra } = parseLabeledFields(rest, TEARDOWN_NOTE_FIELDS);
   return { title, ...fields, points, extra };
 }
 

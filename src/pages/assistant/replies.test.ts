@@ -17,6 +17,7 @@ test("numbers of sources and emphasis are told from the text", () => {
     { kind: "cite", text: "[9]", index: 9 },
     { kind: "text", text: "[0][123]。" },
   ]);
+  expect(splitAnswerTokens("埋在【3】［1、12］").map(({ index }) => index)).toEqual([undefined, 3, 1, 12]);
   expect(answerHasCitation("**[1]**")).toBe(false);
   expect(normalizeAnswerText(" 结论：\r\n\r\n\r\n\r\n  - 甲\n* 乙\n")).toBe("结论：\n\n  · 甲\n· 乙");
 });

@@ -1,5 +1,6 @@
 /** Reads what the model answers: numbers of sources, three ways for the plot, three readers of a chapter. */
-import { normalizeNewlines, splitLines } from "../../../core/text/lines.ts";
+import { replyLines } from "../../../core/text/generated-document.ts";
+import { normalizeNewlines } from "../../../core/text/lines.ts";
 
 interface AnswerToken {
   kind: "text" | "strong" | "cite";
@@ -18,7 +19,15 @@ export function normalizeAnswerText(answer: string): string {
     .trim();
 }
 
-export function splitAnswerTokens(answer: string): AnswerToken[] {
+/** 【3】 and [1、3] name sources, too. */
+function withPlainCitations(answer: string): string {
+  return answer.replace(/[[［【]([0-9]{1,2}(?: ?[,，、] ?[0-9]{1,2}){0,9})[\]］】]/g, (_, numbers: string) =>
+    numbers.replace(/[0-9]+/g, "[$&]").replace(/[ ,，、]/g, ""),
+  );
+}
+
+export function splitAnswerTokens(written: string): AnswerToken[] {
+  const answer = withPlainCitations(written);
   const tokens: AnswerToken[] = [];
   const addText = (text: string) => {
     const last = tokens.at(-1);
@@ -67,7 +76,7 @@ export interface ReviewReply {
 
 export const BRANCH_FIELDS = { 走向: "direction", 代价: "cost", 收益: "gain", 后续钩子: "hook" } as const;
 export const BRANCH_NOTES_HEADING = "共同提醒";
-const BRANCH_HEADING_RE = /^分支[一二三123]\s*[:：](.*)$/s;
+const BRANCH_HEADING_RE = /^分支\s?[一二三123](?:\s*[:：]|\s)(.*)$/s;
 
 /** By the beginning of the heading; the first that fits. */
 const REVIEW_HEADINGS: readonly (readonly [string, keyof ReviewReply])[] = [
@@ -82,13 +91,13 @@ const REVIEW_HEADINGS: readonly (readonly [string, keyof ReviewReply])[] = [
 function replySections(reply: string): Map<string, string[]> {
   const sections = new Map<string, string[]>();
   let open: string[] | undefined;
-  for (const written of splitLines(reply)) {
-    const line = written.replaceAll("**", "").trim();
+  for (const written of replyLines(reply)) {
+    const line = written.trim();
     const heading = /^#{1,4}([^#].*)$/s.exec(line)?.[1]?.trim();
     if (heading) {
       open = sections.get(heading) ?? [];
       sections.set(heading, open);
-    } else if (line && !/^(?:[-—*_]\s?){3,}$/.test(line)) open?.push(line);
+    } else if (line) open?.push(line);
   }
   return sections;
 }
@@ -113,8 +122,8 @@ export function parseBranchReply(reply: string): BranchReply | undefined {
 function readBranch(title: string, lines: readonly string[]): PlotBranch {
   const branch: PlotBranch = { title, direction: "", cost: "", gain: "", hook: "" };
   let open: keyof PlotBranch | undefined;
-  for (const line of lines.map(withoutBullet)) {
-    const [, label = "", value = ""] = /^([^:：]{2,4})[:：](.*)$/s.exec(line) ?? [];
+  for (const line of lines.map(reviewPoint)) {
+    const [, label = "", value = ""] = /^([^:：\s]{2,4})\s?[:：](.*)$/s.exec(line) ?? [];
     const field = Object.hasOwn(BRANCH_FIELDS, label) ? BRANCH_FIELDS[label as keyof typeof BRANCH_FIELDS] : undefined;
     // The first of two with one label counts.
     if (field) open = branch[field] ? undefined : field;

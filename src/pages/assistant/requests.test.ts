@@ -246,6 +246,20 @@ test("three readers get the chapter, its beginning when it is long, and the auth
   expect(provider.requests[0]?.body.max_tokens).toBe(1000);
 });
 
+test("an early chapter is not held against what happens later", async () => {
+  const later = {
+    "state.md": "## 林舟\n- 位置：城外\n",
+    "timeline.md": "## 进城\n- 章：1\n- 事件：进城\n\n## 出城\n- 章：3\n- 事件：翻墙\n",
+  };
+  const { context, sent } = await openBook(bookFiles(later));
+  provider.answer(["## 编辑视角\n- 好", "## 编辑视角\n- 好"]);
+  await runAssistantReview(context, ROOT, 1);
+  expect(sent()).toContain("第1章 开端：进城。");
+  expect(sent()).not.toMatch(/出城|位置：城外/);
+  await runAssistantReview(context, ROOT, 3);
+  expect(sent()).toMatch(/出城[\s\S]*位置：城外/);
+});
+
 test("chapters are offered in their order; a folder that can't be read is no book without chapters", async () => {
   const { context, store } = await openBook(bookFiles({ "chapters/002-追兵.md": " " }));
   const chapters = await listAssistantChapters(context, ROOT);

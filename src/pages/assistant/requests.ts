@@ -127,7 +127,7 @@ export async function runAssistantReview(
   // The chapter itself is the first source of the list; the prompt has it in a place of its own.
   const retrieved = numberSources([
     chapterSource(label, chapterText, { index: chapter.index, id: chapter.id }, chapter.content),
-    ...buildCanonSources(project, []),
+    ...buildCanonSources(project, [], chapter.index),
   ]);
   const prompt = buildAssistantReviewPrompt({
     bookTitle: project.meta.title,

@@ -12,7 +12,7 @@ import {
   type RetrievedSource,
   selectSearchSources,
 } from "./chapter-sources.ts";
-import { documentExcerpt, firstMeaningfulLine } from "./document-excerpt.ts";
+import { documentExcerpt, firstMeaningfulLine, timelineUntil } from "./document-excerpt.ts";
 import { buildRecapSource, lastRecappedChapter } from "./recap-source.ts";
 
 /** In the order of their numbers, with the tokens that each may take. */
@@ -29,16 +29,26 @@ const CANON_SOURCE_KINDS: readonly (readonly [kind: DocKind, label: string, cap:
   ["timeline", "故事内时间线", 600],
 ];
 
-/** The documents and the recaps; these go behind the story line, or first where there is none. */
-export function buildCanonSources(project: Project, keywords: readonly string[]): RetrievedSource[] {
-  const written = lastRecappedChapter(project);
+/**
+ * The documents and the recaps; these go behind the story line, or first where there is none. `until` is the chapter that
+ * they are held against: what later ones made of people and events would only look like contradictions there.
+ */
+export function buildCanonSources(
+  project: Project,
+  keywords: readonly string[],
+  until = Number.POSITIVE_INFINITY,
+): RetrievedSource[] {
+  const told = lastRecappedChapter(project);
+  const written = Math.min(told, until);
   const sources = CANON_SOURCE_KINDS.flatMap(([kind, label, cap]) => {
-    if (!isDocFilled(project, kind)) return [];
+    // It only says how things stand now.
+    if (!isDocFilled(project, kind) || (kind === "state" && written < told)) return [];
     const text = project.rawDocs[kind];
-    const promptText = documentExcerpt(kind, text, { keywords, cap, written });
+    const known = kind === "timeline" ? timelineUntil(text, until) : text;
+    const promptText = documentExcerpt(kind, known, { keywords, cap, written });
     return promptText ? [canonSource(kind, label, text, promptText, keywords)] : [];
   });
-  const recap = buildRecapSource(project);
+  const recap = buildRecapSource(project, written);
   const synopsis = sources.findIndex(
     ({ source }) => source.target.kind === "doc" && source.target.docKind === "synopsis",
   );
@@ -56,9 +66,11 @@ function canonSource(
   const needle =
     keywords.find((keyword) => text.includes(keyword)) ?? cutToLength(snippet.replace(/^[-*] /, ""), NEEDLE_MAX);
   const at = Math.max(0, text.indexOf(needle));
-  const starts = lineStarts(text);
+  // No further than to the end of the line: the outline of a long book has tens of thousands of them.
+  const read = text.slice(0, text.indexOf("\n", at) + 1 || text.length);
+  const starts = lineStarts(read);
   const place = positionAt(starts, at);
-  const lineText = text.slice(starts[place.line], starts[place.line + 1]).trim();
+  const lineText = read.slice(starts[place.line], starts[place.line + 1]).trim();
   return {
     promptText,
     source: {

@@ -3,10 +3,11 @@ import { type DocCard, splitDocCards } from "../../../../core/project/bible/sett
 import { parseCharacterState, pickCharacterStateLines } from "../../../../core/project/ledgers/character-state.ts";
 import { isForeshadowOpen, parseForeshadowLedger } from "../../../../core/project/ledgers/foreshadow-ledger.ts";
 import { describeLedgerEntry, orderForeshadowForWriting } from "../../../../core/project/ledgers/foreshadow-lines.ts";
+import { parseTimeline } from "../../../../core/project/ledgers/timeline.ts";
 import { readHeadingChapterId } from "../../../../core/project/outline/chapter-id.ts";
 import { flattenChapterBlocks, parseOutlineBlocks } from "../../../../core/project/outline/outline-blocks.ts";
 import { fieldLine } from "../../../../core/text/field-lines.ts";
-import { splitLines } from "../../../../core/text/lines.ts";
+import { eachLine, splitLines } from "../../../../core/text/lines.ts";
 import { afterFirstLine } from "../../../../core/text/markdown-sections.ts";
 import { estimateTokens, headByTokens, takeWithinBudget } from "../../../../core/text/token-budget.ts";
 import { cutToLength } from "../../../../core/text/word-count.ts";
@@ -36,12 +37,22 @@ export function documentExcerpt(kind: DocKind, text: string, options: ExcerptOpt
   }
 }
 
+/** Without the events of later chapters. */
+export function timelineUntil(text: string, chapter: number): string {
+  if (chapter === Number.POSITIVE_INFINITY) return text;
+  const { preamble, cards } = splitDocCards(text);
+  const sections = cards.map(({ section }) => section);
+  return [preamble, ...sections.filter((section) => (parseTimeline(section)[0]?.chapter ?? 0) <= chapter)].join("");
+}
+
 /** The first line that says something: no heading, no note, no field without a value. */
 export function firstMeaningfulLine(text: string): string {
-  const line = splitLines(text)
-    .map((written) => written.trim())
-    .find((written) => written !== "" && !/^[#>]/.test(written) && fieldLine(written)?.value !== "");
-  return cutToLength(line ?? text.trim(), MEANINGFUL_LINE_MAX);
+  for (const written of eachLine(text)) {
+    const line = written.trim();
+    if (line !== "" && !/^[#>]/.test(line) && fieldLine(line)?.value !== "")
+      return cutToLength(line, MEANINGFUL_LINE_MAX);
+  }
+  return cutToLength(text.trim(), MEANINGFUL_LINE_MAX);
 }
 
 /**

@@ -1,5 +1,6 @@
 /** What the recaps tell of the story so far. */
 import { formatRecapLines, pickRecapEntries } from "../../../../core/project/ledgers/recap.ts";
+import { isVolumeSummaryStale } from "../../../../core/project/ledgers/volume-summaries.ts";
 import { outlineChapters } from "../../../../core/project/outline/outline-model.ts";
 import type { Project } from "../../../platform/book/project.ts";
 import type { RetrievedSource } from "./chapter-sources.ts";
@@ -15,13 +16,16 @@ export function lastRecappedChapter({ recap, volumeSummaries }: ToldBook): numbe
   return told.reduce((last, chapter) => Math.max(last, chapter), 0);
 }
 
-export function buildRecapSource(book: ToldBook): RetrievedSource | undefined {
-  const last = lastRecappedChapter(book);
+/** Up to this chapter. */
+export function buildRecapSource(book: ToldBook, last: number): RetrievedSource | undefined {
   const picked = pickRecapEntries(book.recap, last + 1, RECAP_TOKENS, { guaranteeRecentCount: NEWEST_ENTRIES });
   const newest = picked.at(-1);
   if (!newest) return undefined;
   const volumeIndex = volumeIndexAtPosition(book.outline.volumes, last) + 1;
-  const summary = book.volumeSummaries.find((entry) => entry.volumeIndex === volumeIndex)?.summary.trim();
+  const told = book.volumeSummaries.find((entry) => entry.volumeIndex === volumeIndex);
+  const volume = book.outline.volumes[volumeIndex - 1];
+  const isCurrent = told && volume && !isVolumeSummaryStale(told, volume) && (told.toChapter ?? 0) <= last;
+  const summary = isCurrent ? told.summary.trim() : "";
   const lines = formatRecapLines(picked);
   const chapter = outlineChapters(book.outline).find(({ index }) => index === last);
   return {

@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { findsNoFault, withPlainFields } from "./report-reply.ts";
+
+test.each([
+  ["- **判定**：**打磨后再提交**", "- 判定：打磨后再提交"],
+  ["- **判定：**打磨后再提交", "- 判定：打磨后再提交"],
+  ["- 判定：强对标（值得深拆）。", "- 判定：强对标（值得深拆）"],
+  ["- 命中：无（未发现）", "- 命中：无"],
+  ["- 命中：无法判断", "- 命中：无法判断"],
+  ["- 评分：6 / 10 分", "- 评分：6/10"],
+  ["- 评分：6.5/10", "- 评分：6/10"],
+  ["  维度：「对白」、视角", "- 维度：对白"],
+  ["- 严重度：高（会弃书）", "- 严重度：高"],
+  ["- 引文：**他**走了。", "- 引文：**他**走了。"],
+  ["1. 建议：先改开头", "1. 建议：先改开头"],
+])("%s is read as %s", (written, meant) => expect(withPlainFields(written)).toBe(meant));
+
+test.each([
+  ["entries on the level of their section", "## 分维度评估\n## 爽点密度\n- 评分：7/10"],
+  ["a level lower", "### 分维度评估\n#### 爽点密度\n- 评分：7/10"],
+  ["titles in bold alone", "**分维度评估**\n\n1. **爽点密度**\n评分：7/10"],
+  ["a numbered section with a remark", "## 二、分维度评估（共 1 项）\n### 爽点密度\n- 评分：7/10"],
+  ["a table", "## 分维度评估\n| 维度 | 评分 |\n|:---|---:|\n| 爽点密度 | 7/10 |"],
+])("a report's form: %s", (_, reply) =>
+  expect(withPlainFields(reply).replaceAll("\n\n", "\n")).toBe("## 分维度评估\n### 爽点密度\n- 评分：7/10"),
+);
+
+test.each([
+  ["无问题", true],
+  ["好的，以下是体检结果：\n\n**无问题**\n\n如需深入检查，请告诉我。", true],
+  ["### 无问题", true],
+  ["#### 印象\n主角没有明显的问题意识。", false],
+])("%j finds no fault: %j", (reply, isFaultless) => expect(findsNoFault(reply)).toBe(isFaultless));
