@@ -67,4 +67,5 @@ test("relation lines are gathered from the other cards", () => {
     "## 人物总览\n- 甲 → 乙：x\n## 林青\n- 林青 → 苏瑶：师徒\n## 苏瑶\n-苏瑶↔顾言↔阿福\n- 林青 → 苏瑶：师徒\n## 顾言\n- 顾言 → 林青：仇";
   expect(collectRelationLines(text, "顾言")).toEqual(["- 林青 → 苏瑶：师徒", "-苏瑶↔顾言↔阿福"]);
   expect(relationLineNames(text.slice(text.indexOf("## 苏瑶")))).toEqual(["苏瑶", "顾言", "阿福", "林青"]);
+  expect(relationLineNames("- 关系：林青 → 苏瑶：师徒\n- 弧光：怯懦 → 果断")).toEqual(["林青", "苏瑶"]);
 });

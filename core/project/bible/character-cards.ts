@@ -99,10 +99,13 @@ export function collectRelationLines(text: string, excludedHeading: string): str
   return [...new Set(cards.flatMap(({ start, end }) => relationLines(text.slice(start, end))))];
 }
 
+/** A line may have a label of its own: "- 关系：林青 → 苏瑶：师徒". "- 弧光：怯懦 → 果断" names nobody. */
 export function relationLineNames(card: string): string[] {
   const names = relationLines(card).flatMap((line) => {
-    const [people = ""] = line.slice(1).split(/[：:]/, 1);
-    return people.split(/[→↔]/).map((name) => name.trim());
+    const parts = line.slice(1).split(/[：:]/);
+    const at = parts.findIndex((part) => /[→↔]/.test(part));
+    if (at > 0 && at === parts.length - 1) return [];
+    return (parts[at] ?? "").split(/[→↔]/).map((name) => name.trim());
   });
   return [...new Set(names)].filter((name) => name !== "");
 }

@@ -12,6 +12,11 @@ test("the source work is named once, in the place made for it", () => {
   expect(parseFandomArchive(setFandomSourceName(typed, "别的书")).source).toBe("龙族");
 });
 
+test("a section whose fields nobody has filled in says nothing", () => {
+  const { source, ...sections } = parseFandomArchive(setFandomSourceName(fandomTemplate(), "龙族"));
+  expect([source, ...Object.values(sections)]).toEqual(["龙族", "", "", "", "", ""]);
+});
+
 test("a person gets the settings that name him", () => {
   const archive =
     "## 原作关键设定\n\n- 言灵：龙族的咒\n-  君焰：楚子航的言灵\n\n## 原作关键事件\n\n- 楚子航退学：没有\n";

@@ -40,14 +40,15 @@ export const FANDOM_SECTION_TITLES: readonly string[] = [...FANDOM_SECTION_KEYS.
 
 const TRANSMIGRATION_WORDS = ["穿越", "穿书", "重生", "转生", "投胎", "夺舍", "快穿", "穿成", "isekai"];
 
-/** Of two sections with one heading the later counts. */
+/** Of two sections with one heading the later counts. One whose fields nobody has filled in yet is empty. */
 export function parseFandomArchive(text: string): FandomArchive {
   const archive: FandomArchive = { source: "", roster: "", settings: "", events: "", redline: "", deviation: "" };
   for (const { heading, headingEnd, end } of headingSpans(text)) {
     const field = FANDOM_SECTION_KEYS.get(heading);
     if (!field) continue;
     const lines = splitLines(text.slice(headingEnd, end));
-    archive[field] = field === "source" ? readSourceName(lines) : lines.join("\n").trim();
+    const body = lines.join("\n").trim();
+    archive[field] = field === "source" ? readSourceName(lines) : hasSectionContent(body) ? body : "";
   }
   return archive;
 }
@@ -100,7 +101,7 @@ export function hasSectionContent(section: string): boolean {
 /** True for fan fiction: the archive names its source or holds anything at all. */
 export function hasFandomArchive(text: string): boolean {
   const { source, ...sections } = parseFandomArchive(text);
-  return source !== "" || Object.values(sections).some(hasSectionContent);
+  return source !== "" || Object.values(sections).some((section) => section !== "");
 }
 
 /** A premise that says nothing yet may become one. */

@@ -63,6 +63,12 @@ export const PREMISE_HOOK_ALIASES: readonly string[] = [
 ];
 
 const PLANNED_CHAPTERS_HEADING = "计划章数";
+/** Every title that a section of the brief may have. */
+export const PREMISE_TITLES: readonly string[] = [
+  ...PREMISE_SECTION_KEYS.keys(),
+  ...PREMISE_HOOK_ALIASES,
+  PLANNED_CHAPTERS_HEADING,
+];
 /** The heading may carry the number itself: "## 计划章数：120". */
 const PLANNED_CHAPTERS_INLINE_RE = /^计划章数\s*[：:](.*)$/s;
 /** Planned chapters of a book whose premise gives no number. */

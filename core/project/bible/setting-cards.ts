@@ -1,8 +1,10 @@
 /** "characters.md" and "world.md" as cards, one per "## " section, and the names that call a card into a prompt. */
 
+import { fieldLine } from "../../text/field-lines.ts";
+import { splitLines } from "../../text/lines.ts";
 import { sectionSpans } from "../../text/markdown-sections.ts";
 import type { NamedEntity } from "./entities.ts";
-import { MIN_NAME_FORM_LENGTH } from "./person-names.ts";
+import { MIN_NAME_FORM_LENGTH, splitCastName } from "./person-names.ts";
 
 export interface DocCard {
   title: string;
@@ -18,12 +20,30 @@ export function splitDocCards(text: string): { preamble: string; cards: DocCard[
   };
 }
 
-/** The card's title and every other name of the entity that it is about. */
+/**
+ * Whom a character card is about. Its heading says so, but for the form of a new book, where authors fill in a card headed
+ * "主角" or "主要配角": there the fields named 姓名 do.
+ */
+export function characterCardNames({ title, section }: DocCard): string[] {
+  if (!section.includes(NAME_LABEL)) return [title];
+  const names = splitLines(section).flatMap((line) => {
+    const field = fieldLine(line);
+    if (field?.label !== NAME_LABEL || !field.value) return [];
+    const { base, aliases } = splitCastName(field.value);
+    return [base, ...aliases];
+  });
+  return [...new Set([title, ...names])];
+}
+
+const NAME_LABEL = "姓名";
+
+/** The names that the card gives, and every other name of the entities that it is about. */
 export function characterCardTriggerTerms(card: DocCard, entities: readonly NamedEntity[]): string[] {
   const terms = new Set<string>();
-  addTriggerTerm(terms, card.title);
+  const own = characterCardNames(card);
+  for (const name of own) addTriggerTerm(terms, name);
   for (const { title, aliases } of entities) {
-    if (title !== card.title && !aliases.includes(card.title)) continue;
+    if (!own.includes(title) && !aliases.some((alias) => own.includes(alias))) continue;
     for (const name of [title, ...aliases]) addTriggerTerm(terms, name);
   }
   return [...terms];

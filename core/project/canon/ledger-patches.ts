@@ -1,6 +1,6 @@
 /** Changes to the foreshadowing ledger and the timeline as a model writes them once it has read new chapters. */
 import { fieldLine } from "../../text/field-lines.ts";
-import { withoutBold } from "../../text/generated-document.ts";
+import { replyLines, withLedgerFields } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
 import {
@@ -9,9 +9,14 @@ import {
   type NewLedgerEntry,
   parseForeshadowUpdates,
 } from "../ledgers/foreshadow-edits.ts";
-import type { ForeshadowEntry, ForeshadowKind } from "../ledgers/foreshadow-ledger.ts";
+import {
+  FORESHADOW_FIELD_LABELS,
+  FORESHADOW_STATUSES,
+  type ForeshadowEntry,
+  type ForeshadowKind,
+} from "../ledgers/foreshadow-ledger.ts";
 import { nameKey, stripNameQuotes } from "../ledgers/name-keys.ts";
-import { serializeTimeline } from "../ledgers/timeline.ts";
+import { serializeTimeline, TIMELINE_FIELD_LABELS } from "../ledgers/timeline.ts";
 import { mergeCanonSections, parseCanonSectionPatches } from "./section-patches.ts";
 
 /** A clue is the same whatever marks its title is written with: 玉佩(残) is 玉佩（残）. */
@@ -20,12 +25,16 @@ export function clueKey({ kind, title }: Pick<ForeshadowEntry, "kind" | "title">
   return key && `${kind}：${key}`;
 }
 
-/** New entries under "## 新增伏笔：标题"; every other line may say what became of an entry that is there. */
-export function mergeForeshadowPatch(ledger: string, patch: string, chapter: number): string {
+/**
+ * New entries under "## 新增伏笔：标题"; every other line may say what became of an entry that is there. The model has read
+ * the chapters from `since` to `chapter`.
+ */
+export function mergeForeshadowPatch(ledger: string, patch: string, chapter: number, since = chapter): string {
   const added: (NewLedgerEntry & { lines: string[] })[] = [];
   const updates: string[] = [];
   let open: { lines: string[] } | undefined;
-  for (const line of splitLines(withoutBold(patch))) {
+  const choices = { [FORESHADOW_FIELD_LABELS.status]: FORESHADOW_STATUSES };
+  for (const line of withLedgerFields(replyLines(patch), Object.values(FORESHADOW_FIELD_LABELS), choices)) {
     const heading = sectionTitle(line);
     if (heading !== null) {
       const entry = newEntry(heading);
@@ -37,7 +46,7 @@ export function mergeForeshadowPatch(ledger: string, patch: string, chapter: num
       updates.push(line);
     }
   }
-  const updated = applyForeshadowUpdates(ledger, parseForeshadowUpdates(updates.join("\n")), chapter);
+  const updated = applyForeshadowUpdates(ledger, parseForeshadowUpdates(updates.join("\n")), chapter, since);
   return appendLedgerEntries(updated, added, clueKey);
 }
 
@@ -59,7 +68,8 @@ function newEntry(heading: string): (NewLedgerEntry & { lines: string[] }) | und
 
 /** Of an event that is there, only the fields that the patch names change. */
 export function mergeTimelinePatch(timeline: string, patch: string): string {
-  const ops = parseCanonSectionPatches(withoutBold(patch));
+  const lines = withLedgerFields(replyLines(patch), Object.values(TIMELINE_FIELD_LABELS));
+  const ops = parseCanonSectionPatches(lines.join("\n"));
   const started = timeline.trim() ? timeline : serializeTimeline([]);
   const merged = mergeCanonSections(started, ops, { mergeBody: mergeFieldLines, isLedger: true });
   return merged === started ? timeline : merged;

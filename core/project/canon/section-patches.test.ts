@@ -54,6 +54,12 @@ describe("merging into a document", () => {
   });
 });
 
+test("the author's line between two sections stays, a model's own doesn't come in", () => {
+  const doc = "## 甲\n\n一\n\n---\n\n## 乙\n\n二\n";
+  const patch = "## 更新：甲\n三\n\n---\n\n## 更新：乙\n四\n\n---";
+  expect(mergeCanonSections(doc, parseCanonSectionPatches(patch))).toBe("## 甲\n\n三\n\n---\n\n## 乙\n\n四\n");
+});
+
 test("the last section can go while another one comes", () => {
   const doc = "## 甲\n\n一\n\n## 乙\n\n二\n";
   const ops = parseCanonSectionPatches("## 移除：乙\n## 新增：丙\n三\n## 移除：丁");

@@ -6,7 +6,7 @@ import { withoutBold } from "../../text/generated-document.ts";
 import { type SectionSpan, sectionSpans } from "../../text/markdown-sections.ts";
 import { joinLines } from "../../text/one-line.ts";
 import { insertSection, removeSections, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
-import { STATE_CHANGE_VERBS } from "../ledgers/character-state.ts";
+import { CHANGE_VERBS, withChangeHeadings } from "../ledgers/change-headings.ts";
 import { nameKey, stripNameQuotes, titleFinder } from "../ledgers/name-keys.ts";
 
 export interface CanonSectionOp {
@@ -24,18 +24,23 @@ export interface MergeSectionsOptions {
   isLedger?: boolean;
 }
 
+const NO_CHANGE_RE =
+  /^(?:[（(]?(?:本[章次])?[暂均]?(?:无|没有)(?:新增|新的|任何)?(?:变化|条目|实体|事件|更新|改动)?[）)]?。?)?$/;
+
 /** True for a missing part, and for one that only says that there is nothing to change. */
 export function isNoChangeSection(text = ""): boolean {
-  return /^(?:[（(]?无(?:变化)?[）)]?。?)?$/.test(text.trim());
+  return NO_CHANGE_RE.test(text.trim());
 }
 
 /** The first change of each section. A heading with a word before its colon that is no verb of ours opens nothing. */
-export function parseCanonSectionPatches(text: string): CanonSectionOp[] {
+export function parseCanonSectionPatches(reply: string): CanonSectionOp[] {
+  const text = withChangeHeadings(reply);
   const ops = new Map<string, CanonSectionOp>();
   for (const section of sectionSpans(text)) {
     const opened = readHeading(section.heading);
     if (!opened) continue;
-    const body = opened.op === "remove" ? "" : sectionBody(text, section);
+    const written = opened.op === "remove" ? "" : sectionBody(text, section);
+    const body = written.slice(0, written.length - closingRule(written).length);
     const key = nameKey(opened.name);
     if (!key || ops.has(key) || (opened.op !== "remove" && !body)) continue;
     ops.set(key, { ...opened, body });
@@ -43,10 +48,16 @@ export function parseCanonSectionPatches(text: string): CanonSectionOp[] {
   return [...ops.values()];
 }
 
+/** The line of dashes that parts a section from the next: the author's stays, a model's own doesn't come in. */
+function closingRule(body: string): string {
+  const start = body.lastIndexOf("\n");
+  return /^\n(?:-{3,}|\*{3,})$/.test(body.slice(start)) ? body.slice(body.slice(0, start).trimEnd().length) : "";
+}
+
 function readHeading(heading: string): Pick<CanonSectionOp, "op" | "name"> | undefined {
   const title = withoutBold(heading);
   const colon = title.search(/[：:]/);
-  const op = colon < 0 ? "upsert" : STATE_CHANGE_VERBS.get(title.slice(0, colon).trim());
+  const op = colon < 0 ? "upsert" : CHANGE_VERBS.get(title.slice(0, colon).trim());
   const name = stripNameQuotes(title.slice(colon + 1));
   return op && name ? { op, name } : undefined;
 }
@@ -74,8 +85,8 @@ export function mergeCanonSections(
     if (op === "remove") {
       text = removeSections(text, [section]);
     } else {
-      const merged = mergeBody?.(sectionBody(text, section), body, section.heading);
-      text = replaceSectionBody(text, section, merged ?? body);
+      const old = sectionBody(text, section);
+      text = replaceSectionBody(text, section, mergeBody?.(old, body, section.heading) ?? body + closingRule(old));
     }
   }
   return added.length > 0 ? insertSection(text, text.length, added.join("\n\n")) : text;

@@ -4,7 +4,7 @@
  * read are merged; the others stay for him.
  */
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
-import { withoutBold } from "../../text/generated-document.ts";
+import { replyLines } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { headingSpans, type SectionSpan } from "../../text/markdown-sections.ts";
 import { joinLines } from "../../text/one-line.ts";
@@ -73,7 +73,7 @@ export function splitCanonPatch(text: string): { prose: string; patch?: string }
 export function parseCanonPatch(patch: string): CanonPatch {
   const sections: CanonPatch["sections"] = { people: [], entities: [], timeline: [], foreshadow: [] };
   let current: PatchSection | undefined;
-  for (const raw of splitLines(withoutBold(patch))) {
+  for (const raw of replyLines(patch)) {
     const line = raw.trim();
     const section = PATCH_SECTION_ALIASES.get(plainTitle(line));
     // Some models set a heading in bold instead of marking it.
@@ -116,16 +116,24 @@ export const STAGE_HEADER = [
 const UNKNOWN_BLOCK = "未识别章块";
 const BLOCK_HEADING_RE = new RegExp(`^第\\s*(${NUMERAL_PATTERN})\\s*章`);
 const CAPTURED_LABEL = "采集";
+const MANUAL_TITLE = "原文";
 
-/** Every line stays behind a bullet: a bare "触发词：…" would bring the whole file into chapter prompts. */
-function renderBlock({ chapter, title, at, sections, manualText }: StagedPatchBlock): string {
+/**
+ * Every line stays behind a bullet: a bare "触发词：…" would bring the whole file into chapter prompts. `notes` are the author's
+ * and stand above the sections, where no line is taken for an item.
+ */
+function renderBlock(
+  { chapter, title, at, sections, manualText }: StagedPatchBlock,
+  notes: readonly string[] = [],
+): string {
   const lines = [chapterHeading(chapter, title)];
   if (at) lines.push(`- ${CAPTURED_LABEL}：${at}`);
+  lines.push(...notes);
   for (const section of PATCH_SECTIONS) {
     const items = sections[section];
     if (items.length > 0) lines.push(`### ${PATCH_SECTION_TITLES[section]}`, ...items.map(bullet));
   }
-  if (manualText.trim()) lines.push("### 原文（需人工）", ...splitLines(manualText.trim()).map(bullet));
+  if (manualText.trim()) lines.push(`### ${MANUAL_TITLE}（需人工）`, ...splitLines(manualText.trim()).map(bullet));
   return lines.join("\n");
 }
 
@@ -136,6 +144,20 @@ function chapterHeading(chapter: number, title: string): string {
 function bullet(text: string): string {
   const line = joinLines(text);
   return line && `- ${line}`;
+}
+
+/** What the author wrote into a block, between the lines of the program. */
+function notesIn(stage: string, { headingEnd, end }: BlockSpan): string[] {
+  let isOurs = false;
+  return splitLines(stage.slice(headingEnd, end)).filter((written) => {
+    const line = written.trim();
+    if (line.startsWith("#")) {
+      const title = plainTitle(line);
+      isOurs = title === MANUAL_TITLE || PATCH_SECTION_ALIASES.has(title);
+      return !isOurs;
+    }
+    return line !== "" && !line.startsWith(`- ${CAPTURED_LABEL}：`) && !(isOurs && listItem(line));
+  });
 }
 
 interface BlockSpan extends SectionSpan {
@@ -187,17 +209,25 @@ export function stageBlock(stage: string, block: StagedPatchBlock): string {
   const text = stage.trim() ? stage : STAGE_HEADER;
   const current = block.chapter > 0 && blockSpans(text).find(({ chapter }) => chapter === block.chapter);
   return current
-    ? replaceSection(text, current, renderBlock(block))
+    ? replaceSection(text, current, renderBlock(block, notesIn(text, current)))
     : insertSection(text, text.length, renderBlock(block));
 }
 
-/** The file without the blocks of these chapters that had something to merge. */
+/** The file without the blocks of these chapters that had something to merge; the author's notes in them stay. */
 export function dropMergedBlocks(stage: string, isMerged: (chapter: number) => boolean): string {
-  const blocks = readStagedBlocks(stage);
-  return removeSections(
+  const mergedIn = (text: string) => {
+    const blocks = readStagedBlocks(text);
+    return blockSpans(text).filter(({ chapter }, i) => blocks[i]?.auto && isMerged(chapter));
+  };
+  const left = removeSections(
     stage,
-    blockSpans(stage).filter(({ chapter }, i) => blocks[i]?.auto && isMerged(chapter)),
+    mergedIn(stage).filter((block) => notesIn(stage, block).length === 0),
   );
+  // From the last to the first, so that the places of the others stay what they are.
+  return mergedIn(left).reduceRight((text, block) => {
+    const heading = `## 备注：${chapterHeading(block.chapter, block.title).slice("## ".length)}`;
+    return replaceSection(text, block, [heading, ...notesIn(left, block)].join("\n"));
+  }, left);
 }
 
 /** Follows the outline: `chapterAfter` answers nothing for a chapter that is gone, whose block is the author's then. */

@@ -26,3 +26,24 @@ test("tells the documents apart, and takes the first part of each", () => {
   );
   expect(splitCanonSyncReply("## 新增：林青\n医女")).toBeUndefined();
 });
+
+test("plain headings tell them apart where no marker does", () => {
+  const reply = "## 人物设定\n### 更新：林青\n医女\n## 二、时间线\n无";
+  expect(splitCanonSyncReply(reply)).toEqual(
+    new Map([
+      ["characters", "## 更新：林青\n医女"],
+      ["timeline", "无"],
+    ]),
+  );
+});
+
+test("changes whose headings stand a level lower aren't passed over", () => {
+  const card = "### 更新：林青\n医女\n### 与其他人的关系\n- 林青 → 苏瑶：师徒";
+  const clue = "### 新增伏笔：玉佩\n- 状态：埋设";
+  expect(splitCanonSyncReply(`===人物设定===\n${card}\n===伏笔台账===\n${clue}`)).toEqual(
+    new Map([
+      ["characters", card.slice(1)],
+      ["foreshadowing", clue.slice(1)],
+    ]),
+  );
+});

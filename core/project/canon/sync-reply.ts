@@ -1,6 +1,8 @@
 /** The reply of a canon sync: the changes of several documents, each behind a line that names its document. */
-import { withoutFenceLines } from "../../text/code-fence.ts";
+import { withoutRemarks } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
+import { titleOf } from "../../text/reply-headings.ts";
+import { withChangeHeadings } from "../ledgers/change-headings.ts";
 
 export const CANON_PAIR_CHARACTERS_MARKER = "===人物设定===";
 export const CANON_PAIR_WORLD_MARKER = "===世界观设定===";
@@ -20,9 +22,11 @@ const DOCUMENT_OF_MARKER: ReadonlyMap<string, SyncedDocument> = new Map([
 export function splitCanonSyncReply(reply: string): Map<SyncedDocument, string> | undefined {
   const parts = new Map<SyncedDocument, string[]>();
   let lines: string[] | undefined;
+  // Models like to dress the marker as a heading or in bold, or leave its signs out.
+  const markerOf = (line: string) => line.replace(/[\s#*`]/g, "");
+  const hasMarkers = [...DOCUMENT_OF_MARKER.keys()].some((marker) => markerOf(reply).includes(marker));
   for (const line of splitLines(reply)) {
-    // Models like to dress the marker as a heading or in bold.
-    const document = DOCUMENT_OF_MARKER.get(line.replace(/[\s#*`]/g, ""));
+    const document = DOCUMENT_OF_MARKER.get(hasMarkers ? markerOf(line) : `===${titleOf(line)}===`);
     if (document) {
       lines = [];
       if (!parts.has(document)) parts.set(document, lines);
@@ -32,5 +36,5 @@ export function splitCanonSyncReply(reply: string): Map<SyncedDocument, string> 
   }
   if (parts.size === 0) return undefined;
   // Each part may stand in a fence of its own, whose last line would end up in a card.
-  return new Map([...parts].map(([document, part]) => [document, withoutFenceLines(part.join("\n"))]));
+  return new Map([...parts].map(([document, part]) => [document, withChangeHeadings(withoutRemarks(part.join("\n")))]));
 }

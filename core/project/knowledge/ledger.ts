@@ -29,7 +29,7 @@ export interface KnowledgeChapter extends KnowledgeNote {
 const KNOWLEDGE_KEYWORDS_MAX = 4;
 /** A keyword that is any shorter occurs in every text by chance. */
 const MIN_KEYWORD_LENGTH = 2;
-const NOTE_LINE_RE = /^[-*]{1,2}\s*(已知|知道|未知|不知道)\s*[：:](.*)$/s;
+const NOTE_LINE_RE = /^(?:[-*]{1,2}|[0-9]{1,2}[.、．)])\s*(已知|知道|未知|不知道)\s*[：:](.*)$/s;
 
 export function emptyKnowledgeLedger(): KnowledgeLedger {
   return { v: 1, chapters: {} };

@@ -5,7 +5,6 @@ import {
   parseCharacterState,
   parseStateChanges,
   pickCharacterStateLines,
-  rewriteLosesStateText,
   serializeCharacterState,
 } from "./character-state.ts";
 
@@ -15,6 +14,9 @@ function person(name: string, fields: Record<string, string> = {}): CharacterSta
 
 const BEFORE = [person("张三", { 位置: "青云山", 伤势: "左臂骨折" }), person("李四", { 位置: "京城" })];
 
+const changed = (states: CharacterState[], reply: string) =>
+  applyStateChanges(serializeCharacterState(states), parseStateChanges(reply));
+
 test("a chapter's change list updates, adds and removes people", () => {
   const reply = `## 更新：张三
 - 位置：雁门关
@@ -23,10 +25,8 @@ test("a chapter's change list updates, adds and removes people", () => {
 ## 移除：「李四」
 ## 新增：王五
 - 位置：雁门关`;
-  expect(serializeCharacterState(applyStateChanges(BEFORE, parseStateChanges(reply)))).toBe(
-    "# 人物当前状态\n\n## 张三\n- 位置：雁门关\n\n## 王五\n- 位置：雁门关\n",
-  );
-  expect(BEFORE[0]?.fields).toHaveLength(2);
+  expect(changed(BEFORE, reply)).toBe("# 人物当前状态\n\n## 张三\n- 位置：雁门关\n\n## 王五\n- 位置：雁门关\n");
+  expect(changed([], "## 王五\n- 位置：雁门关")).toBe("# 人物当前状态\n\n## 王五\n- 位置：雁门关\n");
 });
 
 test.each([
@@ -41,9 +41,7 @@ test.each([
 
 test("neither bold labels nor a fence get into the file", () => {
   const reply = "```markdown\n## **更新：张三**\n- **位置**：雁门关\n```";
-  expect(applyStateChanges(BEFORE, parseStateChanges(reply))[0]).toEqual(
-    person("张三", { 位置: "雁门关", 伤势: "左臂骨折" }),
-  );
+  expect(parseCharacterState(changed(BEFORE, reply))[0]).toEqual(person("张三", { 位置: "雁门关", 伤势: "左臂骨折" }));
 });
 
 test("a value may go on over the next lines", () => {
@@ -54,7 +52,7 @@ test("a value may go on over the next lines", () => {
 
 test("a name is matched loosely only where one person can be meant", () => {
   const rename = (states: CharacterState[], name: string) =>
-    applyStateChanges(states, parseStateChanges(`## 更新：${name}\n- 位置：京城`))
+    parseCharacterState(changed(states, `## 更新：${name}\n- 位置：京城`))
       .filter(({ fields }) => fields.some(({ value }) => value === "京城"))
       .map((state) => state.name);
   expect(rename([person("张三", { 位置: "山" })], "《张三》")).toEqual(["张三"]);
@@ -69,13 +67,6 @@ test("the file reads back as it was written, people without fields aside", () =>
   expect(parseCharacterState(serializeCharacterState(states))).toEqual(states.slice(0, 2));
 });
 
-test("tells when a rewrite would drop something the author wrote", () => {
-  expect(rewriteLosesStateText(serializeCharacterState(BEFORE).replaceAll("\n", "\r\n"))).toBe(false);
-  expect(rewriteLosesStateText("# 人物当前状态\n\n\n## 张三\n- 位置：京城")).toBe(false);
-  expect(rewriteLosesStateText("## 王五\n在雁门关养伤")).toBe(true);
-  expect(rewriteLosesStateText("## 张三\n- 位置：京城\n> 以后要改")).toBe(true);
-});
-
 test("a prompt gets the people it is about first, each on one line, as far as the budget goes", () => {
   const states = [...BEFORE, person("王五", { 位置: "雁门关\n城楼", 心事: "思乡" })];
   expect(pickCharacterStateLines(states, 1000, ["", "王五登楼"]).split("\n")).toEqual([
@@ -85,4 +76,6 @@ test("a prompt gets the people it is about first, each on one line, as far as th
   ]);
   expect(pickCharacterStateLines(states, 10, ["王五登楼"])).toBe("- 李四：位置 京城");
   expect(pickCharacterStateLines(states, 0)).toBe("");
+  const planFirst = pickCharacterStateLines(states, 1000, ["王五登楼", "张三、李四送他到楼下"]);
+  expect(planFirst.match(/(?<=- )../g)).toEqual(["王五", "张三", "李四"]);
 });

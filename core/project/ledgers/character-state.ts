@@ -1,10 +1,13 @@
 /** Where each important person stands now, as free labelled fields, and the change lists that chapters bring. */
 import { type ExtraField, fieldLine } from "../../text/field-lines.ts";
-import { replyLines } from "../../text/generated-document.ts";
-import { splitLines } from "../../text/lines.ts";
-import { sectionTitle } from "../../text/markdown-sections.ts";
-import { collapseBlanks } from "../../text/one-line.ts";
+import { replyLines, withoutBold } from "../../text/generated-document.ts";
+import { detectLineEnding, lineSpans, splitLines } from "../../text/lines.ts";
+import { headingSpans, sectionTitle } from "../../text/markdown-sections.ts";
+import { collapseBlanks, joinLines } from "../../text/one-line.ts";
+import { titleOf } from "../../text/reply-headings.ts";
+import { insertSection, removeSections } from "../../text/section-edits.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
+import { CHANGE_VERBS, type ChangeOp } from "./change-headings.ts";
 import { nameKey, stripNameQuotes, titleFinder } from "./name-keys.ts";
 
 export interface CharacterState {
@@ -14,22 +17,11 @@ export interface CharacterState {
 }
 
 export interface StateChange {
-  op: "update" | "add" | "remove";
+  op: ChangeOp;
   name: string;
   /** In an update, an empty value deletes the field. */
   fields: ExtraField[];
 }
-
-export const STATE_CHANGE_VERBS: ReadonlyMap<string, StateChange["op"]> = new Map([
-  ["更新", "update"],
-  ["修改", "update"],
-  ["新增", "add"],
-  ["新出场", "add"],
-  ["添加", "add"],
-  ["移除", "remove"],
-  ["退场", "remove"],
-  ["删除", "remove"],
-]);
 
 export function parseCharacterState(text: string): CharacterState[] {
   const states: CharacterState[] = [];
@@ -62,15 +54,6 @@ export function serializeCharacterState(states: readonly CharacterState[]): stri
   return lines.join("\n");
 }
 
-/**
- * Whether writing a state text back from its parsed form would drop or reword a line of it. The author may have noted
- * something that is no field; whoever rewrites the file keeps a copy of such a text first.
- */
-export function rewriteLosesStateText(text: string): boolean {
-  const kept = new Set(splitLines(serializeCharacterState(parseCharacterState(text))).map((line) => line.trim()));
-  return splitLines(text).some((line) => !kept.has(line.trim()));
-}
-
 /** The change list of one chapter: the first change of each person. */
 export function parseStateChanges(reply: string): StateChange[] {
   const changes = new Map<string, StateChange>();
@@ -81,10 +64,9 @@ export function parseStateChanges(reply: string): StateChange[] {
     if (key && !changes.has(key)) changes.set(key, open);
   };
   for (const line of replyLines(reply)) {
-    const title = sectionTitle(line);
-    if (title !== null) {
+    if (sectionTitle(line) !== null) {
       close();
-      open = openChange(title);
+      open = openChange(titleOf(line));
     } else if (open) {
       readFieldLine(open.fields, line);
     }
@@ -96,37 +78,66 @@ export function parseStateChanges(reply: string): StateChange[] {
 /** "更新：张三" names what to do; a bare name adds the person. Any other heading with a colon is none of ours. */
 function openChange(title: string): StateChange | undefined {
   const colon = title.search(/[：:]/);
-  const op = colon < 0 ? "add" : STATE_CHANGE_VERBS.get(title.slice(0, colon).trim());
+  const op = colon < 0 ? "add" : CHANGE_VERBS.get(title.slice(0, colon).trim());
   const name = stripNameQuotes(title.slice(colon + 1));
   return op && name ? { op, name, fields: [] } : undefined;
 }
 
-/** The states after a chapter. Names match exactly, or loosely when only one person can be meant. */
-export function applyStateChanges(
-  states: readonly CharacterState[],
-  changes: readonly StateChange[],
-): CharacterState[] {
-  const result = new Set(states.map(({ name, fields }) => ({ name, fields: fields.map((field) => ({ ...field })) })));
-  const find = titleFinder([...result], ({ name }) => name);
-  for (const { op, name, fields } of changes) {
-    const person = find(name);
-    if (op === "remove") {
-      if (person) result.delete(person);
-    } else if (person) {
-      for (const field of fields) setField(person.fields, field);
-    } else if (op === "add") {
-      result.add({ name: name.trim(), fields: fields.map((field) => ({ ...field })) });
-    }
-  }
-  return [...result];
+/**
+ * "state.md" after a chapter. Names match exactly, or loosely when only one person can be meant. The author notes more about
+ * his people than fields: those lines stay, even when the person goes.
+ */
+export function applyStateChanges(text: string, changes: readonly StateChange[]): string {
+  return changes.reduce(applyStateChange, text);
 }
 
-function setField(fields: ExtraField[], { label, value }: ExtraField): void {
-  const at = fields.findIndex((field) => field.label === label);
-  const found = fields[at];
-  if (found && value) found.value = value;
-  else if (found) fields.splice(at, 1);
-  else if (value) fields.push({ label, value });
+function applyStateChange(text: string, { op, name, fields }: StateChange): string {
+  const person = titleFinder(headingSpans(text), ({ heading }) => heading)(name);
+  if (!person) {
+    if (op !== "add") return text;
+    const started = text.trim() ? text : serializeCharacterState([]);
+    return insertSection(started, started.length, [`## ${name.trim()}`, ...fields.map(formatField)].join("\n"));
+  }
+  const { headingEnd, end } = person;
+  const notes = text.slice(headingEnd, end);
+  if (op === "remove") {
+    const left = withoutFields(notes, () => true);
+    return left.trim() ? text.slice(0, headingEnd) + left + text.slice(end) : removeSections(text, [person]);
+  }
+  return text.slice(0, headingEnd) + fields.reduce(setField, notes) + text.slice(end);
+}
+
+/** On one line: whatever stands on a line of its own is the author's. */
+function formatField({ label, value }: ExtraField): string {
+  return `- ${label}：${joinLines(value)}`;
+}
+
+function labelOf(line: string): string | undefined {
+  return withoutBold(fieldLine(line)?.label ?? "") || undefined;
+}
+
+/** The lines below a person's heading with the field set; a field without a value goes. */
+function setField(notes: string, field: ExtraField): string {
+  if (!field.value) return withoutFields(notes, (label) => label === field.label);
+  const lines = lineSpans(notes).map((span) => ({ ...span, text: notes.slice(span.start, span.end) }));
+  const old = lines.find(({ text }) => labelOf(text) === field.label);
+  if (old) {
+    const [label = ""] = /^[^：:]*[：:]\s*/.exec(old.text) ?? [];
+    return notes.slice(0, old.start) + label + joinLines(field.value) + notes.slice(old.end);
+  }
+  // Behind the last field and what the author noted right below it.
+  const lastField = lines.findLastIndex(({ text }) => labelOf(text) !== undefined);
+  const gap = lines.findIndex(({ text }, at) => at > lastField && !text.trim());
+  const { end = 0 } = lines[lastField < 0 ? 0 : gap < 0 ? lines.length - 1 : gap - 1] ?? {};
+  return notes.slice(0, end) + detectLineEnding(notes) + formatField(field) + notes.slice(end);
+}
+
+function withoutFields(notes: string, isGone: (label: string) => boolean): string {
+  const left = lineSpans(notes).filter(({ start, end }) => {
+    const label = labelOf(notes.slice(start, end));
+    return label === undefined || !isGone(label);
+  });
+  return left.map(({ start, next }) => notes.slice(start, next)).join("");
 }
 
 /** One line per person within a token budget; people named in one of the focus texts come first. */
@@ -135,11 +146,26 @@ export function pickCharacterStateLines(
   tokenBudget: number,
   focusTexts: readonly string[] = [],
 ): string {
-  const inFocus = ({ name }: CharacterState) =>
-    name.trim() !== "" && focusTexts.some((text) => text.includes(name.trim()));
-  const focused = new Set(states.filter(inFocus));
-  const others = states.filter((state) => !focused.has(state));
-  return takeWithinBudget([...focused, ...others].map(formatStateLine), tokenBudget, estimateTokens).join("\n");
+  const focused = namedInTexts(states, focusTexts, ({ name }) => [name]);
+  const lines = [...new Set([...focused, ...states])];
+  return takeWithinBudget(lines.map(formatStateLine), tokenBudget, estimateTokens).join("\n");
+}
+
+/** The people whom the texts name, those of an earlier text first: the plan of a chapter counts for more than the last one. */
+export function namedInTexts(
+  states: readonly CharacterState[],
+  texts: readonly string[],
+  namesOf: (state: CharacterState) => readonly string[],
+): CharacterState[] {
+  const firstText = (state: CharacterState) => {
+    const names = namesOf(state).flatMap((name) => name.trim() || []);
+    return texts.findIndex((text) => names.some((name) => text.includes(name)));
+  };
+  return states
+    .map((state) => ({ state, at: firstText(state) }))
+    .filter(({ at }) => at >= 0)
+    .sort((a, b) => a.at - b.at)
+    .map(({ state }) => state);
 }
 
 function formatStateLine({ name, fields }: CharacterState): string {

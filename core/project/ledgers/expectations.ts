@@ -51,7 +51,7 @@ export interface ExpectationCard extends Omit<ExpectationCheck, "present"> {
 }
 
 export const EXPECTATION_LEDGER_NAME = "期待线台账";
-const TITLE_COLUMN = "期待";
+export const TITLE_COLUMN = "期待";
 /** The columns of the table; cells are read by their position. */
 export const EXPECTATION_COLUMNS = [
   "#",

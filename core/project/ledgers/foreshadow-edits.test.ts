@@ -41,8 +41,8 @@ test.each(["\n", "\r\n"])("a chapter changes only the lines it is about (line en
   changed.splice(7, 0, "- 回收章：30");
   expect(afterChapter(ledger.join(lineEnding), "- 回收：「玉佩」", 30)).toBe(changed.join(lineEnding));
 
-  changed.splice(11, 1, "*  状态 : 铺垫", "- 最近提及：31");
-  expect(afterChapter(changed.toSpliced(11, 2, "*  状态 : 埋设").join(lineEnding), "- 铺垫：谁是内鬼", 31)).toBe(
+  changed.splice(11, 1, "*  状态 : 铺垫", "- 埋设章：31", "- 最近提及：31");
+  expect(afterChapter(changed.toSpliced(11, 3, "*  状态 : 埋设").join(lineEnding), "- 铺垫：谁是内鬼", 31)).toBe(
     changed.join(lineEnding),
   );
 });
@@ -65,8 +65,31 @@ test.each([
 });
 
 test("revising an old chapter doesn't make a clue look forgotten", () => {
-  const ledger = "## 伏笔：玉佩\n- 状态：铺垫\n- 最近提及：48（祠堂）";
+  const ledger = "## 伏笔：玉佩\n- 状态：铺垫\n- 埋设章：3\n- 最近提及：48（祠堂）";
   expect(afterChapter(ledger, "- 提及：玉佩", 5)).toBe(ledger);
+});
+
+test("a clue that had no chapter yet is planted by its first mention, or no later chapter would be reminded of it", () => {
+  const [seeded, lost] = ["- 埋设章：\n- 最近提及：", "- 埋设章：\n- 最近提及：4"];
+  const after = (fields: string, verb: string) =>
+    afterChapter(`## 玉佩\n- 状态：埋设\n${fields}`, `- ${verb}：玉佩`, 9).split("\n")[2];
+  expect([after(seeded, "提及"), after(lost, "铺垫"), after(seeded, "废弃")]).toEqual([
+    "- 埋设章：9",
+    "- 埋设章：4",
+    "- 埋设章：",
+  ]);
+});
+
+test("of chapters that were read together the one counts that noted the clue itself", () => {
+  const together = (lastMention: string, verb: string) => {
+    const ledger = `## 玉佩\n- 状态：埋设\n- 埋设章：\n- 最近提及：${lastMention}`;
+    const text = applyForeshadowUpdates(ledger, parseForeshadowUpdates(`- ${verb}：玉佩`), 30, 11);
+    const [entry] = parseForeshadowLedger(text);
+    return [entry?.plantedAt, entry?.lastMentionAt, entry?.resolvedAt];
+  };
+  expect(together("16", "铺垫")).toEqual([16, 16, null]);
+  expect(together("16", "回收")).toEqual([null, 16, 16]);
+  expect(together("", "铺垫")).toEqual([null, 30, null]);
 });
 
 test("a title is matched loosely only where one entry and one update can be meant", () => {
@@ -74,7 +97,7 @@ test("a title is matched loosely only where one entry and one update can be mean
   expect(afterChapter("## 伏笔：《玉佩》", update, 9)).toContain("最近提及：9");
   const two = "## 伏笔：玉佩\n## 伏笔：《玉佩》\n";
   expect(afterChapter(two, update, 9)).toBe(two);
-  expect(afterChapter(two, "- 提及：玉佩", 9)).toBe("## 伏笔：玉佩\n- 最近提及：9\n## 伏笔：《玉佩》\n");
+  expect(afterChapter(two, "- 提及：玉佩", 9)).toBe("## 伏笔：玉佩\n- 埋设章：9\n- 最近提及：9\n## 伏笔：《玉佩》\n");
   const other = "## 伏笔：玉佩（母亲）\r\n- 状态：埋设\r\n";
   expect(afterChapter(other, update, 9)).toBe(other);
 });

@@ -55,7 +55,7 @@ const FORESHADOW_STATUS_RANK: ReadonlyMap<string, number> = new Map([
   ["回收", 2],
 ]);
 
-const UPDATE_LINE_RE = /^[-*]\s*(提及|铺垫|回收|废弃)\s*[：:]\s*(.+)$/s;
+const UPDATE_LINE_RE = /^(?:[-*]|[0-9]{1,2}[.、．)])\s*(提及|铺垫|回收|废弃)\s*[：:]\s*(.+)$/s;
 
 export function parseForeshadowUpdates(reply: string): ForeshadowUpdate[] {
   return replyLines(reply).flatMap((line) => {
@@ -66,15 +66,23 @@ export function parseForeshadowUpdates(reply: string): ForeshadowUpdate[] {
   });
 }
 
-/** Applies what a chapter did. A title matches exactly, or loosely when only one entry and one update can be meant. */
-export function applyForeshadowUpdates(text: string, updates: readonly ForeshadowUpdate[], chapter: number): string {
-  return applyUpdatesByChapter(text, [{ chapter, updates }]);
+/**
+ * Applies what a chapter did, or what the chapters from `since` on did together. A title matches exactly, or loosely when
+ * only one entry and one update can be meant.
+ */
+export function applyForeshadowUpdates(
+  text: string,
+  updates: readonly ForeshadowUpdate[],
+  chapter: number,
+  since = chapter,
+): string {
+  return applyUpdatesByChapter(text, [{ chapter, since, updates }]);
 }
 
 /** The same for many chapters, in their order, in one pass over the ledger. */
 export function applyUpdatesByChapter(
   text: string,
-  chapters: readonly { chapter: number; updates: readonly ForeshadowUpdate[] }[],
+  chapters: readonly { chapter: number; since?: number; updates: readonly ForeshadowUpdate[] }[],
 ): string {
   if (!text || chapters.every(({ updates }) => updates.length === 0)) return text;
   const ledger = splitLedger(text);
@@ -82,7 +90,7 @@ export function applyUpdatesByChapter(
   const namesakes = new Map<string, number>();
   for (const { key } of entries) namesakes.set(key, (namesakes.get(key) ?? 0) + 1);
 
-  for (const { chapter, updates } of chapters) {
+  for (const { chapter, since = chapter, updates } of chapters) {
     const exact = new Map<string, ForeshadowUpdate>();
     const loose = new Map<string, ForeshadowUpdate | null>();
     for (const update of updates) {
@@ -93,7 +101,12 @@ export function applyUpdatesByChapter(
     }
     for (const { title, key, lines } of entries) {
       const update = exact.get(title) ?? (key && namesakes.get(key) === 1 ? loose.get(key) : null);
-      if (update) recordMention(lines, update.status, chapter);
+      if (!update) continue;
+      // Of several chapters nobody says which one it was, but the notes made after each of them may know.
+      const noted = readChapter(lines, "lastMentionAt");
+      const isNoted = noted >= since && noted <= chapter;
+      if (isNoted || since === chapter) notePlanting(lines, update.status, noted ? Math.min(noted, chapter) : chapter);
+      recordMention(lines, update.status, isNoted ? noted : chapter);
     }
   }
   return joinLedger(text, ledger);
@@ -257,6 +270,7 @@ function joinLedger(before: string, { head, entries }: LedgerLines): string {
 }
 
 const EDITED_FIELDS = {
+  plantedAt: editedField(FORESHADOW_FIELD_LABELS.plantedAt),
   status: editedField(FORESHADOW_FIELD_LABELS.status),
   lastMentionAt: editedField(FORESHADOW_FIELD_LABELS.lastMentionAt),
   resolvedAt: editedField(FORESHADOW_FIELD_LABELS.resolvedAt),
@@ -272,9 +286,14 @@ function recordMention(lines: string[], status: ForeshadowUpdate["status"], chap
   const advances = status !== null && canAdvanceStatus(currentStatus(lines), status);
   if (advances) setField(lines, "status", status);
   // An old chapter may be revised long after the entry was mentioned again.
-  const lastMention = Number.parseInt(readField(lines, "lastMentionAt"), 10) || 0;
-  setChapter(lines, "lastMentionAt", Math.max(lastMention, chapter));
+  setChapter(lines, "lastMentionAt", Math.max(readChapter(lines, "lastMentionAt"), chapter));
   if (advances && status === "回收") setChapter(lines, "resolvedAt", chapter);
+}
+
+/** A clue of which nobody knew where it would be planted is there from its first mention on, and has to be remembered. */
+function notePlanting(lines: string[], status: ForeshadowUpdate["status"], chapter: number): void {
+  const staysOpen = status === null || status === "铺垫";
+  if (staysOpen && !readField(lines, "plantedAt").trim()) setChapter(lines, "plantedAt", chapter);
 }
 
 function currentStatus(lines: readonly string[]): string {
@@ -292,6 +311,11 @@ function canAdvanceStatus(current: string, next: string): boolean {
 function readField(lines: readonly string[], field: EditedField): string {
   const line = lines.findLast((candidate) => EDITED_FIELDS[field].test(candidate));
   return EDITED_FIELDS[field].exec(line ?? "")?.[2] ?? "";
+}
+
+/** 0 for none. */
+function readChapter(lines: readonly string[], field: EditedField): number {
+  return Number.parseInt(readField(lines, field), 10) || 0;
 }
 
 /** Keeps what the author noted after the old number. */

@@ -70,6 +70,11 @@ test("a chapter's plan brings up what it plants and what it names", () => {
     "- 本章大纲点名了悬念「内鬼」（第2章铺垫），如有恰当时机请推进或回收",
     "- 本章大纲点名了伏笔「密信」（尚未埋设），如有恰当时机请铺垫、推进或回收",
   ]);
+  // What the outline has decided is no matter of a good moment.
+  expect(foreshadowPlanLines(found.slice(1), 5, "对质。\n- 伏笔：埋密信 ｜ 收内鬼").split("\n")).toEqual([
+    "- 本章计划回收悬念「内鬼」（第2章铺垫）",
+    "- 本章计划埋设伏笔「密信」",
+  ]);
 });
 
 test("writing order: the longest sleepers, then from the latest touched on", () => {

@@ -21,7 +21,7 @@ export interface ForeshadowEntry {
   extra: ExtraField[];
 }
 
-const FORESHADOW_STATUSES: readonly string[] = ["埋设", "铺垫", "回收", "废弃"];
+export const FORESHADOW_STATUSES: readonly string[] = ["埋设", "铺垫", "回收", "废弃"];
 const OPEN_FORESHADOW_STATUSES: readonly string[] = ["埋设", "铺垫"];
 
 export const FORESHADOW_FIELD_LABELS = {

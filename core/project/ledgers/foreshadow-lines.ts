@@ -5,12 +5,14 @@
 import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { cutToLength } from "../../text/word-count.ts";
+import { collectOutlineForeshadow, type OutlineClue } from "./foreshadow-edits.ts";
 import {
   type ForeshadowEntry,
   foreshadowSleep,
   isForeshadowOpen,
   OVERDUE_AFTER_CHAPTERS,
 } from "./foreshadow-ledger.ts";
+import { titleKey } from "./name-keys.ts";
 
 const FORESHADOW_EXCERPT_CHARS = 40;
 /** Token budget of the open entries that a volume's outline prompt lists. */
@@ -32,13 +34,19 @@ export function foreshadowNamedInPlan(
   );
 }
 
-export function foreshadowPlanLines(entries: readonly ForeshadowEntry[], chapter: number): string {
+/** `summary` is the chapter's in the outline: what it has the chapter plant or pay off is no matter of a good moment. */
+export function foreshadowPlanLines(entries: readonly ForeshadowEntry[], chapter: number, summary = ""): string {
+  const { plants, resolves } = collectOutlineForeshadow([{ index: chapter, summary }]);
+  const isAmong = (clues: readonly OutlineClue[], title: string) =>
+    clues.some((clue) => titleKey(clue.title) === titleKey(title));
   return entries
     .map((entry) => {
       const { kind, title, plantedAt, status } = entry;
       const tail = contentTail(entry);
-      if (plantedAt === chapter) return `- 本章计划埋设${kind}「${title}」${tail}`;
+      const isPlanted = plantedAt === chapter || (plantedAt === null && isAmong(plants, title));
+      if (isPlanted) return `- 本章计划埋设${kind}「${title}」${tail}`;
       const state = plantedAt === null ? "（尚未埋设）" : `（第${plantedAt}章${status}）`;
+      if (isAmong(resolves, title)) return `- 本章计划回收${kind}「${title}」${plantedAt === null ? "" : state}${tail}`;
       const action = status === "铺垫" ? "推进或回收" : "铺垫、推进或回收";
       return `- 本章大纲点名了${kind}「${title}」${state}，如有恰当时机请${action}${tail}`;
     })

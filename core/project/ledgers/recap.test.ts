@@ -10,6 +10,7 @@ import {
   type RecapEntry,
   recapEntryTokens,
   serializeRecap,
+  withPlannedRecaps,
   withRecapEntry,
 } from "./recap.ts";
 
@@ -75,6 +76,7 @@ test("a recap takes the place of its chapter's own, never that of one whose chap
 
 test.each([
   ["夜探。\n重要性: 3", "夜探。", 3],
+  ["夜探。\n- 重要性：3", "夜探。", 3],
   ["夜探。", "夜探。", 2],
   ["夜探。\n  重要性：3", "夜探。", 2],
   ["```\n夜探。\n**重要性：3**\n```", "夜探。", 3],
@@ -118,6 +120,29 @@ test("a recap that doesn't fit leaves its room to a smaller one", () => {
   const entries = [recap(1), recap(2, 3, "长".repeat(500))];
   expect(pickRecapEntries(entries, 10, 100)).toEqual([entries[0]]);
   expect(excludeCoveredRecap(entries, new Set([1]))).toEqual([entries[1]]);
+});
+
+test("a chapter that the author wrote by himself is told as the outline has it", () => {
+  const chapter = (index: number, summary: string, purpose?: string) => ({
+    index,
+    title: "夜探",
+    summary,
+    ...(purpose && { purpose }),
+  });
+  const chapters = [
+    chapter(1, "进城。"),
+    chapter(2, "被追。\n- 伏笔：埋玉佩"),
+    chapter(3, "", "逼他出城"),
+    chapter(4, ""),
+    chapter(5, "还没写。"),
+  ];
+  const told = withPlannedRecaps([recap(1), recap(9)], chapters, new Set([1, 2, 3, 4, 9]));
+  expect(told.map(({ index, summary }) => [index, summary])).toEqual([
+    [1, "出城。"],
+    [2, "（按大纲）被追。"],
+    [3, "（按大纲）逼他出城"],
+    [9, "出城。"],
+  ]);
 });
 
 test("a recap of several lines takes one line in the prompt", () => {

@@ -2,14 +2,14 @@
  * One recap per accepted chapter, weighted by how much it matters later. A prompt can't carry all recaps of a long book,
  * so the newest and the weightiest that fit its budget are picked here.
  */
-import { replyLines } from "../../text/generated-document.ts";
-import { spansOf } from "../../text/markdown-sections.ts";
+import { generatedText, tidyReply, withoutBold } from "../../text/generated-document.ts";
+import { splitLines } from "../../text/lines.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
-import { insertSection, replaceSection } from "../../text/section-edits.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
-import { cutToBytes, utf8Length } from "../../text/word-count.ts";
-import { ledgerHead, readHeadLines } from "./head-lines.ts";
-import { readNumberedEntries } from "./numbered-entries.ts";
+import { cutToBytes, truncateWithEllipsis, utf8Length } from "../../text/word-count.ts";
+import { type OutlineChapter, PLACEHOLDER_CHAPTER_SUMMARY } from "../outline/outline-model.ts";
+import { splitChapterSummary } from "../outline/scene-beats.ts";
+import { readNumberedEntries, withNumberedEntry } from "./numbered-entries.ts";
 
 export interface RecapEntry {
   /** Book-wide chapter number, unique within the list. */
@@ -21,6 +21,8 @@ export interface RecapEntry {
 }
 
 const DEFAULT_RECAP_WEIGHT = 2;
+/** As long as a recap is meant to be. */
+const PLANNED_RECAP_CHARS = 200;
 const RECAP_SUMMARY_MAX_BYTES = 3072;
 /** The newest recaps that a chapter prompt tries before it goes by weight. */
 export const RECAP_GUARANTEED_RECENT = 5;
@@ -29,7 +31,7 @@ export const RECAP_GUARANTEED_RECENT = 5;
 export const RECAP_HEADING_RE = /^##\s*第([0-9]+)章\s*(.*)$/s;
 
 const STAR = "★";
-const WEIGHT_LINE_RE = /^重要性[：:]\s*([123])/;
+const WEIGHT_LINE_RE = /^(?:[-*#（(【]+\s*)?重要性[：:]\s*([123])/;
 const SENTENCE_ENDS = ["。", "！", "？", "…", "；", "\n"];
 
 /** Splits the end of a recap heading into title and weight; `marker` is the run of stars as written, "" without one. */
@@ -51,13 +53,8 @@ export function parseRecap(text: string): RecapEntry[] {
   });
 }
 
-/** The author's notes above the first recap, for writers that keep them. */
-function recapHeadLines(text: string): string[] {
-  return readHeadLines(text, (line) => RECAP_HEADING_RE.test(line));
-}
-
-export function serializeRecap(entries: readonly RecapEntry[], headLines: readonly string[] = []): string {
-  const lines = ledgerHead("# 前情提要", headLines);
+export function serializeRecap(entries: readonly RecapEntry[]): string {
+  const lines = ["# 前情提要", ""];
   for (const entry of [...entries].sort(byIndex)) lines.push(recapHeading(entry), "", entry.summary, "");
   return lines.join("\n");
 }
@@ -71,16 +68,10 @@ function recapHeading({ index, title, weight }: Omit<RecapEntry, "summary">): st
  * chapter that is gone: it has another title, and the new recap goes behind it, where it is the one that counts.
  */
 export function withRecapEntry(text: string, entry: RecapEntry): string {
-  const sections = spansOf(text, (line) => (RECAP_HEADING_RE.test(line) ? line : null)).map((section) => {
-    const [, index, rest = ""] = RECAP_HEADING_RE.exec(section.heading) ?? [];
-    return { ...section, index: Number(index), title: parseRecapTitle(rest).title };
-  });
-  if (sections.length === 0) return serializeRecap([entry], recapHeadLines(text));
   const block = `${recapHeading(entry)}\n\n${entry.summary}`;
-  const latest = sections.findLast(({ index }) => index === entry.index);
-  if (latest?.title === entry.title.trim()) return replaceSection(text, latest, block);
-  const before = sections.findLast(({ index }) => index <= entry.index);
-  return insertSection(text, before?.end ?? sections[0]?.start ?? text.length, block);
+  const isOfChapter = (rest: string) => parseRecapTitle(rest).title === entry.title.trim();
+  const ledger = text.trim() ? text : serializeRecap([]);
+  return withNumberedEntry(ledger, RECAP_HEADING_RE, { number: entry.index, block }, isOfChapter);
 }
 
 function byIndex(a: RecapEntry, b: RecapEntry): number {
@@ -92,15 +83,31 @@ function byIndex(a: RecapEntry, b: RecapEntry): number {
  * their own there, and could take the place of another chapter's recap.
  */
 export function parseRecapReply(reply: string): { summary: string; weight: number } {
-  const lines = replyLines(reply).filter((line) => !line.trimStart().startsWith("#"));
-  const weightLine = lines.find((line) => WEIGHT_LINE_RE.test(line)) ?? "";
+  const weightLine = splitLines(withoutBold(tidyReply(reply))).find((line) => WEIGHT_LINE_RE.test(line)) ?? "";
   return {
-    summary: lines
+    summary: splitLines(withoutBold(generatedText(reply)))
       .filter((line) => !WEIGHT_LINE_RE.test(line.trim()))
       .join("\n")
       .trim(),
     weight: Number(WEIGHT_LINE_RE.exec(weightLine)?.[1] ?? DEFAULT_RECAP_WEIGHT),
   };
+}
+
+/** Chapters that the author wrote by himself have no recap. The outline says at least what they were to tell. */
+export function withPlannedRecaps(
+  recaps: readonly RecapEntry[],
+  chapters: readonly OutlineChapter[],
+  written: ReadonlySet<number>,
+): readonly RecapEntry[] {
+  const told = new Set(recaps.map(({ index }) => index));
+  const untold = chapters.filter(({ index }) => written.has(index) && !told.has(index));
+  const planned = untold.flatMap(({ index, title, summary, purpose = "" }) => {
+    const plan = collapseBlanks(splitChapterSummary(summary).prose) || collapseBlanks(purpose);
+    if (!plan || summary.trim() === PLACEHOLDER_CHAPTER_SUMMARY) return [];
+    const text = truncateWithEllipsis(plan, PLANNED_RECAP_CHARS);
+    return [{ index, title, summary: `（按大纲）${text}`, weight: DEFAULT_RECAP_WEIGHT }];
+  });
+  return planned.length > 0 ? [...recaps, ...planned].sort(byIndex) : recaps;
 }
 
 export interface CappedSummary {

@@ -107,6 +107,7 @@ test("a chapter prompt gets the day and the three latest events before it", () =
     "- 第7章「入城」故事日 12：林远进城",
     "- 第8章「夜宴」：席间有人下毒",
   ]);
+  expect(storyDayContext(events, 20).split("\n")[0]).toBe("- 当前故事日：D12（冬季），截至第8章");
   const many = [event("旧事", 1, { day: 3 }), event("一", 2), event("二", 3), event("三", 4)];
   expect(storyDayContext(many, 5).split("\n")[0]).toBe("- 当前故事日：未定（最近事件：第4章「三」）");
   expect(storyDayContext(many, 1)).toBe("");

@@ -167,7 +167,10 @@ export function seasonOf(text: string): string {
   return /[春夏秋冬]/.exec(text)?.[0] ?? "";
 }
 
-/** What a chapter prompt must know of story time: the day it is, and the latest events before the chapter. */
+/**
+ * What a chapter prompt must know of story time: the day it is, and the latest events before the chapter. The timeline may
+ * be some chapters behind, and the days since then have passed.
+ */
 export function storyDayContext(events: readonly TimelineEvent[], chapter: number): string {
   const recent = eventsWithChapter(events)
     .filter((event) => event.chapter < chapter)
@@ -180,7 +183,7 @@ export function storyDayContext(events: readonly TimelineEvent[], chapter: numbe
   const season = seasonOf(latest.season);
   const now =
     days.length > 0
-      ? `D${Math.max(...days)}${season && `（${season}季）`}`
+      ? `D${Math.max(...days)}${season && `（${season}季）`}${latest.chapter < chapter - 1 ? `，截至第${latest.chapter}章` : ""}`
       : `未定（最近事件：第${latest.chapter}章「${latest.title}」）`;
   const lines = recent.map(({ chapter, title, day, content }) => {
     const when = day === null ? "" : `故事日 ${day}`;

@@ -5,11 +5,11 @@ import {
   isVolumeSummaryStale,
   parseVolumeSummaries,
   pickVolumeSummaries,
-  serializeVolumeSummaries,
+  renumberVolumeSummaries,
   stripVolumePrefix,
   summarizableVolumes,
-  upsertVolumeSummary,
   type VolumeSummary,
+  withVolumeSummary,
 } from "./volume-summaries.ts";
 
 function volume(from: number, to: number): OutlineVolume {
@@ -33,8 +33,8 @@ test.each([
 });
 
 test("the file lists the volumes in order and reads back the same", () => {
-  const summaries = upsertVolumeSummary([summary(2, 31, 60), summary(1, 1, 30, "旧")], summary(1, 1, 30));
-  const text = serializeVolumeSummaries(summaries);
+  const summaries = [summary(1, 1, 30), summary(2, 31, 60)];
+  const text = [summary(2, 31, 60), summary(1, 1, 30, "旧"), summary(1, 1, 30)].reduce(withVolumeSummary, "");
   expect(text).toBe("# 卷摘要\n\n## 第1卷 风起青萍（第1~30章）\n\n摘要\n\n## 第2卷 风起青萍（第31~60章）\n\n摘要\n");
   expect(parseVolumeSummaries(text)).toEqual(summaries);
 });
@@ -57,6 +57,22 @@ test("a summary is stale as soon as its volume has other chapters", () => {
   expect(isVolumeSummaryStale(summary(2, 31, 60), { title: "", chapters: [] })).toBe(true);
   const withoutRange = { ...summary(2, 31, 60), fromChapter: null, toChapter: null };
   expect(isVolumeSummaryStale(withoutRange, volume(31, 60))).toBe(true);
+});
+
+test("a summary follows its chapters to their new numbers, but not into a volume that has others", () => {
+  const text =
+    "# 卷摘要\n作者的话\n\n## 第1卷 起（第1~2章）\n\n甲\n\n## 第2卷 承（第3~4章）\n\n乙\n\n## 第3卷 转（第5~6章）\n\n丙\n";
+  const volumes = [volume(1, 3), volume(4, 5), volume(6, 6)];
+  const numbers = new Map([
+    [1, 1],
+    [2, 3],
+    [3, 4],
+    [4, 5],
+    [5, 6],
+    [6, null],
+  ]);
+  const renumbered = text.replace("（第1~2章）", "").replace("第3~4章", "第4~5章").replace("（第5~6章）", "");
+  expect(renumberVolumeSummaries(text, numbers, { title: "", volumes })).toBe(renumbered);
 });
 
 test("a volume can be summarised once it is written whole and lies behind the chapter", () => {

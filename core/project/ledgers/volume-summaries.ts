@@ -1,9 +1,9 @@
 /** A finished volume in one paragraph, so that prompts need not carry the recaps of all its chapters. */
+import { spansOf } from "../../text/markdown-sections.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import type { Outline, OutlineVolume } from "../outline/outline-model.ts";
-import { ledgerHead, readHeadLines } from "./head-lines.ts";
-import { readNumberedEntries } from "./numbered-entries.ts";
+import { readNumberedEntries, withNumberedEntry } from "./numbered-entries.ts";
 
 export interface VolumeSummary {
   /** 1-based position of the volume in the outline, unique within the list. */
@@ -36,32 +36,18 @@ export function parseVolumeSummaries(text: string): VolumeSummary[] {
   }));
 }
 
-/** The author's notes above the first summary, for writers that keep them. */
-export function volumeSummaryHeadLines(text: string): string[] {
-  return readHeadLines(text, (line) => VOLUME_SUMMARY_HEADING_RE.test(line));
-}
-
-export function serializeVolumeSummaries(
-  summaries: readonly VolumeSummary[],
-  headLines: readonly string[] = [],
-): string {
-  const lines = ledgerHead("# 卷摘要", headLines);
-  for (const entry of [...summaries].sort(byVolume)) {
-    lines.push(`## 第${entry.volumeIndex}卷 ${entry.title}${formatChapterRange(entry)}`, "", entry.summary.trim(), "");
-  }
-  return lines.join("\n");
+/** The ledger with the summary in the place of its volume's old one. */
+export function withVolumeSummary(text: string, summary: VolumeSummary): string {
+  const { volumeIndex: number, title } = summary;
+  const block = `## 第${number}卷 ${title}${formatChapterRange(summary)}\n\n${summary.summary.trim()}`;
+  return withNumberedEntry(text.trim() ? text : "# 卷摘要\n", VOLUME_SUMMARY_HEADING_RE, { number, block });
 }
 
 function byVolume(a: VolumeSummary, b: VolumeSummary): number {
   return a.volumeIndex - b.volumeIndex;
 }
 
-export function upsertVolumeSummary(summaries: readonly VolumeSummary[], summary: VolumeSummary): VolumeSummary[] {
-  const others = summaries.filter(({ volumeIndex }) => volumeIndex !== summary.volumeIndex);
-  return [...others, summary].sort(byVolume);
-}
-
-function formatChapterRange({ fromChapter, toChapter }: VolumeSummary): string {
+function formatChapterRange({ fromChapter, toChapter }: Pick<VolumeSummary, "fromChapter" | "toChapter">): string {
   return fromChapter === null || toChapter === null ? "" : `（第${fromChapter}~${toChapter}章）`;
 }
 
@@ -89,6 +75,34 @@ export function isVolumeSummaryStale(summary: VolumeSummary, volume: OutlineVolu
   const first = volume.chapters[0];
   const last = volume.chapters.at(-1);
   return !first || !last || summary.fromChapter !== first.index || summary.toChapter !== last.index;
+}
+
+/**
+ * "volume-summaries.md" after the outline moved its chapters. `numbers` gives the new number of an old one, or null. A
+ * summary speaks for its volume as long as that has the same chapters, whatever their numbers are now. Otherwise it loses
+ * its range: with one chapter gone and another one come, the old range would fit again.
+ */
+export function renumberVolumeSummaries(
+  text: string,
+  numbers: ReadonlyMap<number, number | null>,
+  { volumes }: Outline,
+): string {
+  let renumbered = text;
+  const sections = spansOf(text, (line) => (VOLUME_SUMMARY_HEADING_RE.test(line) ? line : null));
+  for (const { heading, start, headingEnd } of sections.reverse()) {
+    const [, number, rest = ""] = VOLUME_SUMMARY_HEADING_RE.exec(heading) ?? [];
+    const { title, fromChapter, toChapter } = parseVolumeSummaryTitle(rest);
+    const chapters = volumes[Number(number) - 1]?.chapters ?? [];
+    const [first, last] = [chapters[0], chapters.at(-1)];
+    if (fromChapter === null || toChapter === null || toChapter - fromChapter >= numbers.size) continue;
+    const told = new Set<number | null | undefined>();
+    for (let old = fromChapter; old <= toChapter; old++) told.add(numbers.get(old));
+    const isSame = told.size === chapters.length && chapters.every(({ index }) => told.has(index));
+    const range =
+      isSame && first && last ? formatChapterRange({ fromChapter: first.index, toChapter: last.index }) : "";
+    renumbered = `${renumbered.slice(0, start)}## 第${number}卷 ${title}${range}${renumbered.slice(headingEnd)}`;
+  }
+  return renumbered;
 }
 
 /** The volumes that are written whole and end before the given chapter. */

@@ -14,6 +14,7 @@ import { compareChinese } from "../../text/collation.ts";
 import { normalizeNewlines } from "../../text/lines.ts";
 import { countWords } from "../../text/word-count.ts";
 import { charactersTemplate, worldTemplate } from "../bible/new-book-documents.ts";
+import { writeLedgerSnapshot } from "../ledgers/ledger-tracking-file.ts";
 import {
   normalizeSeriesTemplateName,
   parseSeriesTemplate,
@@ -119,6 +120,7 @@ export async function importSeriesTemplate(
       const text = docs[kind];
       if (!text || !kinds.includes(kind)) continue;
       await writeProjectDoc(project, kind, text);
+      if (kind === "foreshadowing") await writeLedgerSnapshot(project, { ledgerText: text });
       written.push(kind);
     }
   } finally {

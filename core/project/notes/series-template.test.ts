@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { createTestContext } from "../../../testing/test-context.ts";
 import { charactersTemplate, worldTemplate } from "../bible/new-book-documents.ts";
+import { ledgerEditedSinceSnapshot, writeLedgerSnapshot } from "../ledgers/ledger-tracking-file.ts";
 import {
   normalizeSeriesTemplateName,
   parseSeriesTemplate,
@@ -68,6 +69,21 @@ test("settings saved from one book arrive in another, and only those that were a
   await expect(importSeriesTemplate(context, "新书", "没有")).rejects.toThrow(
     "系列模板《没有》读不出来，可能已被删除。",
   );
+});
+
+test("a clue ledger that came with the settings doesn't pass for one that the author edited", async () => {
+  const ledger = (clue: string) => `# 伏笔账本\n\n- [进行中] ${clue}（埋于第1章）\n`;
+  const files = {
+    "书/novel.json": "{}",
+    "书/foreshadowing.md": ledger("断剑"),
+    "global-materials/系列·天城.md": renderSeriesTemplate({ foreshadowing: ledger("玉佩") }),
+  };
+  const { context, store } = await createTestContext({ files, projectRoot: "书" });
+  const book = { fs: store, root: "书" };
+  await writeLedgerSnapshot(book);
+  await importSeriesTemplate(context, "书", "天城");
+  expect(store.text("书/foreshadowing.md")).toContain("玉佩");
+  expect(await ledgerEditedSinceSnapshot(book, store.text("书/foreshadowing.md") ?? "")).toBe(false);
 });
 
 test("an existing template is replaced only when the author says so, and never by what can't be read", async () => {

@@ -60,19 +60,27 @@ export function normalizeMetaLine(line: string, leadIn: RegExp = /^本章\s*/): 
 }
 
 /** The planning depth a line states, with what else the author put on that line. */
-function readFidelityLine(line: string): { fidelity: Fidelity; rest: string } | undefined {
+function readFidelityLine(line: string): { fidelity: Fidelity; word: string; rest: string } | undefined {
   // The word is tested first: most chapters of an old outline have no such line at all.
   if (!line.includes("细度")) return undefined;
   const plain = normalizeMetaLine(line);
-  const bare = FIDELITY_WORDS.get(BARE_FIDELITY_RE.exec(plain)?.[1] ?? "");
-  if (bare) return { fidelity: bare, rest: "" };
+  const bareWord = BARE_FIDELITY_RE.exec(plain)?.[1] ?? "";
+  const bare = FIDELITY_WORDS.get(bareWord);
+  if (bare) return { fidelity: bare, word: bareWord, rest: "" };
   const [, word = "", rest = ""] = INLINE_FIDELITY_RE.exec(plain) ?? [];
   const fidelity = FIDELITY_WORDS.get(word);
-  return fidelity && { fidelity, rest: rest.trim() };
+  return fidelity && { fidelity, word, rest: rest.trim() };
 }
 
 /** Reads the planning header out of a chapter's body lines. Without a 细度 line there is none, whatever else stands. */
 export function splitChapterFidelity(lines: readonly string[]): ChapterHeader & { body: string[] } {
+  const { header, body } = readPlanningHeader(lines);
+  return { ...header, body };
+}
+
+/** `written` are the header's lines as they stand: an author notes down two hooks, of which only the first is read. */
+function readPlanningHeader(lines: readonly string[]): { header: ChapterHeader; written: string[]; body: string[] } {
+  const written: string[] = [];
   const body: string[] = [];
   let fidelity: Fidelity | undefined;
   let inlinePurpose = "";
@@ -84,10 +92,12 @@ export function splitChapterFidelity(lines: readonly string[]): ChapterHeader & 
     }
     fidelity = found.fidelity;
     const item = found.rest.replace(/^[-*+]\s*/, "");
-    if (OWN_LINE_RE.test(item)) body.push(item);
+    const isOwnLine = OWN_LINE_RE.test(item);
+    written.push(isOwnLine ? `细度：${found.word}` : line);
+    if (isOwnLine) body.push(item);
     else inlinePurpose = found.rest;
   }
-  if (!fidelity) return { body: [...lines] };
+  if (!fidelity) return { header: {}, written, body: [...lines] };
 
   const found = { 目的: "", 钩子: "" };
   const rest = body.filter((line) => {
@@ -95,10 +105,12 @@ export function splitChapterFidelity(lines: readonly string[]): ChapterHeader & 
     if (!field) return true;
     const label = field[1] as keyof typeof found;
     found[label] ||= field[2]?.trim() ?? "";
+    written.push(line);
     return false;
   });
   const purpose = found.目的 || inlinePurpose;
-  return { fidelity, ...(purpose && { purpose }), ...(found.钩子 && { hook: found.钩子 }), body: rest };
+  const header = { fidelity, ...(purpose && { purpose }), ...(found.钩子 && { hook: found.钩子 }) };
+  return { header, written, body: rest };
 }
 
 /** The body lines without their 细度 line; what else stood on it stays as a line of its own. */
@@ -125,12 +137,19 @@ export function replaceChapterSummary(
   newSummary: string,
   options: { upgradeTo?: Fidelity } = {},
 ): string[] {
-  const old = splitChapterFidelity(bodyLines);
+  const { header: old, written } = readPlanningHeader(bodyLines);
   const { upgradeTo } = options;
-  const raised = old.fidelity && upgradeTo && FIDELITY_RANK[upgradeTo] > FIDELITY_RANK[old.fidelity];
-  const header = formatFidelityLines(raised ? { ...old, fidelity: upgradeTo } : old);
+  const isRaised = old.fidelity && upgradeTo && FIDELITY_RANK[upgradeTo] > FIDELITY_RANK[old.fidelity];
+  const header = isRaised ? written.map((line) => withFidelity(line, upgradeTo)) : written;
   const summary = trimBlankLines(splitChapterFidelity(freeTextLines(newSummary)).body);
   return ["", ...(header.length ? [...header, ""] : []), ...(summary.length ? [...summary, ""] : [])];
+}
+
+/** The same line with another depth; one that names none stays. */
+function withFidelity(line: string, fidelity: Fidelity): string {
+  const { word = "" } = readFidelityLine(line) ?? {};
+  const at = word ? line.indexOf(word, line.indexOf("细度") + "细度".length) : -1;
+  return at < 0 ? line : line.slice(0, at) + FIDELITY_LABELS[fidelity] + line.slice(at + word.length);
 }
 
 /** The planning depth that a summary implies, for chapters that came back without one. */

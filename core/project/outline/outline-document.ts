@@ -8,7 +8,7 @@ import type { Outline, OutlineChapter, OutlineVolume } from "./outline-model.ts"
 import { formatVolumeNote, isEmptyVolumeNote, parseVolumeNote } from "./volume-note.ts";
 
 /** The volume of chapters that stand before any volume heading. */
-const IMPLICIT_VOLUME_TITLE = "正文";
+export const IMPLICIT_VOLUME_TITLE = "正文";
 
 /** Never fails: lines that fit no rule are summary or note lines, or stand before the first heading and are dropped. */
 export function parseOutline(text: string): Outline {
@@ -63,7 +63,7 @@ export function parseOutline(text: string): Outline {
   return outline;
 }
 
-/** "" for an outline with neither title nor volumes. */
+/** For a new file; "" for an outline with neither title nor volumes. `reviseOutline` writes into one that is there. */
 export function serializeOutline(outline: Outline): string {
   const lines: string[] = [];
   if (outline.title) lines.push(`# ${joinLines(outline.title)}`, "");

@@ -42,7 +42,9 @@ export function stripChapterPrefix(text: string): string {
 
 /** What a chapter's heading says. A title that is nothing but a number was that of another place: it isn't written. */
 export function numberedTitle(index: number, title: string): string {
-  return `第${index}章 ${stripChapterPrefix(title) && title}`.trimEnd();
+  const name = stripChapterPrefix(title) && title;
+  // "第三章：夜宴" has the title "：夜宴".
+  return `第${index}章${/^[：:、·]/.test(name) ? "" : " "}${name}`.trimEnd();
 }
 
 /** A chapter's title, as both readers take it from the heading text before the id marker. */

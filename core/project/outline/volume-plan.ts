@@ -1,11 +1,10 @@
 /** Reads what a model answers when it plans the book's volumes, and then the chapters of one volume. */
-import { withoutFenceLines } from "../../text/code-fence.ts";
-import { withoutBold } from "../../text/generated-document.ts";
-import { splitLines } from "../../text/lines.ts";
+import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import { normalizeMetaLine } from "./chapter-header.ts";
 import { parseOutline } from "./outline-document.ts";
 import { readHeading } from "./outline-headings.ts";
 import { type OutlineChapter, outlineChapters } from "./outline-model.ts";
+import { outlineReplyLines, VOLUME_NUMBER_RE } from "./outline-reply.ts";
 import { RHYTHM_PHASES, type RhythmPhase } from "./story-vocabulary.ts";
 
 export interface VolumePlan {
@@ -21,29 +20,22 @@ export interface VolumePlan {
 const COUNT_RE = /^建议章数\s*[:：]([^（(]*)/;
 const PHASE_RE = /^节奏相位\s*[:：]\s*(.*)$/s;
 const CANON_PROGRESS_RE = /^原作进度\s*[:：](.*)$/s;
-const VOLUME_NUMBER_RE = /第\s?[0-9０-９一二三四五六七八九十百千]+\s?卷/;
-const CHAPTER_COUNT_RE = /^约?\s*(\d+)\s*(?:(?:[~\-—–至到])\s*(\d+)\s*)?章?$/;
-const RULE_LINE_RE = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;
+const CHAPTER_COUNT_RE = new RegExp(
+  `^约?\\s*(${NUMERAL_PATTERN})\\s*(?:章?[~～\\-—–至到]\\s*(${NUMERAL_PATTERN})\\s*)?章?(?:左右)?[。，,；;]?$`,
+);
 /** Models number the chapters in ways of their own, however often they are told not to. */
 const CHAPTER_NUMBER_RE = /^(#{2,3}\s+)第\s*[0-9０-９零〇两一二三四五六七八九十百千]+\s*章[\s：:、·.．—-]*(?=\S)/;
-const COUNTED_RE = /^(#{2,3}\s+)\d+\s*[.、．)）]\s*(?=\S)/;
 
 /** A count, or the middle of a range; 0 for anything else. */
 export function readChapterCount(text: string): number {
-  const [, from, to] = CHAPTER_COUNT_RE.exec(text.trim()) ?? [];
-  return Math.round((Number(from ?? 0) + Number(to ?? from ?? 0)) / 2);
-}
-
-function replyLines(reply: string): string[] {
-  return splitLines(withoutFenceLines(reply))
-    .filter((line) => !RULE_LINE_RE.test(line))
-    .map((line) => (line.startsWith("#") ? withoutBold(line) : line));
+  const [, from = "", to = from] = CHAPTER_COUNT_RE.exec(text.trim()) ?? [];
+  return Math.round(((parseChineseNumber(from) ?? 0) + (parseChineseNumber(to) ?? 0)) / 2);
 }
 
 /** An empty list means that the reply does not follow the form. */
 export function parseVolumePlan(reply: string): VolumePlan[] {
   const volumes: { title: string; lines: string[] }[] = [];
-  const lines = replyLines(reply);
+  const lines = outlineReplyLines(reply);
   const isLeveled = lines.some((line) => readHeading(line)?.level === 2);
   for (const line of lines) {
     const heading = readHeading(line);
@@ -113,13 +105,9 @@ export function volumeCountWarning(
 
 /** The caller numbers and places the chapters, and gives them ids of its own. */
 export function parseVolumeChapterList(volumeTitle: string, reply: string): OutlineChapter[] {
-  const lines = replyLines(reply);
-  const headings = lines.filter((line) => readHeading(line)?.level === 3);
-  const hasChapterHeadings = headings.length > 0;
-  // A single title may well begin with a number.
-  const isCounted = headings.length > 1 && headings.every((line) => COUNTED_RE.test(line));
-  const numbering = isCounted ? COUNTED_RE : CHAPTER_NUMBER_RE;
-  const text = lines.map((line) => line.replace(numbering, "$1")).join("\n");
+  const lines = outlineReplyLines(reply);
+  const hasChapterHeadings = lines.some((line) => readHeading(line)?.level === 3);
+  const text = lines.map((line) => line.replace(CHAPTER_NUMBER_RE, "$1")).join("\n");
   const outline = parseOutline(hasChapterHeadings ? `## ${volumeTitle}\n\n${text}` : text);
   // Among chapters of one heading level the model's own volume heading looks like one more, without a summary.
   return outlineChapters(outline).filter(({ title, summary }) => summary || !VOLUME_NUMBER_RE.test(title));

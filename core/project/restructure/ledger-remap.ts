@@ -5,6 +5,7 @@ import { detectLineEnding, lineSpans, splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
 import { ENTITY_FIELD_LABELS } from "../bible/entities.ts";
 import { FORESHADOW_FIELD_LABELS, parseForeshadowHeading } from "../ledgers/foreshadow-ledger.ts";
+import { isOwnHeading } from "../ledgers/numbered-entries.ts";
 import { parseRecapTitle, RECAP_HEADING_RE } from "../ledgers/recap.ts";
 import { CHAPTER_REF_PATTERN, TIMELINE_FIELD_LABELS } from "../ledgers/timeline.ts";
 import { trimBlankLines } from "../outline/outline-headings.ts";
@@ -74,6 +75,9 @@ export function remapRecap(raw: string, moves: ChapterMoves): RecapRemap {
       if (body.length) joined.set(chapter, [...(joined.get(chapter) ?? []), "", ...body]);
     } else if (move?.kind === "removed") {
       counts.removed += 1;
+      // The author's own sections stand behind the recap of any chapter.
+      const own = body.findIndex(isOwnHeading);
+      if (own >= 0) (live.at(-1)?.body ?? preamble).push("", ...body.slice(own));
     } else {
       stray.push(section);
     }
@@ -108,7 +112,8 @@ export function remapRecap(raw: string, moves: ChapterMoves): RecapRemap {
   for (const { heading, number, body } of others) if (!taken.has(number)) write(heading, body);
   const eol = detectLineEnding(raw);
   const text = lines.slice(0, lines.findLastIndex((line) => line) + 1).join(eol);
-  return { text: text && text + eol, ...counts, straySections };
+  const mark = raw.startsWith("\uFEFF") ? "\uFEFF" : "";
+  return { text: text && mark + text + eol, ...counts, straySections };
 }
 
 function readSections(raw: string): { preamble: string[]; sections: Section[] } {
@@ -166,6 +171,9 @@ function remapChapterNumbers(
 ): FieldRemap {
   const result: FieldRemap = { redirected: 0, blanked: 0, blankedTitles: [] };
   if (!raw) return result;
+  // Most changes of an outline move no chapter, and a ledger of thousands of entries takes its time.
+  if ([...moves].every(([old, move]) => move.kind === "left" || newNumber(move) === old))
+    return { ...result, text: raw };
   const blankedTitles = new Set<string>();
   let title = "";
   let text = "";

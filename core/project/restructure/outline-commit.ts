@@ -12,9 +12,9 @@ import {
   serializeOutlineBlocks,
   volumeBlockTitle,
 } from "../outline/outline-blocks.ts";
-import { serializeOutline } from "../outline/outline-document.ts";
 import { carryVolumeInspirations } from "../outline/outline-merge.ts";
 import { type Outline, outlineChapters } from "../outline/outline-model.ts";
+import { reviseOutline } from "../outline/outline-revision.ts";
 import { FLAT_OUTLINE_MESSAGE } from "../outline/structure-ops.ts";
 import { parseVolumeNote } from "../outline/volume-note.ts";
 import { refuseWhileBatchRuns } from "./batch-probe.ts";
@@ -60,7 +60,8 @@ export async function prepareApplyOutline(
   }
   settleIds?.(before);
   lendChapterIds(outlineChapters(outline), before);
-  return prepare(ctx, project, snapshot, before, serializeOutline(outline), unmatched, "应用新大纲");
+  const finalRaw = serializeOutlineBlocks(reviseOutline(current, outline));
+  return prepare(ctx, project, snapshot, before, finalRaw, unmatched, "应用新大纲");
 }
 
 /** The outline as it stands now, to be edited and given to `prepareSaveOutline`. */

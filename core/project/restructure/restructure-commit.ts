@@ -3,7 +3,7 @@ import { clearChapterCache, invalidateProjectChapter } from "../../../src/platfo
 import { saveChapterSnapshotsSafe, snapshotKey } from "../../../src/platform/book/chapter-history.ts";
 import { inStructureTurn } from "../../../src/platform/book/chapter-turns.ts";
 import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
-import { readDocs } from "../../../src/platform/book/project-docs.ts";
+import { takeOver } from "../../../src/platform/book/project-docs.ts";
 import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import { bookPath, readTextsOrEmpty, updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
@@ -30,8 +30,10 @@ import { fnv1a32 } from "../../text/text-hash.ts";
 import { renumberStagedBlocks } from "../canon/staged-patches.ts";
 import { parseKnowledgeLedger, renumberKnowledge } from "../knowledge/ledger.ts";
 import { knowledgeLedgerPath, updateKnowledgeLedger } from "../knowledge/ledger-file.ts";
+import { renumberLastStateChange } from "../ledgers/last-state-change-file.ts";
 import { ledgerEditedSinceSnapshot, writeLedgerSnapshot } from "../ledgers/ledger-tracking-file.ts";
 import { parseRecap } from "../ledgers/recap.ts";
+import { parseVolumeSummaries, renumberVolumeSummaries } from "../ledgers/volume-summaries.ts";
 import { readChapterIdMarker } from "../outline/chapter-id.ts";
 import { parseOutline } from "../outline/outline-document.ts";
 import { outlineChapters } from "../outline/outline-model.ts";
@@ -98,6 +100,7 @@ export async function commitRestructure(
 
   // The ledger's new numbers are the program's doing; an edit by the author has to stay visible.
   if (ledger && !isHandEdited) await writeLedgerSnapshot(project, { ledgerText: ledger.text });
+  await renumberLastStateChange(project, plan.renumbering);
   await pruneStructureBackups(project);
   notifyProjectChanged();
   if (!isAsked) {
@@ -107,7 +110,7 @@ export async function commitRestructure(
   return true;
 }
 
-/** Reviews and knowledge boundaries follow their chapters without a question. */
+/** Reviews, knowledge boundaries and volume summaries follow their chapters without a question. */
 function isLedger({ path }: DocumentChange): boolean {
   return [RECAP_FILE, FORESHADOWING_FILE, ENTITIES_FILE, TIMELINE_FILE].includes(path);
 }
@@ -131,9 +134,13 @@ function changedDocuments(snapshot: StructureSnapshot, plan: RestructurePlan): D
     [ENTITIES_FILE, snapshot.entitiesRaw, plan.entitiesRaw],
     [TIMELINE_FILE, snapshot.timelineRaw, plan.timelineRaw],
   ];
-  if (isRenumbered && snapshot.reviewRaw) {
-    const chapters = outlineChapters(parseOutline(plan.outlineRaw));
-    documents.push([REVIEW_FILE, snapshot.reviewRaw, renumberReviews(snapshot.reviewRaw, renumbering, chapters)]);
+  if (isRenumbered) {
+    const { reviewRaw, volumeSummariesRaw } = snapshot;
+    const outline = parseOutline(plan.outlineRaw);
+    documents.push(
+      [REVIEW_FILE, reviewRaw, renumberReviews(reviewRaw, renumbering, outlineChapters(outline))],
+      [VOLUME_SUMMARIES_FILE, volumeSummariesRaw, renumberVolumeSummaries(volumeSummariesRaw, renumbering, outline)],
+    );
   }
   const knowledge = isRenumbered ? parseKnowledgeLedger(snapshot.knowledgeRaw) : null;
   if (knowledge) {
@@ -300,15 +307,12 @@ function refreshProject(
   plan: RestructurePlan,
   documents: readonly DocumentChange[],
 ): void {
-  const review = documents.find(({ path }) => path === REVIEW_FILE)?.text ?? snapshot.reviewRaw;
-  const texts = {
-    outline: plan.outlineRaw,
-    foreshadowing: plan.foreshadowRaw ?? snapshot.foreshadowRaw,
-    entities: plan.entitiesRaw ?? snapshot.entitiesRaw,
-    timeline: plan.timelineRaw ?? snapshot.timelineRaw,
-    review,
-  };
-  Object.assign(project.rawDocs, texts);
-  Object.assign(project, readDocs(texts));
+  const textOf = (file: string, old: string) => documents.find(({ path }) => path === file)?.text ?? old;
+  takeOver(project, "outline", plan.outlineRaw);
+  takeOver(project, "foreshadowing", plan.foreshadowRaw ?? snapshot.foreshadowRaw);
+  takeOver(project, "entities", plan.entitiesRaw ?? snapshot.entitiesRaw);
+  takeOver(project, "timeline", plan.timelineRaw ?? snapshot.timelineRaw);
+  takeOver(project, "review", textOf(REVIEW_FILE, snapshot.reviewRaw));
   project.recap = parseRecap(plan.recapRaw ?? snapshot.recapRaw);
+  project.volumeSummaries = parseVolumeSummaries(textOf(VOLUME_SUMMARIES_FILE, snapshot.volumeSummariesRaw));
 }

@@ -3,8 +3,9 @@
  * touching nothing, which files have to move, which ledger entries follow, and what the author should know of it.
  */
 import type { ProjectMeta } from "../../../src/platform/book/project-meta.ts";
-import { chapterFileName, pathKey } from "../../../src/platform/store-paths.ts";
+import { chapterFileName, chapterIndexFromFileName, pathKey } from "../../../src/platform/store-paths.ts";
 import { splitLines } from "../../text/lines.ts";
+import { parseRecap } from "../ledgers/recap.ts";
 import { withChapterIdMarker } from "../outline/chapter-id.ts";
 import type { ChapterListEntry } from "../outline/outline-blocks.ts";
 import { parseOutline } from "../outline/outline-document.ts";
@@ -124,13 +125,18 @@ export function planRestructure(input: RestructureInput): RestructurePlan {
     ...kept,
   ]);
 
-  const moves = chapterMoves(before, newById, mergedInto, keepDroppedFiles);
+  const numbered = withLedgerNumbers(before, files.byId, input.recapRaw);
+  const numberedById = new Map(numbered.map((chapter) => [chapter.id, chapter]));
+  const moves = chapterMoves(numbered, newById, mergedInto, keepDroppedFiles);
   const recap = remapRecap(input.recapRaw, moves);
   const foreshadow = remapForeshadowChapters(input.foreshadowRaw, moves);
   const entities = remapEntityChapters(input.entitiesRaw, moves);
   const timeline = remapTimelineChapters(input.timelineRaw ?? "", moves);
 
-  const moveCursor = (from: number): CursorMove => ({ from, to: writtenPrefixCursor(after, oldById, written, from) });
+  const moveCursor = (from: number): CursorMove => ({
+    from,
+    to: writtenPrefixCursor(after, numberedById, written, from),
+  });
   const cursor = moveCursor(meta.canonSyncedThrough);
   const driftCursor = moveCursor(meta.driftCheckedThrough);
   return {
@@ -231,6 +237,35 @@ function planChapterFiles(
     if (body !== undefined) writes.push({ fileName, content: withChapterIdMarker(id, body) });
   }
   return { renames, writes };
+}
+
+/**
+ * The chapters under the numbers by which the ledgers know them: those of their files. The author may have added or deleted
+ * chapters in the outline's text, and neither followed. A chapter that he added there has none, unless it was written
+ * since: then two files may share a number, and it means the chapter that the newest recap tells of.
+ */
+function withLedgerNumbers(
+  before: readonly ChapterListEntry[],
+  files: ReadonlyMap<string, MatchedFile>,
+  recapRaw: string,
+): ChapterListEntry[] {
+  const numberOf = ({ id }: ChapterListEntry) => chapterIndexFromFileName(files.get(id)?.fileName ?? "") || undefined;
+  const told = new Map(parseRecap(recapRaw).map(({ index, title }) => [index, title]));
+  const owners = new Map<number, ChapterListEntry>();
+  for (const chapter of before) {
+    const number = numberOf(chapter);
+    if (number === undefined) continue;
+    const owner = owners.get(number);
+    if (!owner || owner.title !== told.get(number)) owners.set(number, chapter);
+  }
+  let highest = 0;
+  return before.flatMap((chapter) => {
+    const number = numberOf(chapter);
+    const index = number ?? highest + 1;
+    highest = Math.max(highest, index);
+    const owner = owners.get(index);
+    return owner && owner !== chapter ? [] : [{ ...chapter, index }];
+  });
 }
 
 function chapterMoves(

@@ -79,6 +79,28 @@ test("reviews, timeline and knowledge boundaries follow their chapters", async (
   expect(Object.keys(JSON.parse(book.read(".novel/knowledge.json") ?? "").chapters)).toEqual(["4"]);
 });
 
+test("a volume's summary is good for the same chapters under new numbers, and for no others", async () => {
+  const summaries = "# 卷摘要\n\n## 第1卷 起（第1~2章）\n\n进城。\n\n## 第2卷 承（第3~3章）\n\n出城。\n";
+  const outline = BOOK["outline.md"].replace("### 第3章", "## 第二卷 承\n\n### 第3章");
+  const answers = ["继续", "移入回收目录并删除卡片", "继续"];
+  const book = await openTestBook(bookFiles({ "outline.md": outline, "volume-summaries.md": summaries }), ...answers);
+  await apply(book, insertFirst());
+  expect(book.read("volume-summaries.md")).toBe(summaries.replace("（第1~2章）", "").replace("第3~3章", "第4~4章"));
+  // With one chapter less, the volume's numbers are the old ones again, its chapters are not.
+  await apply(book, { kind: "remove", id: "bbbbbbbb" });
+  expect(book.project.volumeSummaries.map(({ fromChapter }) => fromChapter)).toEqual([null, 3]);
+});
+
+test("after a chapter was typed into the outline's text, the ledgers still follow the chapters they mean", async () => {
+  const outline = BOOK["outline.md"].replace("### 第3章", "### 岔路\n\n迷路。\n\n### 第3章");
+  const book = await openTestBook(bookFiles({ "outline.md": outline }), "继续");
+  await apply(book, { kind: "ensureIds" });
+  expect(Object.values(textsByChapter(book.store))).toEqual(["正文一", "正文二", "", "正文三"]);
+  expect(book.read("recap.md")).toBe(BOOK["recap.md"].replace("第3章", "第4章"));
+  expect(book.project.foreshadow[0]?.plantedAt).toBe(4);
+  expect(book.project.meta.canonSyncedThrough).toBe(2);
+});
+
 test("what chapters brought along for the ledgers follows them until it is merged", async () => {
   const staged = (chapter: string) => `## ${chapter}\n### 人物状态\n- 林舟：位置 渡口\n`;
   const stage = "materials/设定补丁-暂存.md";
@@ -304,7 +326,8 @@ test("an old book gets its markers when the author agrees, and not otherwise", a
   });
   const book = await openTestBook(files, undefined, "继续");
   const before = book.store.snapshot();
-  const save = () => saveVolumeInspiration(book.context, book.project, 0, { inspiration: "黄金三章" }, "第一卷 起");
+  const save = () =>
+    saveVolumeInspiration(book.context, book.project, 0, { inspiration: "黄金三章" }, { title: "第一卷 起" });
   await expect(save()).rejects.toThrow("已取消，卷灵感没有写入。");
   expect(book.store.snapshot()).toEqual(before);
   expect(book.notices).toEqual([]);
@@ -317,7 +340,31 @@ test("an old book gets its markers when the author agrees, and not otherwise", a
 test("an inspiration finds the volume that the author saw", async () => {
   const book = await openTestBook(bookFiles({ "outline.md": "# 雨夜\n### 第1章 开端 <!-- cid:aaaaaaaa -->\n" }));
   const save = (index: number, title: string) =>
-    saveVolumeInspiration(book.context, book.project, index, { inspiration: "黄金三章" }, title);
+    saveVolumeInspiration(book.context, book.project, index, { inspiration: "黄金三章" }, { title });
   await expect(save(0, "正文")).rejects.toThrow("这个卷没有卷标题");
   await expect(save(1, "第二卷")).rejects.toThrow("大纲在打开弹窗期间被修改，卷已错位；请刷新工作台后重试。");
+});
+
+test("an inspiration that the author has changed elsewhere meanwhile is not replaced", async () => {
+  const outline = BOOK["outline.md"].replace("## 第一卷 起\n", "## 第一卷 起\n\n卷灵感：下雨，要有马\n");
+  const book = await openTestBook(bookFiles({ "outline.md": outline }));
+  const save = (inspiration: string) =>
+    saveVolumeInspiration(book.context, book.project, 0, { inspiration: "夜奔" }, { title: "第一卷 起", inspiration });
+  await expect(save("下雨")).rejects.toThrow("这一卷的灵感在打开弹窗期间改过");
+  expect(book.read("outline.md")).toBe(outline);
+  await save("下雨，要有马");
+  expect(book.read("outline.md")).toContain("卷灵感：夜奔");
+});
+
+test("an empty volume goes at once, one with notes only when the author says so", async () => {
+  const outline = `${BOOK["outline.md"].trimEnd()}\n\n## 尾卷\n\n## 备忘\n\n还没想好。\n`;
+  const book = await openTestBook(bookFiles({ "outline.md": outline }), undefined, "连同手记删除");
+  const last = book.project.outline.volumes.length - 1;
+  const remove = (volumeIndex: number) => apply(book, { kind: "removeVolume", volumeIndex });
+  await remove(last);
+  expect(book.read("outline.md")).toBe(outline);
+  await remove(last - 1);
+  expect(book.read("outline.md")).toBe(outline.replace("## 尾卷\n\n", ""));
+  await remove(last - 1);
+  expect(book.read("outline.md")).not.toContain("还没想好。");
 });

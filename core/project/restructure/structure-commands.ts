@@ -6,6 +6,7 @@ import {
   chapterIndexList,
   parseOutlineBlocks,
   serializeOutlineBlocks,
+  type VolumeBlock,
   volumeBlockTitle,
 } from "../outline/outline-blocks.ts";
 import type { VolumeNote } from "../outline/outline-model.ts";
@@ -17,6 +18,7 @@ import {
   type StructureOp,
   setVolumeNote,
 } from "../outline/structure-ops.ts";
+import { parseVolumeNote } from "../outline/volume-note.ts";
 import { refuseWhileBatchRuns } from "./batch-probe.ts";
 import { settleIdsByFiles } from "./chapter-file-match.ts";
 import { prepareSaveOutline } from "./outline-commit.ts";
@@ -40,6 +42,7 @@ export function applyStructureOp(
     settleIdsByFiles(blocks, snapshot.chapters);
     const before = chapterIndexList(blocks);
     const merges = op.kind === "merge" ? [{ survivorId: op.id, removedId: idAfter(before, op.id) }] : [];
+    const removedVolume = op.kind === "removeVolume" ? blocks.volumes[op.volumeIndex] : undefined;
     applyOutlineOp(blocks, op);
     const afterOutlineRaw = serializeOutlineBlocks(blocks);
     const plan = planRestructure({ ...snapshot, before, afterOutlineRaw, meta: project.meta, merges });
@@ -48,6 +51,7 @@ export function applyStructureOp(
       return undefined;
     }
     if (op.kind === "remove" && !(await confirmRemoval(ctx, snapshot, plan))) return undefined;
+    if (removedVolume && !(await confirmVolumeRemoval(ctx, removedVolume))) return undefined;
     return (await commitRestructure(ctx, project, snapshot, plan)) ? summarizeRestructure(plan) : undefined;
   });
 }
@@ -72,13 +76,21 @@ async function confirmRemoval(
   return (await adapter.interaction.confirm(message, [choice], { modal: true, level: "warn" })) === choice;
 }
 
-/** `expectedTitle` is the volume as the author saw it; "" leaves it untested. */
+/** A volume without chapters may still hold what the author has planned for it. */
+async function confirmVolumeRemoval({ adapter }: ProjectContext, volume: VolumeBlock): Promise<boolean> {
+  if (!volume.intro.some((line) => line.trim())) return true;
+  const choice = "连同手记删除";
+  const message = `「${volumeBlockTitle(volume)}」里还有你写的卷手记，会和这一卷一起删除。确定继续？`;
+  return (await adapter.interaction.confirm(message, [choice], { modal: true, level: "warn" })) === choice;
+}
+
+/** `seen` is the volume as the author had it before him; an empty title leaves it untested. */
 export function saveVolumeInspiration(
   ctx: ProjectContext,
   project: Project,
   volumeIndex: number,
   patch: Partial<VolumeNote>,
-  expectedTitle: string,
+  seen: { title: string; inspiration?: string },
 ): Promise<void> {
   return withTaskLock("保存卷灵感", async () => {
     refuseWhileBatchRuns("保存卷灵感");
@@ -86,9 +98,13 @@ export function saveVolumeInspiration(
     const blocks = parseOutlineBlocks(outlineRaw);
     const volume = blocks.volumes[volumeIndex];
     // A volume of chapters that stand before any heading has no title of its own to compare.
-    const isSame = volume?.heading === "" || volumeBlockTitle(volume) === expectedTitle.trim();
-    if (expectedTitle.trim() && !isSame) {
+    const isSame = volume?.heading === "" || volumeBlockTitle(volume) === seen.title.trim();
+    if (seen.title.trim() && !isSame) {
       throw new Error("大纲在打开弹窗期间被修改，卷已错位；请刷新工作台后重试。");
+    }
+    const { inspiration } = parseVolumeNote(volume?.intro ?? []);
+    if (seen.inspiration !== undefined && ![seen.inspiration, patch.inspiration].includes(inspiration)) {
+      throw new Error("这一卷的灵感在打开弹窗期间改过，没有覆盖它；请重新打开弹窗，把两处合到一起再保存。");
     }
     setVolumeNote(blocks, volumeIndex, patch);
     const prepared = await prepareSaveOutline(ctx, project, blocks);

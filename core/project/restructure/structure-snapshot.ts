@@ -14,6 +14,7 @@ import {
   REVIEW_FILE,
   TIMELINE_FILE,
   TRASH_DIR,
+  VOLUME_SUMMARIES_FILE,
 } from "../../../src/platform/project-layout.ts";
 import { baseName, joinPath } from "../../../src/platform/store-paths.ts";
 import { knowledgeLedgerPath } from "../knowledge/ledger-file.ts";
@@ -32,6 +33,7 @@ export interface StructureSnapshot {
   entitiesRaw: string;
   timelineRaw: string;
   reviewRaw: string;
+  volumeSummariesRaw: string;
   knowledgeRaw: string;
   /** Setting changes that chapters brought along and nobody has merged yet. */
   stagedPatchesRaw: string;
@@ -57,10 +59,11 @@ export async function readSettledStructure(project: Project): Promise<StructureS
     read(ENTITIES_FILE),
     read(TIMELINE_FILE),
     read(REVIEW_FILE),
+    read(VOLUME_SUMMARIES_FILE),
     readTextForUpdate(fs, knowledgeLedgerPath(root)),
     read(CANON_PATCH_FILE),
   ]);
-  const [timelineRaw, reviewRaw, knowledgeRaw, stagedPatchesRaw] = others;
+  const [timelineRaw, reviewRaw, volumeSummariesRaw, knowledgeRaw, stagedPatchesRaw] = others;
   return {
     outlineRaw,
     chapters: chapters.map(({ path, id, content }) => ({ fileName: baseName(path), markerId: id, body: content })),
@@ -71,13 +74,22 @@ export async function readSettledStructure(project: Project): Promise<StructureS
     entitiesRaw,
     timelineRaw,
     reviewRaw,
+    volumeSummariesRaw,
     knowledgeRaw,
     stagedPatchesRaw,
   };
 }
 
 /** Knowledge boundaries and staged patches are not among them: others add to these, so they are changed in their turn. */
-const DOCUMENT_TEXTS = ["outlineRaw", "recapRaw", "foreshadowRaw", "entitiesRaw", "timelineRaw", "reviewRaw"] as const;
+const DOCUMENT_TEXTS = [
+  "outlineRaw",
+  "recapRaw",
+  "foreshadowRaw",
+  "entitiesRaw",
+  "timelineRaw",
+  "reviewRaw",
+  "volumeSummariesRaw",
+] as const;
 
 /** Whether a plan made on the one still fits the other. A chapter text may change meanwhile if it is only moved. */
 export function isSameStructure(a: StructureSnapshot, b: StructureSnapshot, options: { bodies: boolean }): boolean {

@@ -266,11 +266,35 @@ test("a leftover with the same number does not get the real chapter overwritten"
   expect(await versions(lost, "ab12cd34")).toHaveLength(1);
 });
 
-test("a chapter typed into the outline by hand doesn't replace the text that had its number", async () => {
+test("a chapter typed into the outline by hand gets a file beside the one that had its number", async () => {
   const files = { "002-乙.md": `${marker("bbbbbbbb")}乙文` };
   const project = book(files, { 2: "新章", 3: "乙 bbbbbbbb" });
-  await expect(writeChapterFile(project, 2, "新章", "新文")).rejects.toThrow("（文件 bbbbbbbb / 大纲 未标记）");
-  expect(project.fs.text("书/chapters/002-乙.md")).toBe(files["002-乙.md"]);
+  expect(await readChapterText(project, 2)).toBeUndefined();
+  await writeChapterFile(project, 2, "新章", "新文");
+  expect(project.fs.snapshot()).toEqual(book({ ...files, "002-新章.md": "新文" }).fs.snapshot());
+  expect([await readChapterText(project, 2), await readChapterText(project, 3)]).toEqual(["新文", "乙文"]);
+});
+
+/** Their files have the numbers from before. */
+test.each([
+  ["deleted", { 1: "甲 aaaaaaaa", 2: "丙 cccccccc", 3: "丁 dddddddd", 4: "戊 eeeeeeee" }, [1, 2, 3]],
+  ["added", { 1: "甲 aaaaaaaa", 2: "新 ffffffff", 3: "乙 bbbbbbbb", 4: "丙 cccccccc", 5: "丁 dddddddd" }, [1, 3, 4, 5]],
+  ["moved", { 1: "丁 dddddddd", 2: "甲 aaaaaaaa", 3: "乙 bbbbbbbb", 4: "丙 cccccccc", 5: "戊 eeeeeeee" }, [1, 2, 3, 4]],
+])("a chapter %s in the outline's text: the others keep their own", async (_, plan, written) => {
+  const texts = { 甲: "aaaaaaaa", 乙: "bbbbbbbb", 丙: "cccccccc", 丁: "dddddddd" };
+  const files = Object.entries(texts).map(([title, id], at) => [`00${at + 1}-${title}.md`, `${marker(id)}${title}`]);
+  const project = book(Object.fromEntries(files), plan);
+  const titleAt = (index: number) => plan[index as keyof typeof plan]?.split(" ")[0];
+  expect(await writtenChapterIndexes(project)).toEqual(new Set(written));
+  const latest = written.at(-1) ?? 0;
+  expect(await previousChapterTexts(project, latest + 1, 1)).toEqual([{ index: latest, text: titleAt(latest) }]);
+
+  const before = project.fs.snapshot();
+  for (const index of written) {
+    expect(await readChapterText(project, index)).toBe(titleAt(index));
+    const path = await writeChapterFile(project, index, titleAt(index) ?? "", `新${titleAt(index)}`);
+    expect(before[path]).toContain(`-->\n${titleAt(index)}`);
+  }
 });
 
 test("a new chapter is not written over the file that a neighbour got meanwhile", async () => {

@@ -55,17 +55,33 @@ export async function listChapters(book: ChapterBook, options: ChapterListOption
 }
 
 /**
- * Without what an older outline left behind: of the files with one number, the one that carries the outline's id for it
- * counts. Where none does, all of them stay.
+ * The chapters under the numbers that the outline gives them, and without what an older outline left behind. The author may
+ * have moved, deleted or added chapters in the outline's text, and their files still have the numbers from before. Where no
+ * file carries the outline's id for a number, those named by that number stay.
  */
-export function currentChapters(book: ChapterBook, chapters: readonly ChapterFile[]): ChapterFile[] {
-  const { byIndex } = outlineLookup(book.outline);
-  const isCurrent = ({ id, index }: ChapterFile) => id !== "" && id === byIndex.get(index)?.id;
-  const settled = new Set(chapters.filter(isCurrent).map(({ index }) => index));
-  return chapters.filter((chapter) => isCurrent(chapter) || !settled.has(chapter.index));
+export function currentChapters(
+  { outline }: Pick<Project, "outline">,
+  chapters: readonly ChapterFile[],
+): ChapterFile[] {
+  const { byId } = outlineLookup(outline);
+  const placed = new Map<string, ChapterFile>();
+  for (const chapter of chapters) {
+    const place = byId.get(chapter.id)?.index;
+    if (place === undefined) continue;
+    // Of two copies the one that is named by the chapter's number was written last.
+    if (place === chapter.index && placed.get(chapter.id)?.index !== place) placed.set(chapter.id, chapter);
+    else if (!placed.has(chapter.id)) placed.set(chapter.id, chapter);
+  }
+  const current = [...placed].map(([id, chapter]): ChapterFile => {
+    const index = byId.get(id)?.index ?? chapter.index;
+    return index === chapter.index ? chapter : { ...chapter, index };
+  });
+  const settled = new Set(current.map(({ index }) => index));
+  const others = chapters.filter(({ id, index }) => !byId.has(id) && !settled.has(index));
+  return [...current, ...others].sort((a, b) => a.index - b.index);
 }
 
-/** Looks at one file, so it is no way to go through the whole book: that is what `listChapters` is for. */
+/** Looks at one file, or at all when that isn't the chapter's: to go through the whole book there is `listChapters`. */
 export async function readChapterByIndex(
   book: ChapterBook,
   index: number,
@@ -74,7 +90,12 @@ export async function readChapterByIndex(
   // Names with this number begin with it or with a zero: looking through all of them would slow down every save.
   const files = await listChapterFiles(book, options, ["0", `${index}-`]);
   const numbered = files.filter((file) => file.index === index);
-  return currentChapters(book, await readChapterFiles(book, numbered, options))[0];
+  const isAsked = (chapter: ChapterFile) => chapter.index === index;
+  const found = currentChapters(book, await readChapterFiles(book, numbered, options)).find(isAsked);
+  const id = outlineLookup(book.outline).byIndex.get(index)?.id;
+  // A file without an id goes by its number.
+  if (!id || found?.id === id || found?.id === "") return found;
+  return currentChapters(book, await listChapters(book, options)).find(isAsked);
 }
 
 export async function readChapterText(book: ChapterBook, index: number): Promise<string | undefined> {
@@ -94,7 +115,9 @@ export async function findChapter(
   const options = { strict: fresh };
   let found = index === undefined ? undefined : await readChapterByIndex(book, index, options);
   if (id && found?.id !== id) {
-    found = (await listChapters(book, options)).find((chapter) => chapter.id === id) ?? found;
+    const chapters = await listChapters(book, options);
+    const hasId = (chapter: ChapterFile) => chapter.id === id;
+    found = currentChapters(book, chapters).find(hasId) ?? chapters.find(hasId) ?? found;
   }
   if (!fresh || !found) return found;
   invalidateProjectChapter(book, found.path);
@@ -268,9 +291,9 @@ export async function writeChapterFile(
   let replaced = existing;
   let id = existing?.id || outlineId;
   const owner = existing && outlineLookup(book.outline).byId.get(existing.id);
-  if (owner && !outlineId && owner.index !== index) {
-    // A chapter typed into the outline by hand has no id yet, and its number still leads to the file of another one.
-    throw idConflictError({ index, fileName: baseName(existing.path), fileId: id, outlineId: "未标记" });
+  if (owner && owner.index !== index) {
+    // Another chapter lives in it: neither adopting it nor putting it aside is a choice to offer.
+    throw idConflictError({ index, fileName: baseName(existing.path), fileId: id, outlineId: outlineId || "未标记" });
   }
   if (existing && outlineId && id !== outlineId) {
     const conflict = { index, fileName: baseName(existing.path), fileId: id, outlineId };

@@ -9,10 +9,8 @@ import { parseRecap, type RecapEntry, withRecapEntry } from "../../../core/proje
 import { parseTimeline } from "../../../core/project/ledgers/timeline.ts";
 import {
   parseVolumeSummaries,
-  serializeVolumeSummaries,
-  upsertVolumeSummary,
   type VolumeSummary,
-  volumeSummaryHeadLines,
+  withVolumeSummary,
 } from "../../../core/project/ledgers/volume-summaries.ts";
 import { parseOutline } from "../../../core/project/outline/outline-document.ts";
 import { parseReviewDoc } from "../../../core/project/review/review-document.ts";
@@ -85,7 +83,8 @@ export async function updateProjectDoc(
   takeOver(project, kind, await updateTextFile(project.fs, docPath(project, kind), change));
 }
 
-function takeOver(project: Project, kind: DocKind, text: string): void {
+/** For a text that the document's file holds now. */
+export function takeOver(project: Project, kind: DocKind, text: string): void {
   // Reading a report on 2,000 chapters anew takes longer than writing one of them down.
   if (project.rawDocs[kind] === text) return;
   project.rawDocs[kind] = text;
@@ -112,12 +111,9 @@ export async function saveRecapEntry(project: Project, entry: RecapEntry): Promi
 }
 
 export async function saveVolumeSummary(project: Project, summary: VolumeSummary): Promise<void> {
-  let summaries = project.volumeSummaries;
-  await updateTextFile(project.fs, joinPath(project.root, VOLUME_SUMMARIES_FILE), (text) => {
-    summaries = upsertVolumeSummary(parseVolumeSummaries(text), summary);
-    return serializeVolumeSummaries(summaries, volumeSummaryHeadLines(text));
-  });
-  project.volumeSummaries = summaries;
+  const path = joinPath(project.root, VOLUME_SUMMARIES_FILE);
+  const text = await updateTextFile(project.fs, path, (now) => withVolumeSummary(now, summary));
+  project.volumeSummaries = parseVolumeSummaries(text);
 }
 
 /** The style sample as prompts use it: headings and notes alone are no sample. */

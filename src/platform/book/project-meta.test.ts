@@ -36,6 +36,7 @@ test.each<[string, unknown, Partial<ProjectMeta>]>([
   ["a title that is no text", { title: 5 }, { title: "书" }],
   ["a blank title stays", { title: " " }, { title: " " }],
   ["a title without end", { title: "长".repeat(1_000_000) }, { title: "长".repeat(200) }],
+  ["a title that turns the text behind it", { title: "书\u202e名\u2067" }, { title: "书名" }],
   [
     "cursors",
     { canonSyncedThrough: -3.7, driftCheckedThrough: 5.9, canonPatchThrough: "5" },
@@ -58,6 +59,7 @@ test.each([
   ["fingerprints without a number", { reviewFingerprints: { a: "1" } }],
   ["fingerprints as a list", { reviewFingerprints: [1] }],
   ["shelf figures below zero", { shelf: { words: -1, written: 1, updatedAt: "t" } }],
+  ["shelf figures that nobody can write", { shelf: { words: 1e308, written: 1, updatedAt: "t" } }],
   [
     "write-backs without a known source or a snapshot",
     {

@@ -22,6 +22,8 @@ const OUTLINE_SYNC_ITEM_LENGTH = 60;
  * marks: one imported book would keep the author from all his others.
  */
 const TITLE_MAX_LENGTH = 200;
+/** They turn all that stands behind them: the sentences in which a title is named would be read from their end. */
+const DIRECTION_MARKS_RE = /[\u202a-\u202e\u2066-\u2069]/g;
 
 /** One write-back of findings into the outline. */
 export interface OutlineSyncEntry {
@@ -163,7 +165,7 @@ function normalizeOutlineSyncPending(value: unknown): OutlineSyncPending | undef
 function parseShelfSummary(value: unknown): ShelfSummary | undefined {
   const stored = asObject(value);
   const isCount = (count: unknown): count is number =>
-    typeof count === "number" && Number.isFinite(count) && count >= 0;
+    typeof count === "number" && count >= 0 && count <= Number.MAX_SAFE_INTEGER;
   if (!stored || !isCount(stored.words) || !isCount(stored.written) || !isFilledText(stored.updatedAt)) {
     return undefined;
   }
@@ -175,10 +177,11 @@ export function parseProjectMeta(text: string, defaultTitle = ""): ProjectMeta {
   // Trimmed because some editors put an invisible mark at the beginning.
   const stored = asObject(JSON.parse(text.trim())) ?? {};
   const defaults = defaultProjectMeta(defaultTitle);
+  const title = typeof stored.title === "string" ? stored.title.replace(DIRECTION_MARKS_RE, "") : defaultTitle;
   const meta: ProjectMeta = {
     ...defaults,
     ...stored,
-    title: typeof stored.title === "string" ? cutToLength(stored.title, TITLE_MAX_LENGTH) : defaultTitle,
+    title: cutToLength(title, TITLE_MAX_LENGTH),
     batch: { ...defaults.batch, ...asObject(stored.batch) },
     canonSyncedThrough: asCount(stored.canonSyncedThrough),
     canonPatchThrough: asCount(stored.canonPatchThrough),

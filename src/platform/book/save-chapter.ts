@@ -3,13 +3,20 @@
  * the words of the day and the notice that the book has changed. `changeChapterText` is the same door for a change of the
  * text that is there.
  */
-import { stripChapterIdMarker } from "../../../core/project/outline/chapter-id.ts";
+import { isChapterId, newChapterId, stripChapterIdMarker } from "../../../core/project/outline/chapter-id.ts";
+import {
+  findChapterBlock,
+  parseOutlineBlocks,
+  serializeOutlineBlocks,
+} from "../../../core/project/outline/outline-blocks.ts";
+import { outlineChapters } from "../../../core/project/outline/outline-model.ts";
 import type { WritingSource } from "../../../core/project/stats/writing-stats.ts";
 import { recordWritingDelta } from "../../../core/project/stats/writing-stats-file.ts";
 import { countWords } from "../../../core/text/word-count.ts";
 import { notifyProjectChanged } from "../change-notification.ts";
 import { readChapterByIndex, type WriteChapterOptions, writeChapterFile } from "./chapter-store.ts";
-import type { BookFolder, Project } from "./project.ts";
+import type { Project } from "./project.ts";
+import { updateProjectDoc } from "./project-docs.ts";
 
 export interface SaveChapterOptions extends WriteChapterOptions {
   /** Whose words these are. Left out, the text counts as nobody's writing: it was restored, or only set anew. */
@@ -18,7 +25,7 @@ export interface SaveChapterOptions extends WriteChapterOptions {
 
 /** Returns the path written. */
 export async function saveChapter(
-  project: BookFolder & Pick<Project, "outline">,
+  project: Project,
   chapter: { index: number; title: string },
   text: string,
   { countAs, ...options }: SaveChapterOptions,
@@ -26,6 +33,8 @@ export async function saveChapter(
   const { index, title } = chapter;
   const existing =
     "existing" in options ? options.existing : await readChapterByIndex(project, index, { strict: true });
+  // The text is worth more than its id: it is written all the same.
+  await giveChapterId(project, chapter, existing?.id).catch(() => {});
   const path = await writeChapterFile(project, index, title, text, { ...options, existing });
   if (countAs) {
     const words = countWords(stripChapterIdMarker(text)) - countWords(existing?.content ?? "");
@@ -35,9 +44,30 @@ export async function saveChapter(
   return path;
 }
 
+/**
+ * A chapter that the author typed into the outline's text has no id. Its file would go by its number alone, and belong to
+ * another chapter after his next change there. A book without any ids gets them all with its first change of structure.
+ */
+async function giveChapterId(
+  project: Project,
+  chapter: { index: number; title: string },
+  fileId: string | undefined,
+): Promise<void> {
+  const chapters = outlineChapters(project.outline);
+  const used = new Set(chapters.flatMap(({ id }) => id || []));
+  if (used.size === 0 || chapters[chapter.index - 1]?.id) return;
+  await updateProjectDoc(project, "outline", (text) => {
+    const blocks = parseOutlineBlocks(text);
+    const block = findChapterBlock(blocks, chapter);
+    if (!block || block.id) return text;
+    block.id = isChapterId(fileId) && !used.has(fileId) ? fileId : newChapterId(used);
+    return serializeOutlineBlocks(blocks);
+  });
+}
+
 /** For a chapter that a model wrote. */
 export function saveGeneratedChapter(
-  project: BookFolder & Pick<Project, "outline">,
+  project: Project,
   index: number,
   title: string,
   text: string,

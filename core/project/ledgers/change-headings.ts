@@ -1,0 +1,33 @@
+/** How a model says what is to change: "## 更新：林舟" above the new text. Some set it on another level, or in bold alone. */
+import { splitLines } from "../../text/lines.ts";
+import { headingLevel, titleOf } from "../../text/reply-headings.ts";
+
+export type ChangeOp = "update" | "add" | "remove";
+
+export const CHANGE_VERBS: ReadonlyMap<string, ChangeOp> = new Map([
+  ["更新", "update"],
+  ["修改", "update"],
+  ["新增", "add"],
+  ["新出场", "add"],
+  ["添加", "add"],
+  ["移除", "remove"],
+  ["退场", "remove"],
+  ["删除", "remove"],
+]);
+const CHANGE_RE = new RegExp(`^(?:${[...CHANGE_VERBS.keys()].join("|")})(?:伏笔|悬念)?\\s?[：:]\\s*\\S`);
+
+/** The text with each of these headings as it was asked for. All others belong to the new text, and stay below them. */
+export function withChangeHeadings(text: string): string {
+  const lines = splitLines(text);
+  const titles = lines.map((line) => (/更|改|增|添|移|删|退|新/.test(line) ? titleOf(line) : ""));
+  const levels = lines.flatMap((line, at) => (CHANGE_RE.test(titles[at] ?? "") ? headingLevel(line) : []));
+  const level = levels.includes(2) || levels.length === 0 ? 2 : Math.min(...levels);
+  return lines
+    .map((line, at) => {
+      const title = titles[at] ?? "";
+      const own = headingLevel(line);
+      if (CHANGE_RE.test(title) && (own === level || (own === 0 && !levels.some(Boolean)))) return `## ${title}`;
+      return level === 1 && own > 0 ? `#${line.trimStart()}` : line;
+    })
+    .join("\n");
+}

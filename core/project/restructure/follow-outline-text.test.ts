@@ -1,0 +1,52 @@
+import { expect, test } from "vitest";
+import { saveRecapEntry, updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import { saveChapter } from "../../../src/platform/book/save-chapter.ts";
+import type { ScriptedAnswer } from "../../../testing/scripted-author.ts";
+import { bookFiles, openTestBook, textsByChapter } from "../../../testing/written-book.ts";
+import { followOutlineText } from "./follow-outline-text.ts";
+
+const TYPED = "### 渡口\n\n船没来。\n\n";
+
+/** The author types a chapter into the outline's text, in front of the second. */
+async function openWithTypedChapter(...answers: ScriptedAnswer[]) {
+  const book = await openTestBook(bookFiles(), ...answers);
+  await updateProjectDoc(book.project, "outline", (text) => text.replace("### 第2章", `${TYPED}### 第2章`));
+  return book;
+}
+
+test("a note on a chapter doesn't take the place of another one's, after the author typed a chapter in", async () => {
+  const { context, project, store, read } = await openWithTypedChapter("继续");
+  expect(await followOutlineText(context, project)).toBe(true);
+  await saveRecapEntry(project, { index: 3, title: "追兵", summary: "追到城下。", weight: 2 });
+  expect(project.recap.map(({ index, title, summary }) => [index, title, summary])).toEqual([
+    [1, "开端", "进城。"],
+    [3, "追兵", "追到城下。"],
+    [4, "翻墙", "出城。"],
+  ]);
+  expect(Object.values(textsByChapter(store))).toEqual(["正文一", "", "正文二", "正文三"]);
+  expect(read("foreshadowing.md")).toContain("- 埋设章：4");
+  // There is nothing left to ask.
+  expect(await followOutlineText(context, project)).toBe(true);
+});
+
+test("the author may say no, and a file in the way doesn't keep him from writing", async () => {
+  const declined = await openWithTypedChapter(undefined);
+  const before = declined.store.snapshot();
+  expect(await followOutlineText(declined.context, declined.project)).toBe(false);
+  expect(declined.store.snapshot()).toEqual(before);
+
+  const { context, project, store, notices } = await openWithTypedChapter();
+  await store.writeFile("雨夜/chapters/009-抄本.md", "<!-- cid:cccccccc -->\n正文三\n");
+  expect(await followOutlineText(context, project)).toBe(true);
+  expect(notices.at(-1)).toMatchObject({ level: "warn", text: expect.stringContaining("带有相同的 id 标记") });
+});
+
+test("a typed chapter keeps its text when the author types on", async () => {
+  const { project, store, read } = await openWithTypedChapter();
+  await saveChapter(project, { index: 2, title: "渡口" }, "他等到天亮。", { countAs: "manual" });
+  await updateProjectDoc(project, "outline", (text) => text.replace(/### 第1章[^#]*/, ""));
+  const [first] = project.outline.volumes[0]?.chapters ?? [];
+  expect(first).toMatchObject({ index: 1, title: "渡口", id: expect.stringMatching(/^[a-z0-9]{8}$/) });
+  expect(read("chapters/002-渡口.md")).toBe(`<!-- cid:${first?.id} -->\n他等到天亮。`);
+  expect(store.text("雨夜/chapters/002-追兵.md")).toContain("正文二");
+});

@@ -1,0 +1,30 @@
+/** After the author added, moved or deleted chapters in the outline's text: their files and ledgers follow. */
+import { currentChapters, listChapters } from "../../../src/platform/book/chapter-store.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { baseName, chapterIndexFromFileName } from "../../../src/platform/store-paths.ts";
+import { failureText } from "../../text/failure-text.ts";
+import { prepareSaveOutline, readOutlineBlocks } from "./outline-commit.ts";
+
+/**
+ * For every task that will note something under a chapter's number. Saving the outline's text moves nothing, since the
+ * author may be about to put a chapter back that he has just cut out; but a note under a new number, among those under the
+ * old ones, would pass for another chapter's. False when he declines; takes no lock.
+ */
+export async function followOutlineText(ctx: ProjectContext, project: Project): Promise<boolean> {
+  const { notify } = ctx.adapter;
+  try {
+    const chapters = currentChapters(project, await listChapters(project));
+    const isMoved = chapters.some(({ id, index, path }) => id && chapterIndexFromFileName(baseName(path)) !== index);
+    if (!isMoved) return true;
+    notify.info("大纲里的章节有增删或移动，先让章节文件和各份台账跟上新的章号。");
+    const prepared = await prepareSaveOutline(ctx, project, await readOutlineBlocks(project));
+    if (await prepared.commit()) return true;
+    notify.info("已取消，没有发出请求，也不产生费用。");
+    return false;
+  } catch (error) {
+    // What is in the way may need a hand, and the author wants to write.
+    notify.warn(`章节文件和台账没能跟上大纲：${failureText(error, "未知错误")}`);
+    return true;
+  }
+}
