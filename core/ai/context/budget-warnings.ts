@@ -4,15 +4,10 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { readStoredMap } from "../../../src/platform/stored-collections.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { formatLlmError } from "../llm-errors.ts";
+import { contextWindow } from "../model-limits.ts";
 import { getSettings } from "../settings/settings-model.ts";
 import type { CanonInjectionRecord } from "./injection-log.ts";
-import {
-  calibrate,
-  contextTriggerSaving,
-  creativeContextWindow,
-  isWorthwhileSaving,
-  suggestContextBudget,
-} from "./trigger-saving.ts";
+import { calibrate, contextTriggerSaving, isWorthwhileSaving, suggestContextBudget } from "./trigger-saving.ts";
 
 export interface BudgetRow {
   label: string;
@@ -165,7 +160,7 @@ export function warnIfContextOverBudget(ctx: ProjectContext, context: BudgetedCo
   if (total <= budget) return false;
   if (isBookMarked(ctx, BUDGET_WARN_SUPPRESSED_KEY)) return true;
 
-  const suggested = suggestContextBudget(total, creativeContextWindow(settings));
+  const suggested = suggestContextBudget(total, contextWindow(settings, "creative"));
   const raise = suggested > budget ? { label: `调高预算到 ${suggested}`, budget: suggested } : undefined;
   const texts = formatContextBudgetWarning({ ...calibrateEstimate(context, factor), estimatedTokens: total }, budget);
   const saving = contextTriggerSaving(context, settings, factor);

@@ -14,8 +14,8 @@ const record = { always: ["沈清"], hit: ["陆沉"], dropped: [] };
 test("the log keeps the chapters with the highest numbers, one record each", async () => {
   const chapters = Object.fromEntries(Array.from({ length: 500 }, (_, i) => [i + 1, { at: "", ...record }]));
   const store = new MemoryFileStore({ [PATH]: JSON.stringify({ v: 1, chapters }) });
-  expect(await recordCanonInjection(store, "书", 500, { ...record, hit: [] })).toBe(true);
-  expect(await recordCanonInjection(store, "书", 501, record)).toBe(true);
+  expect(await recordCanonInjection(store, "书", { index: 500 }, { ...record, hit: [] })).toBe(true);
+  expect(await recordCanonInjection(store, "书", { index: 501 }, record)).toBe(true);
   const log = await readCanonInjectionLog(store, "书");
   expect(Object.keys(log.chapters)).toHaveLength(500);
   expect([log.chapters[1], log.chapters[500]?.hit, log.chapters[501]?.hit]).toEqual([undefined, [], ["陆沉"]]);
@@ -23,13 +23,30 @@ test("the log keeps the chapters with the highest numbers, one record each", asy
 
 test("a broken log gives way to a new one, and what is no chapter is not logged", async () => {
   const store = new MemoryFileStore({ [PATH]: "{oops" });
-  for (const chapter of [0, 2.5]) expect(await recordCanonInjection(store, "书", chapter, record)).toBe(false);
-  expect(await recordCanonInjection(store, "书", 3, undefined)).toBe(false);
+  for (const chapter of [0, 2.5])
+    expect(await recordCanonInjection(store, "书", { index: chapter }, record)).toBe(false);
+  expect(await recordCanonInjection(store, "书", { index: 3 }, undefined)).toBe(false);
   expect(store.text(PATH)).toBe("{oops");
-  await recordCanonInjection(store, "书", 3, record, new Date(0));
+  await recordCanonInjection(store, "书", { index: 3 }, record, new Date(0));
   expect(store.text(PATH)).toBe(
     '{"v":1,"chapters":{"3":{"at":"1970-01-01T00:00:00.000Z","always":["沈清"],"hit":["陆沉"],"dropped":[]}}}',
   );
+});
+
+test("a record stays with its chapter when that gets another number", async () => {
+  const store = new MemoryFileStore();
+  await recordCanonInjection(store, "书", { index: 2, id: "aaaaaaaa" }, record);
+  await recordCanonInjection(store, "书", { index: 3, id: "bbbbbbbb" }, { ...record, hit: [] });
+  const file = await readCanonInjectionLog(store, "书");
+  const chapters = [
+    { index: 2, id: "cccccccc" },
+    { index: 3, id: "aaaaaaaa" },
+  ];
+  const appearances = [{ name: "陆沉", perChapter: { 2: 5, 3: 5 } }];
+  expect(coverage({ file, chapters, appearances })).toMatchObject({ checked: 1, total: 0 });
+  // Written anew under its new number, it has one record.
+  await recordCanonInjection(store, "书", { index: 4, id: "aaaaaaaa" }, record);
+  expect(Object.keys((await readCanonInjectionLog(store, "书")).chapters)).toEqual(["3", "4"]);
 });
 
 test("a record that can't be written disturbs nobody, and costs no other", async () => {
@@ -37,7 +54,7 @@ test("a record that can't be written disturbs nobody, and costs no other", async
   store.beforeCall = ({ operation }) => {
     if (operation === "readFile") throw new Error("磁盘忙");
   };
-  expect(await recordCanonInjection(store, "书", 1, record)).toBe(false);
+  expect(await recordCanonInjection(store, "书", { index: 1 }, record)).toBe(false);
   expect(store.text(PATH)).toBe("{}");
 });
 

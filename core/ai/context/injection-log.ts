@@ -20,6 +20,8 @@ export interface CanonInjectionRecord {
 interface LoggedInjection extends CanonInjectionRecord {
   /** ISO time. */
   at: string;
+  /** The chapter's: its number may be another by now. */
+  id?: string;
 }
 
 export interface CanonInjectionLog {
@@ -51,9 +53,10 @@ function parseInjectionLog(text: string): CanonInjectionLog {
   const chapters = parseJsonRecord(text)?.chapters;
   const entries = Object.entries(isRecord(chapters) ? chapters : {}).flatMap(([chapter, entry]) => {
     if (!isRecord(entry)) return [];
-    const { at, always, hit, dropped } = entry;
+    const { at, id, always, hit, dropped } = entry;
     const time = typeof at === "string" ? at : "";
-    return [[chapter, { at: time, always: texts(always), hit: texts(hit), dropped: texts(dropped) }]];
+    const names = { always: texts(always), hit: texts(hit), dropped: texts(dropped) };
+    return [[chapter, { at: time, ...(typeof id === "string" && { id }), ...names }]];
   });
   return { v: 1, chapters: Object.fromEntries(entries) };
 }
@@ -62,17 +65,18 @@ function parseInjectionLog(text: string): CanonInjectionLog {
 export async function recordCanonInjection(
   fs: FileStore,
   root: string,
-  chapter: number,
+  { index, id }: { index: number; id?: string | undefined },
   record: CanonInjectionRecord | undefined,
   time = new Date(),
 ): Promise<boolean> {
-  if (!record || !Number.isInteger(chapter) || chapter <= 0) return false;
+  if (!record || !Number.isInteger(index) || index <= 0) return false;
   const { always, hit, dropped } = record;
   try {
     await updateTextFile(fs, canonInjectionLogPath(root), (text) => {
       const { v, chapters } = parseInjectionLog(text);
-      chapters[chapter] = { at: time.toISOString(), always, hit, dropped };
-      const kept = Object.entries(chapters)
+      const others = Object.entries(chapters).filter(([, other]) => !id || other.id !== id);
+      const entry = { at: time.toISOString(), ...(id && { id }), always, hit, dropped };
+      const kept = Object.entries({ ...Object.fromEntries(others), [index]: entry })
         .sort(([a], [b]) => Number(a) - Number(b))
         .slice(-INJECTION_LOG_MAX_CHAPTERS);
       return JSON.stringify({ v, chapters: Object.fromEntries(kept) });
@@ -81,6 +85,22 @@ export async function recordCanonInjection(
   } catch {
     return false;
   }
+}
+
+/** After a person was given another name in all chapters. */
+export async function renameInInjectionLog(
+  fs: FileStore,
+  root: string,
+  rename: (name: string) => string,
+): Promise<void> {
+  await updateTextFile(fs, canonInjectionLogPath(root), (text) => {
+    if (!text) return text;
+    const { v, chapters } = parseInjectionLog(text);
+    for (const record of Object.values(chapters)) {
+      for (const list of ["always", "hit", "dropped"] as const) record[list] = record[list].map(rename);
+    }
+    return JSON.stringify({ v, chapters });
+  });
 }
 
 // Coverage
@@ -99,6 +119,8 @@ export interface AppearanceEntry {
 export interface CanonCoverageInput {
   enabled: boolean;
   file: CanonInjectionLog;
+  /** The outline's, as they stand now. */
+  chapters?: readonly { index: number; id?: string | undefined }[];
   appearances: readonly AppearanceEntry[];
   entities: readonly NamedEntity[];
   alwaysInclude: readonly string[];
@@ -126,9 +148,13 @@ function bareNames(names: readonly string[]): string[] {
 }
 
 export function canonInjectionCoverage(input: CanonCoverageInput): CanonCoverageReport {
-  const { enabled, file, appearances, entities, alwaysInclude, limit = DEFAULT_REPORT_LIMIT } = input;
+  const { enabled, file, chapters, appearances, entities, alwaysInclude, limit = DEFAULT_REPORT_LIMIT } = input;
+  const numbers = chapters && new Map(chapters.map(({ id, index }) => [id, index]));
   const logged = Object.entries(file.chapters)
-    .map(([chapter, record]) => ({ chapter: Number(chapter), ...record }))
+    .flatMap(([number, record]) => {
+      const chapter = record.id && numbers ? numbers.get(record.id) : Number(number);
+      return chapter === undefined ? [] : [{ chapter, ...record }];
+    })
     .sort((a, b) => a.chapter - b.chapter);
 
   /** Every name → the names of each entity that bears it, looked up once for all chapters. */

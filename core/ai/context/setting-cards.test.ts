@@ -16,7 +16,6 @@ import {
 } from "./setting-cards.ts";
 import {
   contextTriggerSaving,
-  creativeContextWindow,
   isWorthwhileSaving,
   reportableTriggerSaving,
   suggestContextBudget,
@@ -87,6 +86,14 @@ test("a card too large for the room is skipped, and smaller ones after it still 
   expect(packCards(cards, 50)).toBe("### 小\n### 甲");
 });
 
+test.each([
+  ["a name finds the card that gives it", ["许南乔"], ["许南乔", "女主"]],
+  ["the first card stays where nobody chosen has one", ["原作人物"], ["原作人物", "主角"]],
+])("cards that always stay: %s", (_, chosen, titles) => {
+  const document = characterDocument("## 主角\n- 姓名：骆平\n\n## 女主\n- 姓名：许南乔\n");
+  expect(alwaysIncludedTitles(document, chosen)).toEqual(titles);
+});
+
 test("skeletons keep what names everyone and everything", () => {
   const document = characterDocument(CHARACTERS);
   expect(alwaysIncludedTitles(document, [])).toEqual(["沈清"]);
@@ -150,8 +157,4 @@ test.each([
   [41_000, undefined, 52_000],
 ])("for %i tokens and a window of %i the budget is %i", (tokens, window, budget) => {
   expect(suggestContextBudget(tokens, window)).toBe(budget);
-});
-
-test("a model we know nothing of gets the window of its provider's usual one", () => {
-  expect(creativeContextWindow({ ...DEFAULT_SETTINGS, provider: "glm", modelCreative: "my-own" })).toBe(204_800);
 });

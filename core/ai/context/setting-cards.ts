@@ -8,6 +8,7 @@ import type { FandomEntry } from "../../project/bible/fandom-entries.ts";
 import { MIN_NAME_FORM_LENGTH } from "../../project/bible/person-names.ts";
 import {
   addTriggerTerm,
+  characterCardNames,
   characterCardTriggerTerms,
   type DocCard,
   splitDocCards,
@@ -205,7 +206,13 @@ export function worldSkeleton(document: SettingDocument, titles: readonly string
   return joinParts([preamble, outline, ...includedSections(document, titles)]);
 }
 
-/** The character cards that always stay: the author's choice, or else the first card, usually the protagonist's. */
+/**
+ * The character cards that always stay: those of the given names, or else the first card, usually the protagonist's.
+ * Names without a card are kept: they may be people of a source work.
+ */
 export function alwaysIncludedTitles({ cards }: SettingDocument, chosen: readonly string[]): string[] {
-  return chosen.length > 0 ? [...chosen] : cards.slice(0, 1).map(({ title }) => title);
+  const names = titleSet(chosen);
+  const own = cards.filter((card) => characterCardNames(card).some((name) => names.has(name)));
+  const staying = own.length > 0 ? own : cards.slice(0, 1);
+  return [...new Set([...chosen, ...staying.map(({ title }) => title)])];
 }

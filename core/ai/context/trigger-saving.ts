@@ -3,8 +3,6 @@ import { fandomSkeleton } from "../../project/bible/fandom-entries.ts";
 import { splitDocCards } from "../../project/bible/setting-cards.ts";
 import { splitNameList } from "../../text/field-lines.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
-import { contextWindowForModel, modelForTier } from "../model-limits.ts";
-import { providerPreset } from "../provider-presets.ts";
 import type { Settings } from "../settings/settings-model.ts";
 import type { BudgetedContext } from "./budget-warnings.ts";
 import { alwaysIncludedTitles, characterDocument, characterSkeleton, worldSkeleton } from "./setting-cards.ts";
@@ -101,14 +99,6 @@ export function contextTriggerSaving(
 
 export function isWorthwhileSaving(saved: number, budget: number): boolean {
   return saved >= Math.max(MIN_WORTHWHILE_TOKENS, Math.round(budget * WORTHWHILE_SHARE));
-}
-
-/** Tokens that the model for chapters can take; for a model we don't know, those of the provider's usual one. */
-export function creativeContextWindow(settings: Settings): number | undefined {
-  return (
-    contextWindowForModel(modelForTier(settings, "creative")) ??
-    contextWindowForModel(providerPreset(settings.provider).defaultModel)
-  );
 }
 
 /**

@@ -70,6 +70,17 @@ test("after a change of provider the page learns what the author took over", asy
   expect(author.unused).toBe(0);
 });
 
+test("what is set back to its default still fits the provider: no key reaches the server of another", async () => {
+  const kimi = { provider: "kimi", baseUrl: "https://proxy.cn/kimi", model: "kimi-old" };
+  const { controller, config, author } = await open({ settings: kimi, answers: ["回填默认值"] });
+  await controller.handleMessage({ type: "reset", key: "baseUrl" });
+  await controller.handleMessage({ type: "reset", key: "model" });
+  expect(config.get()).toMatchObject({ baseUrl: "https://api.moonshot.cn/v1", model: "kimi-k3" });
+  await controller.handleMessage({ type: "reset", key: "provider" });
+  expect(config.get()).toMatchObject({ provider: "deepseek", baseUrl: DEFAULT_SETTINGS.baseUrl });
+  expect([config.isModified("provider"), author.unused]).toEqual([false, 0]);
+});
+
 test("a full store is reported for the key it failed", async () => {
   const { controller, answers, config } = await open();
   vi.spyOn(config, "update").mockRejectedValue(new Error("full"));

@@ -2,7 +2,7 @@
 import { isNativeBuild } from "../../../src/platform/native-build.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { failureText } from "../../text/failure-text.ts";
-import { offerProviderDefaults, promptForApiKey } from "../api-key-dialog.ts";
+import { promptForApiKey, switchProvider } from "../api-key-dialog.ts";
 import { type ApiKeyStatus, apiKeyStatus, currentProvider } from "../api-keys.ts";
 import { DEFAULT_PROVIDER_ID } from "../provider-presets.ts";
 import { testMirror } from "./mirror-probe.ts";
@@ -126,14 +126,23 @@ export class SettingsController {
   async #update(key: SettingKey, value: unknown): Promise<void> {
     const stored = coerceSettingValue(SETTINGS_SCHEMA[key], value);
     if (stored !== undefined) {
-      if (!(await this.#report(key, () => this.#store(key, stored)))) return;
-      if (key === "provider") await offerProviderDefaults(this.#ctx, getSettings(this.#ctx).provider);
+      const write = () => (key === "provider" ? switchProvider(this.#ctx, String(stored)) : this.#store(key, stored));
+      if (!(await this.#report(key, write))) return;
     }
     await this.pushValues();
   }
 
   async #reset(key: SettingKey): Promise<void> {
-    if (await this.#report(key, () => this.#ctx.adapter.config.reset(key))) await this.pushValues();
+    if (await this.#report(key, () => this.#restore(key))) await this.pushValues();
+  }
+
+  /** Address and model have the default of the provider in use: that of another would get its key. */
+  async #restore(key: SettingKey): Promise<void> {
+    if (key === "provider") await switchProvider(this.#ctx, DEFAULT_PROVIDER_ID);
+    const { id, baseUrl, defaultModel } = currentProvider(this.#ctx);
+    if (id !== DEFAULT_PROVIDER_ID && key === "baseUrl") return this.#store(key, baseUrl);
+    if (id !== DEFAULT_PROVIDER_ID && key === "model") return this.#store(key, defaultModel);
+    return this.#ctx.adapter.config.reset(key);
   }
 
   async #report(key: SettingKey, write: () => Promise<void>): Promise<boolean> {

@@ -2,7 +2,6 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { type ScriptedProvider, startScriptedProvider } from "../../../testing/scripted-provider.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
 import { formatLlmError } from "../llm-errors.ts";
-import { getSettings } from "../settings/settings-model.ts";
 import { runWebSearchBatch } from "./search-batch.ts";
 
 let provider: ScriptedProvider;
@@ -18,7 +17,7 @@ async function search(queries: readonly string[], signal = new AbortController()
     secrets: { "novel.apiKey.deepseek": "sk-test" },
     fetch: fetch,
   });
-  const batch = await runWebSearchBatch(context, getSettings(context), {
+  const batch = await runWebSearchBatch(context, {
     queries: queries.map((query) => ({ query, oriQuestion: " 谁是主角？ " })),
     signal,
     onProgress: (text) => void progress.push(text),
@@ -58,6 +57,20 @@ test("a refused key is told as one", async () => {
   const { batch } = await search(["甲", "乙"]);
   expect(batch).toMatchObject({ material: "", calls: 0, aborted: false });
   expect(formatLlmError(batch.error)).toBe("联网检索请求失败（HTTP 401），请到设置页检查 API Key");
+});
+
+test("a key that the author enters for another provider goes to that provider", async () => {
+  const sent: string[] = [];
+  const { context } = await createTestContext({
+    answers: ["现在配置", "月之暗面 Kimi", "回填默认值", "sk-1234567890"],
+    fetch: async (url) => {
+      sent.push(new URL(String(url)).host);
+      return new Response("{}");
+    },
+  });
+  const { signal } = new AbortController();
+  await runWebSearchBatch(context, { queries: [{ query: "甲" }], signal, onProgress: () => {} });
+  expect(sent).toEqual(["api.moonshot.cn", "api.moonshot.cn"]);
 });
 
 test("nothing found is no failure", async () => {

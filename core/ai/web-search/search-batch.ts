@@ -2,7 +2,7 @@
 import type { HttpFetch, ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { requireApiKey } from "../api-key-dialog.ts";
 import { toLlmError } from "../llm-errors.ts";
-import type { Settings } from "../settings/settings-model.ts";
+import { getSettings } from "../settings/settings-model.ts";
 import { renderSearchMaterial } from "./search-material.ts";
 import { callSearchTool, type SearchQuery } from "./search-tool.ts";
 
@@ -28,7 +28,6 @@ export interface SearchBatch {
 
 export async function runWebSearchBatch(
   ctx: ProjectContext,
-  settings: Settings,
   options: { queries: readonly SearchQuery[]; signal: AbortSignal; onProgress(text: string): void },
 ): Promise<SearchBatch> {
   const { queries, signal, onProgress } = options;
@@ -43,7 +42,8 @@ export async function runWebSearchBatch(
 
   const { http } = ctx.adapter;
   const fetchImpl: HttpFetch = (url, init) => http.fetch(url, init);
-  const connection = { apiKey, baseUrl: settings.baseUrl, signal, fetchImpl };
+  // Read after the key: the author may have entered that of another provider just now.
+  const connection = { apiKey, baseUrl: getSettings(ctx).baseUrl, signal, fetchImpl };
   let done = 0;
   const searches = queries.map(async (query) => {
     const hits = await callSearchTool({ ...query, ...connection });

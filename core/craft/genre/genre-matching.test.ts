@@ -52,6 +52,7 @@ test.each([
   [["现代言情", "年代文", "都市职场", "民国"], true],
   [["", "悬疑", "古代言情", "都市修仙"], false],
   [["都市 灵气复苏", "都市超能", "都市科幻", "机甲 校园", "现代魔法", "都市长生"], false],
+  [["都市异闻 / 悬疑", "都市怪谈", "现代捉鬼"], false],
 ])("real life: %j is %s", (genres, expected) => {
   expect(genres.map((genre) => isRealisticSetting(genre))).toEqual(genres.map(() => expected));
 });

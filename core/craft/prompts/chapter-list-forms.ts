@@ -16,7 +16,7 @@ import {
 /** Scene beats at once, or only when the chapter is about to be written. */
 export type ChapterFormat = "rolling" | "beats";
 
-interface ChapterListForm {
+export interface ChapterListForm {
   /** For a new list. */
   role(genre: string, options: WritingOptions): string;
   /** For a changed one. */

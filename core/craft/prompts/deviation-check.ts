@@ -15,6 +15,8 @@ import { buildSystem } from "./system-prompt.ts";
 
 interface DeviationCheckInput {
   persona: PersonaDocs;
+  /** Cards that the events name, where the persona has only what always stays. */
+  settingCards?: string | undefined;
   sourceWork: string;
   eventsText: string;
   turningPoints?: string | undefined;
@@ -79,6 +81,7 @@ export function buildDeviationCheckPrompt(input: DeviationCheckInput): Prompt {
   const user = [
     `请对《${sourceWork}》同人作品做主线偏差体检：逐条核对下面的原作关键事件是否被已写正文有意识地处理，按约定格式输出体检报告。`,
     "",
+    ...materialSection("相关设定", input.settingCards),
     ...materialSection("原作关键事件（对账清单）", eventsText.trim() || "（无）"),
     ...materialSection("主线关键转折与伏笔（同样逐条核对）", input.turningPoints),
     ...materialSection("大纲卷走向（痕迹来源之一）", input.outlineBriefs),

@@ -9,8 +9,10 @@ export interface ExtractionInput {
   chaptersText: string;
   /** What the text covers, where some of it had to stay out. */
   chaptersNote?: string | undefined;
-  /** The document as it stands. */
+  /** The document as it stands; of a long one, what the model has to know of it. */
   current?: string | undefined;
+  /** The document is too long to be written anew: the reply holds new entries only. */
+  isAddition?: boolean;
 }
 
 const ENTITY = ENTITY_FIELD_LABELS;
@@ -37,7 +39,7 @@ export const ENTITIES_EXTRACT_ROLE = [
   `- 同一个实体的几种叫法并成一条：最常用、最正式的当实体名，其余写进${ENTITY.aliases}。`,
   "- 别编；掌柜、路人这类没名没姓的过场角色不收。",
   PLAIN_LABEL_RULE,
-  "- 只输出整份词表，不要解释。",
+  "- 只输出词表，不要解释。",
 ].join("\n");
 
 const EVENT = TIMELINE_FIELD_LABELS;
@@ -64,34 +66,61 @@ export const TIMELINE_EXTRACT_ROLE = [
   "- 时间、间隔、季节、年龄，正文写明了才填，没写明就留空；别拿真实历法和常识去推。",
   "- 别编事件，别改人物的称呼。",
   PLAIN_LABEL_RULE,
-  "- 只输出整份时间线，不要解释。",
+  "- 只输出时间线，不要解释。",
 ].join("\n");
 
 export function buildEntitiesExtractPrompt(input: ExtractionInput): Prompt {
-  const user = extractionRequest(input, {
-    task: "请从下列章节正文中抽取实体，整理成实体词表。",
-    currentHeading: "## 现有词表（合并基线）",
-    merge:
-      "现有条目和作者写的内容照抄，顺序不动；正文里的新实体接在后面，缺的别名和首现章补上。还成立的条目，别删，别改。",
-    closing: "请按约定格式输出完整实体词表。",
-  });
+  const task = "请从下列章节正文中抽取实体，整理成实体词表。";
+  const user = extractionRequest(
+    input,
+    input.isAddition
+      ? {
+          task,
+          currentHeading: "## 词表里已有的名字（条目都留着，不用再写）",
+          merge: "只收上面没有的实体；已有的换了个叫法，还是同一个，别另开一条。",
+          closing: "请按约定格式只输出新增的条目；没有新增，只写「无」。",
+        }
+      : {
+          task,
+          currentHeading: "## 现有词表（合并基线）",
+          merge:
+            "现有条目和作者写的内容照抄，顺序不动；正文里的新实体接在后面，缺的别名和首现章补上。还成立的条目，别删，别改。",
+          closing: "请按约定格式输出完整实体词表。",
+        },
+  );
   return { system: ENTITIES_EXTRACT_ROLE, user };
 }
 
 export function buildTimelineExtractPrompt(input: ExtractionInput): Prompt {
-  const user = extractionRequest(input, {
-    task: "请从下列章节正文中梳理事件，整理成故事内时间线。",
-    currentHeading: "## 现有时间线（合并基线）",
-    merge: "现有事件和作者写的内容照抄，顺序不动；正文里的新事件按章接在后面。还成立的事件，别删，别改。",
-    closing: "请按约定格式输出完整故事内时间线。",
-  });
+  const task = "请从下列章节正文中梳理事件，整理成故事内时间线。";
+  const user = extractionRequest(
+    input,
+    input.isAddition
+      ? {
+          task,
+          currentHeading: "## 现有时间线的末尾（事件都留着，不用再写）",
+          merge: "新事件接在它们后面，故事日跟着往下数；上面有的事件，别再写一遍。",
+          closing: "请按约定格式只输出新事件；没有新事件，只写「无」。",
+        }
+      : {
+          task,
+          currentHeading: "## 现有时间线（合并基线）",
+          merge: "现有事件和作者写的内容照抄，顺序不动；正文里的新事件按章接在后面。还成立的事件，别删，别改。",
+          closing: "请按约定格式输出完整故事内时间线。",
+        },
+  );
   return { system: TIMELINE_EXTRACT_ROLE, user };
 }
 
-function extractionRequest(
-  { chaptersText, chaptersNote, current }: ExtractionInput,
-  text: { task: string; currentHeading: string; merge: string; closing: string },
-): string {
+interface ExtractionWords {
+  task: string;
+  currentHeading: string;
+  /** What becomes of the entries that are there. */
+  merge: string;
+  closing: string;
+}
+
+function extractionRequest({ chaptersText, chaptersNote, current }: ExtractionInput, text: ExtractionWords): string {
   const lines = [text.task, ""];
   if (current?.trim()) lines.push(text.currentHeading, current.trim(), text.merge, "");
   lines.push("## 章节正文");

@@ -143,7 +143,8 @@ export function buildFandomSettingsPrompt(input: FandomSettingsInput): Prompt {
     "",
     `书名：${title}`,
     `原著名称：${sourceWork}`,
-    ...premiseFieldLines(premise),
+    // A new book may have no premise yet; of the source work the model is to make up nothing.
+    ...(isPremiseFieldFilled(premise.summary) ? premiseFieldLines(premise) : []),
     ...optionalSection("原作人物名单（已定稿，设定的组织/体系称呼与名单人物呼应）", roster),
     ...researchBrief(research),
     ...optionalSection("改编说明（作者已声明本书与原作的偏离，设定不得与之矛盾）", deviation),

@@ -6,7 +6,7 @@ import {
   buildVolumeSequencePrompt,
   type VolumePromptInput,
 } from "./outline-prompts.ts";
-import { previousVolumesSection, type VolumeContext } from "./outline-volume-context.ts";
+import { followingVolumesSection, previousVolumesSection, type VolumeContext } from "./outline-volume-context.ts";
 
 const persona = personaDocs({ genre: "玄幻" }, { style: "短句。" });
 
@@ -31,6 +31,12 @@ test("of the volumes before, the nearest tells its last chapters, and others onl
     expect.stringMatching(/^【第3卷 卷3】（仅列最近 \d+ 章，共 60 章）$/),
   ]);
   expect(lines.filter((line) => line.startsWith("- 第")).at(-1)).toContain("- 第60章");
+});
+
+test("of the volumes after, the nearest tells how it opens", () => {
+  const lines = followingVolumesSection([volume(3, 60, 20), volume(4, 30)]).filter((line) => line.startsWith("- 第"));
+  expect(lines.length).toBeLessThan(60);
+  expect(lines[0]).toContain("- 第1章");
 });
 
 test("after forty volumes a plan still sees the chapters that it continues", () => {
@@ -86,3 +92,10 @@ test("a sequence is planned from the story line's beginning and the two volumes 
   expect(user).toContain("- 第2卷「甲」：（未写）\n- 第3卷「甲」：（未写）");
   expect(user).not.toMatch(/题材：|第1卷「甲」/);
 });
+
+test.each([
+  ["beats", "约N字"],
+  ["rolling", "每章目标篇幅约 2400 字。"],
+] as const)("a list of %s chapters speaks of word counts only where its samples hold them", (format, words) =>
+  expect(buildOutlineVolumePrompt({ ...FRAME, format, targetWords: 2400 }).user).toContain(words),
+);

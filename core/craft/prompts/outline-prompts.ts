@@ -8,7 +8,7 @@ import { collapseBlanks } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { parseDirectives } from "../premise-directives.ts";
 import type { Prompt } from "../prompt.ts";
-import { type ChapterFormat, chapterFormLines, chapterListForm } from "./chapter-list-forms.ts";
+import { type ChapterFormat, type ChapterListForm, chapterFormLines, chapterListForm } from "./chapter-list-forms.ts";
 import {
   authorInstructionSection,
   type ChapterBeat,
@@ -130,7 +130,8 @@ const PACK_STRUCTURE_RULE =
   "卷规划照这份处方来：卷级相位、黄金三章的承诺、承诺兑现的台阶都落进各卷，第一卷的相位和高潮放在处方写明的位置；别另起一套结构。";
 const MIXED_FIDELITY_RULE =
   "本卷各章的细度不一样，下面的格式照顾的是多数章。现有安排里已经有梗概、伏笔或节拍的章，按它标着的细度写全，原有的一样别少；只写到目的的章，还是只写目的。";
-const PRIOR_CHAPTERS_RULE = "从最后一章的钩子和局面接着往下排；卷走向里还没兑现的部分，接着兑现。";
+const PRIOR_CHAPTERS_RULE =
+  "（以上章号从本卷第一章数起。）从最后一章的钩子和局面接着往下排；卷走向里还没兑现的部分，接着兑现。";
 
 const SEQUENCE_STORYLINE_LENGTH = 3000;
 const SEQUENCE_BRIEF_LENGTH = 240;
@@ -176,11 +177,7 @@ export function buildOutlineVolumePrompt(input: VolumePromptInput): Prompt {
           PRIOR_CHAPTERS_RULE,
         ]
       : []),
-    ...(targetWords > 0
-      ? [
-          `本书每章目标篇幅约 ${targetWords} 字：下面示例里的「约N字」只是格式示意，请按本书目标折算各拍字数，各拍之和接近每章目标。`,
-        ]
-      : []),
+    ...(targetWords > 0 ? [targetWordsLine(targetWords, form)] : []),
     ...previousVolumesSection(input.previousVolumes),
     ...block(input.writtenDigest),
     ...openForeshadowSection(input.foreshadowing),
@@ -194,6 +191,13 @@ export function buildOutlineVolumePrompt(input: VolumePromptInput): Prompt {
     ...hotspotSection(input.hotspots),
     ...inspirationSection(input.inspiration),
   ]);
+}
+
+/** Only samples with scene beats hold word counts to convert. */
+function targetWordsLine(words: number, { samples }: ChapterListForm): string {
+  const target = `本书每章目标篇幅约 ${words} 字`;
+  if (!samples.some((sample) => /约\d+字/.test(sample))) return `${target}。`;
+  return `${target}：下面示例里的「约N字」只是格式示意，请按本书目标折算各拍字数，各拍之和接近每章目标。`;
 }
 
 function scopeLine({ plannedTotal, start, count, rangeEnd = 0 }: VolumePromptInput): string {

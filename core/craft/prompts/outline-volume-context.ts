@@ -40,7 +40,7 @@ export function chapterOneLine(summary: string, otherwise = ""): string {
 
 export function previousVolumesSection(volumes: readonly VolumeContext[]): string[] {
   return volumesSection(
-    fitVolumes([...volumes].reverse(), PREVIOUS_BUDGET, NEAREST_BUDGET).reverse(),
+    fitVolumes([...volumes].reverse(), "last", PREVIOUS_BUDGET, NEAREST_BUDGET).reverse(),
     "前卷情节脉络（已确定的章节安排，供衔接呼应，不要在输出中复述）",
     "接住前面各卷留下的人物状态和悬念，早先埋的伏笔到时候就呼应；写过的情节别重来。",
   );
@@ -48,7 +48,7 @@ export function previousVolumesSection(volumes: readonly VolumeContext[]): strin
 
 export function followingVolumesSection(volumes: readonly VolumeContext[]): string[] {
   return volumesSection(
-    fitVolumes(volumes, FOLLOWING_BUDGET, 0),
+    fitVolumes(volumes, "first", FOLLOWING_BUDGET, 0),
     "后卷情节脉络（本卷之后的既有安排，供铺垫衔接，不要在输出中复述）",
     "本卷的结尾要能接进后面的卷，给它们的开局和冲突做好铺垫；后卷的情节别提前写掉。",
   );
@@ -72,10 +72,16 @@ function chapterLine({ index, title, oneLine }: ContextChapter): string {
 }
 
 /**
- * Nearest volume first. Only that one may be told in part, by its last chapters; of the others those come in that fit
- * whole, so that a short volume further off still finds room.
+ * Nearest volume first. Only that one may be told in part, by the chapters next to the planned volume: its last ones when it
+ * comes before, its first when it comes after. Of the others those come in that fit whole, so that a short volume further
+ * off still finds room.
  */
-function fitVolumes(volumes: readonly VolumeContext[], budget: number, nearestBudget: number): FittedVolume[] {
+function fitVolumes(
+  volumes: readonly VolumeContext[],
+  nearestChapters: "last" | "first",
+  budget: number,
+  nearestBudget: number,
+): FittedVolume[] {
   let left = budget;
   for (const volume of volumes) left -= estimateTokens(`${volumeHeader(volume)}\n${briefLine(volume)}`);
   let isNearest = true;
@@ -84,18 +90,19 @@ function fitVolumes(volumes: readonly VolumeContext[], budget: number, nearestBu
     const totalChapters = chapters.length;
     if (!totalChapters) return { ...volume, totalChapters };
     const room = isNearest ? Math.max(left, nearestBudget) : left;
-    const fitting = lastFitting(chapters, room);
+    const fitting = firstFitting(nearestChapters === "first" ? chapters : [...chapters].reverse(), room);
     const taken = isNearest || fitting.count === totalChapters ? fitting : { count: 0, tokens: 0 };
     isNearest = false;
     left -= taken.tokens;
-    return { ...volume, totalChapters, chapters: chapters.slice(totalChapters - taken.count) };
+    const start = nearestChapters === "first" ? 0 : totalChapters - taken.count;
+    return { ...volume, totalChapters, chapters: chapters.slice(start, start + taken.count) };
   });
 }
 
-function lastFitting(chapters: readonly ContextChapter[], room: number): { count: number; tokens: number } {
+function firstFitting(chapters: readonly ContextChapter[], room: number): { count: number; tokens: number } {
   let tokens = 0;
   let count = 0;
-  for (const chapter of [...chapters].reverse()) {
+  for (const chapter of chapters) {
     const cost = estimateTokens(chapterLine(chapter));
     if (tokens + cost > room) break;
     tokens += cost;

@@ -60,6 +60,21 @@ test("a card's request holds what there is to say, and nothing else", () => {
   expect(long).toContain("\n- 甲 → 乙：友\n");
 });
 
+test.each([
+  ["主要配角", "- 姓名：许南乔\n\n- 姓名：秦望", true],
+  ["许南乔", "- 姓名：许南乔（小乔）", false],
+])("a new version of the card %s keeps all its people", (name, fields, isGroup) => {
+  const entry = { name, blurb: "", tier: "" };
+  const { user } = buildCharacterCardPrompt({
+    ...base,
+    rosterText: "",
+    entry,
+    existingCard: `## ${name}\n\n${fields}`,
+  });
+  expect(user.includes("（许南乔、秦望）一个都不能少")).toBe(isGroup);
+  expect(user.includes("不是人名")).toBe(isGroup);
+});
+
 test("a fan-fiction book's cast holds everybody of the source work", () => {
   const fandom = "## 原作人物名单\n\n- 路明非：废柴\n- 楚子航：师兄\n";
   expect(buildCharacterRosterPrompt({ ...base, fandom }).user).toContain("一个都不能少：路明非、楚子航。");

@@ -4,6 +4,7 @@ import type { CastEntry } from "../../project/bible/cast-overview.ts";
 import { fandomRosterNames } from "../../project/bible/fandom-roster.ts";
 import { DEFAULT_WORLD_SECTIONS } from "../../project/bible/new-book-documents.ts";
 import { DEFAULT_PLANNED_TOTAL, type Premise } from "../../project/bible/premise.ts";
+import { characterCardNames } from "../../project/bible/setting-cards.ts";
 import { SYNOPSIS_SECTIONS } from "../../project/bible/storyline.ts";
 import { splitLines } from "../../text/lines.ts";
 import { chapterProfileOf, isRealisticSetting } from "../genre/genre-matching.ts";
@@ -58,6 +59,8 @@ function systemOf(
 interface SynopsisPromptInput extends BibleRequest {
   characters: string;
   world: string;
+  /** Cards that the story names, where the documents have only what always stays. */
+  settingCards?: string | undefined;
   devPackStructure?: string | undefined;
   /** What the market says of such books. */
   plotIntel?: string | undefined;
@@ -82,6 +85,7 @@ export function buildSynopsisPrompt(input: SynopsisPromptInput): Prompt {
       "主线必须服从这里的卷级相位与黄金三章承诺：卷级转折表按它落位，不要另起一套结构。",
     ),
     ...plotIntelSection(input.plotIntel),
+    ...section("相关设定", input.settingCards),
     "",
     "请严格按以下六个小节输出，不要输出小节之外的任何内容：",
     ...SYNOPSIS_SECTIONS.map((title) => `## ${title}`),
@@ -153,11 +157,22 @@ export function buildCharacterCardPrompt(input: CardPromptInput): Prompt {
     ),
     ...section("原作档案中的相关设定（与目标人物相关，能力/组织/规则不得与其矛盾）", fandomSettings.join("\n")),
     ...section("现有人物卡（在其基础上按作者要求重写，保留仍成立的设定）", input.existingCard),
+    ...peopleOfGroupCard(name, input.existingCard),
     ...inspirationSection(input.instruction),
     "",
     `请直接输出 \`## ${name}\` 人物卡，不要输出其他内容。`,
   ];
   return { system: systemOf(CHARACTER_CARD_ROLE, input, { world }), user: lines.join("\n") };
+}
+
+/** In the form of a new book a card is headed by a part in the story, and may hold several people. */
+function peopleOfGroupCard(title: string, section = ""): string[] {
+  const names = characterCardNames({ title: "", section }).filter(Boolean);
+  if (names.length === 0 || names.includes(title)) return [];
+  return [
+    "",
+    `「${title}」是这张卡的标题，不是人名。卡里已有的人（${names.join("、")}）一个都不能少，各人的「姓名」行照抄。`,
+  ];
 }
 
 // World

@@ -7,12 +7,15 @@ import {
   SYNOPSIS_REVIEW_VERDICTS,
 } from "../../project/review/report-terms.ts";
 import type { Prompt } from "../prompt.ts";
+import { materialSection } from "./material-section.ts";
 import { planReportFormat, storyShapeRule } from "./plan-review-format.ts";
 import { adviceRule, scoreRule } from "./report-format.ts";
 import { buildSystem, type CanonSection } from "./system-prompt.ts";
 
 interface SynopsisReviewInput {
   persona: PersonaDocs;
+  /** Cards that the story line names, where the persona has only what always stays. */
+  settingCards?: string | undefined;
   synopsisText: string;
   plannedTotal: number;
 }
@@ -47,10 +50,12 @@ export const SYNOPSIS_REVIEW_ROLE = [
 /** The story line stands in the request. */
 const UNREAD_SECTIONS: ReadonlySet<CanonSection> = new Set(["synopsis"]);
 
-export function buildSynopsisReviewPrompt({ persona, synopsisText, plannedTotal }: SynopsisReviewInput): Prompt {
+export function buildSynopsisReviewPrompt(input: SynopsisReviewInput): Prompt {
+  const { persona, settingCards, synopsisText, plannedTotal } = input;
   const user = [
     `请评审以下作品的故事主线（全书计划约 ${plannedTotal} 章），按约定格式输出主线评审报告。`,
     "",
+    ...materialSection("相关设定", settingCards),
     "## 被评故事主线",
     synopsisText.trim() || "（暂无故事主线）",
     "",
