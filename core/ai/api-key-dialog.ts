@@ -10,8 +10,8 @@ const MIN_KEY_LENGTH = 10;
 const PHONE_HINT = "密钥保存在系统安全存储，不会上传。";
 const BROWSER_HINT = "密钥只保存在本浏览器的加密存储里，不会上传。请勿在公用或他人的设备上配置。";
 
-/** Offers the provider's own address and model after a change of provider. The change stands whatever comes of it. */
-export async function offerProviderDefaults(ctx: ProjectContext, providerId: string): Promise<void> {
+/** The provider's own address and model, as far as they differ and the author wants them. */
+async function offerProviderDefaults(ctx: ProjectContext, providerId: string): Promise<Partial<Settings>> {
   const { label, baseUrl, defaultModel } = providerPreset(providerId);
   try {
     const current = getSettings(ctx);
@@ -19,24 +19,28 @@ export async function offerProviderDefaults(ctx: ProjectContext, providerId: str
       ...(current.baseUrl !== baseUrl && { baseUrl }),
       ...(current.model !== defaultModel && { model: defaultModel }),
     };
-    if (Object.keys(changes).length === 0) return;
+    if (Object.keys(changes).length === 0) return {};
     const message = [
       `已切换到 ${label}。是否同时把 API 基址与全局模型回填为该家默认值？`,
       `API 基址 → ${baseUrl}`,
       `全局模型 → ${defaultModel}`,
     ].join("\n");
     const answer = await ctx.adapter.interaction.confirm(message, ["回填默认值", "保留现值"], { modal: true });
-    if (answer === "回填默认值") await ctx.adapter.config.update(changes);
+    return answer === "回填默认值" ? changes : {};
   } catch (error) {
     console.warn("[墨灯] 供应商默认值未能回填", error);
+    return {};
   }
 }
 
+/**
+ * Provider and address change in one step, after the author has answered: a batch at work, or a program that is ended and
+ * started again while he thinks, would send the new provider's key to the server of the old one.
+ */
 export async function switchProvider(ctx: ProjectContext, providerId: string): Promise<void> {
   const { id } = providerPreset(providerId);
   if (id === getSettings(ctx).provider) return;
-  await ctx.adapter.config.update({ provider: id });
-  await offerProviderDefaults(ctx, id);
+  await ctx.adapter.config.update({ provider: id, ...(await offerProviderDefaults(ctx, id)) });
 }
 
 /** The current provider's key; without one the author is offered to enter it. */

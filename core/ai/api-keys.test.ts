@@ -98,6 +98,36 @@ test("changing the provider offers its address and model, unless they are set al
   expect(author.questions).toHaveLength(1);
 });
 
+test("until the author has said which address goes with the new provider, nothing of the old connection changes", async () => {
+  const { context, author } = await createTestContext({ settings: { provider: "kimi" } });
+  const before = getSettings(context);
+  author.expect(() => {
+    // A batch at work sends its next request now.
+    expect(getSettings(context)).toEqual(before);
+    return "回填默认值";
+  });
+  await switchProvider(context, "qwen");
+  expect(getSettings(context)).toMatchObject({ provider: "qwen", baseUrl: expect.stringContaining("aliyuncs.com") });
+});
+
+test.each([
+  ["api.deepseek.com/", "https://api.deepseek.com/models"],
+  ["/api.deepseek.com/v1", "https://api.deepseek.com/v1/models"],
+  ["https：//api.deepseek.com", "https://api.deepseek.com/models"],
+  ["HTTP://192.168.1.5:11434/v1", "HTTP://192.168.1.5:11434/v1/models"],
+])("the key never goes to the site that the program comes from: %s", async (baseUrl, asked) => {
+  const urls: string[] = [];
+  const { context } = await device({
+    settings: { baseUrl },
+    fetch: async (url) => {
+      urls.push(String(url));
+      return new Response("{}");
+    },
+  });
+  await verifyApiKey(context, "sk-1234567890");
+  expect(urls).toEqual([asked]);
+});
+
 test.each([
   ["deepseek", "thinking", undefined, undefined],
   ["qwen", "enable_thinking", undefined, "enable-search-param"],

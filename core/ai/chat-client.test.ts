@@ -154,10 +154,18 @@ test.each<[string, ScriptedReply, string]>([
   ["the stream just ends", { text: "写到一半的句子", finishReason: null }, "network"],
   ["the stream falls silent", { text: "写到一半的句子", finishReason: null, ending: "silence" }, "network"],
   ["the provider gives up", { text: "写到一半的句子", finishReason: "insufficient_system_resource" }, "server"],
+  [
+    "the provider refuses it after all",
+    {
+      text: "",
+      raw: `data: {"choices":[{"delta":{"content":"写到一半的句子"}}]}\n\ndata: {"error":{"code":"invalid_content"}}\n\n`,
+    },
+    "bad_request",
+  ],
 ])("text that was paid for is kept and not asked for again when %s", async (_, reply, kind) => {
   provider.answer(() => reply);
   const pieces: string[] = [];
-  const outcome = ask({ readTimeoutMs: 300, onDelta: (piece) => pieces.push(piece) });
+  const outcome = ask({ readTimeoutMs: 300, disableThinking: "thinking", onDelta: (piece) => pieces.push(piece) });
   await expect(outcome).rejects.toMatchObject({ kind });
   expect(pieces.join("")).toBe("写到一半的句子");
   expect(provider.requests).toHaveLength(1);

@@ -172,7 +172,7 @@ export async function chatWithRetry(request: ChatRequest): Promise<ChatResult> {
       return { ...result, estimatedPromptTokens, estimatedSystemTokens, webSearchUsed: Boolean(current.webSearch) };
     } catch (error) {
       if (!(error instanceof LlmError)) throw error;
-      const simpler = error.kind === "bad_request" ? withoutOption(current) : undefined;
+      const simpler = error.kind === "bad_request" && !streamed ? withoutOption(current) : undefined;
       if (simpler) {
         current = simpler;
         continue;

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import {
   clampMaxTokens,
+  contextWindow,
   contextWindowForModel,
   maxTokensForWords,
   modelForTier,
@@ -18,6 +19,10 @@ test.each([
   ["someone-elses-model", undefined],
   ["", undefined],
 ])("the window of %j", (model, window) => expect(contextWindowForModel(model)).toBe(window));
+
+test("a model we know nothing of gets the window of its provider's usual one", () => {
+  expect(contextWindow({ ...DEFAULT_SETTINGS, provider: "glm", modelCreative: "my-own" }, "creative")).toBe(204_800);
+});
 
 test("an id that names no provider means the first", () => {
   expect(["", "QWEN", "nobody", "qwen"].map((id) => providerPreset(id).id)).toEqual([

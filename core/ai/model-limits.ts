@@ -1,5 +1,5 @@
 /** Which model a task uses, how much it may write, and what counts as a chapter of the right length. */
-import { MODEL_CONTEXT_WINDOWS } from "./provider-presets.ts";
+import { MODEL_CONTEXT_WINDOWS, providerPreset } from "./provider-presets.ts";
 import type { Settings } from "./settings/settings-model.ts";
 
 /** "creative" writes chapters, "planning" outlines and the story bible, "cheap" does the light work. */
@@ -21,6 +21,24 @@ export function modelForTier(
 ): string {
   const own = { creative: settings.modelCreative, planning: settings.modelPlanning, cheap: settings.modelCheap }[tier];
   return own.trim() || settings.model;
+}
+
+/** Tokens that the tier's model can take; for a model we don't know, those of the provider's usual one. */
+export function contextWindow(settings: Settings, tier: ModelTier): number {
+  const { defaultModel } = providerPreset(settings.provider);
+  const window = contextWindowForModel(modelForTier(settings, tier)) ?? contextWindowForModel(defaultModel);
+  return window ?? Number.POSITIVE_INFINITY;
+}
+
+/** Tokens that a prompt may have, so that the reply still finds its place in the model's window. */
+export function promptRoom(settings: Settings, tier: ModelTier, maxTokens: number): number {
+  return contextWindow(settings, tier) - clampMaxTokens(maxTokens, settings);
+}
+
+/** Tokens of the longest text that comes back whole, with all the rounds in which a reply goes on by itself. */
+export function longestReply(settings: Settings): number {
+  const { maxOutputTokens, autoContinueOnTruncate, autoContinueMaxRounds } = settings;
+  return maxOutputTokens * (1 + (autoContinueOnTruncate ? autoContinueMaxRounds : 0));
 }
 
 /** What a request may write: as much as it asks for, up to the author's limit. */

@@ -103,7 +103,12 @@ export function providerPreset(id: string): ProviderPreset {
   return PROVIDER_PRESETS.find((preset) => preset.id === id) ?? DEEPSEEK;
 }
 
-/** A path below a service's base address, which authors like to end with "/". `path` begins with one. */
+/**
+ * A path below a service's base address, which authors like to end with "/". `path` begins with one. What is typed without
+ * "https://", or with a Chinese colon, is no address to a browser but a place on the site that the program itself comes
+ * from, which would get the author's key.
+ */
 export function serviceUrl(baseUrl: string, path: string): string {
-  return baseUrl.replace(/\/+$/, "") + path;
+  const [, scheme = "https", rest = ""] = /^(?:(https?)[:：])?\/*(.*)$/is.exec(baseUrl.trim()) ?? [];
+  return `${scheme}://${rest.replace(/\/+$/, "")}${path}`;
 }

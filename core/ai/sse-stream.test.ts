@@ -35,11 +35,24 @@ test.each([
     "stop",
   ],
   ["thinks aloud first", ['data: {"choices":[{"delta":{"reasoning_content":"想"}}]}', delta("夜"), END], "夜", "stop"],
+  [
+    "thinks aloud within its reply",
+    [delta("\n<th"), delta("ink>先想想"), delta("：夜？</thi"), delta("nk>\n\n夜"), delta("雨"), END],
+    "夜雨",
+    "stop",
+  ],
+  ["thinks until its room is used up", [delta("<think>先想想"), END.replace("stop", "length")], "", "length"],
+  ["only seems to think", [delta("<"), END], "<", "stop"],
 ])("a stream that %s", async (_, lines, text, finishReason) => {
   const pieces: string[] = [];
   const result = await readSseStream(streamOf(lines.join("\n")), (piece) => pieces.push(piece));
   expect(result).toMatchObject({ text, finishReason });
   expect(pieces.join("")).toBe(text);
+});
+
+test("thoughts without a beginning are no part of the reply", async () => {
+  const stream = streamOf([delta("先想想</think>"), delta("\n夜雨"), END].join("\n"));
+  expect((await readSseStream(stream)).text).toBe("夜雨");
 });
 
 test("characters and lines survive being cut at any byte", async () => {

@@ -64,14 +64,57 @@ export function parseSseChunk(payload: string): SseChunk | undefined {
   };
 }
 
+const THOUGHTS_START = "<think>";
+const THOUGHTS_END = "</think>";
+
+/** Some servers send a model's thoughts in front of its reply, as if they were a part of it. */
+class ThoughtFilter {
+  #place: "before" | "within" | "behind" = "before";
+  /** What may yet turn out to be a mark. */
+  #held = "";
+
+  /** What of the piece belongs to the reply. */
+  take(piece: string): string {
+    if (this.#place === "behind") return piece;
+    this.#held += piece;
+    if (this.#place === "before") {
+      const start = this.#held.trimStart();
+      if (THOUGHTS_START.startsWith(start)) return "";
+      if (!start.startsWith(THOUGHTS_START)) return this.rest();
+      this.#place = "within";
+    }
+    const end = this.#held.indexOf(THOUGHTS_END);
+    this.#held = this.#held.slice(end < 0 ? -THOUGHTS_END.length : end + THOUGHTS_END.length);
+    if (end < 0) return "";
+    this.#place = "behind";
+    return this.#held.trimStart();
+  }
+
+  /** What was held back, and is no thought. */
+  rest(): string {
+    const text = this.#place === "before" ? this.#held : "";
+    this.#place = "behind";
+    return text;
+  }
+}
+
+/** Of thoughts that began before the stream did there is only the end to be seen, when all of them have arrived. */
+function withoutThoughts(text: string): string {
+  const end = text.indexOf(THOUGHTS_END);
+  return end < 0 ? text : text.slice(end + THOUGHTS_END.length).trimStart();
+}
+
 /** Collects what the lines of one stream say. */
 class StreamReader {
   readonly #onDelta: ((piece: string) => void) | undefined;
+  readonly #thoughts = new ThoughtFilter();
   readonly #pieces: string[] = [];
   #finishReason: string | undefined;
   #usage: LlmUsage | undefined;
   #partialLine = "";
+  /** Characters of the reply, and of all that came with it. */
   #received = 0;
+  #sent = 0;
   #done = false;
   /** The server ignored that we wanted a stream: its whole answer is one JSON text. */
   #isWhole: boolean | undefined;
@@ -90,7 +133,7 @@ class StreamReader {
       start = end + 1;
     }
     this.#partialLine += chunk.slice(start);
-    if (Math.max(this.#received, this.#partialLine.length) > REPLY_MAX_LENGTH) {
+    if (Math.max(this.#sent, this.#partialLine.length) > REPLY_MAX_LENGTH) {
       throw new LlmError("响应中断：服务端发来的内容远远超出一次回复，已停止接收", "server");
     }
     return this.#done;
@@ -100,7 +143,8 @@ class StreamReader {
   finish(): StreamResult {
     if (this.#isWhole) this.#takeWhole();
     else if (!this.#done) this.#takeLine(this.#partialLine);
-    const text = this.#pieces.join("");
+    this.#takeText(this.#thoughts.rest());
+    const text = withoutThoughts(this.#pieces.join(""));
     const finishReason = this.#finishReason;
     if (!this.#done && finishReason === undefined) {
       const message = `响应中断：连接在生成结束前关闭（未收到结束帧），已接收 ${text.length} 字`;
@@ -140,11 +184,15 @@ class StreamReader {
     if (chunk?.failure) throw this.#givenUp(chunk.failure);
     this.#finishReason = chunk?.finishReason ?? this.#finishReason;
     this.#usage = chunk?.usage ?? this.#usage;
-    if (chunk?.content) {
-      this.#pieces.push(chunk.content);
-      this.#received += chunk.content.length;
-      this.#onDelta?.(chunk.content);
-    }
+    this.#sent += chunk?.content?.length ?? 0;
+    if (chunk?.content) this.#takeText(this.#thoughts.take(chunk.content));
+  }
+
+  #takeText(text: string): void {
+    if (!text) return;
+    this.#pieces.push(text);
+    this.#received += text.length;
+    this.#onDelta?.(text);
   }
 }
 

@@ -54,7 +54,7 @@ export type CandidatesMessage =
       truncated?: boolean;
       message?: string;
       notes?: string[];
-      /** The text so far, when a page starts while its candidates stream. */
+      /** The text so far, of one that streams or broke off. */
       snapshot?: string;
     }
   | { type: "delta"; index: number; text: string }

@@ -27,7 +27,10 @@ export async function autoContinue(
     const next = buildContinuationRequest(request, textSoFar);
     const outcome = await streamGeneration(ctx, next, signal, withProgress);
     if (outcome.result) return readReply(next, outcome.result.text, isCutOff(outcome.result));
-    if (outcome.error.kind !== "aborted") brokenOff = readReply(next, outcome.partialText, true).text;
+    if (outcome.error.kind === "aborted") return undefined;
+    const part = readReply(next, outcome.partialText, true);
+    if (!part.truncated) return part;
+    brokenOff = part.text;
     return undefined;
   };
   const continued = await runContinuationRounds(start, nextPart, maxRounds);

@@ -19,6 +19,8 @@ export interface LengthControl {
   buildCondenseRequest(text: string): GenerationRequest;
 }
 
+type RetryPrompt = Prompt | "cancelled" | undefined;
+
 export interface GenerationRequest extends Prompt {
   /** Names the task in the progress title, the preview, the diff and the usage category. */
   label: string;
@@ -42,10 +44,8 @@ export interface GenerationRequest extends Prompt {
   lengthControl?: LengthControl;
   /** Names that the diff marks as risks when they change. */
   risk?: { names: readonly string[] };
-  /** Asked before each regeneration for a revised prompt. */
-  buildRetryPrompt?:
-    | ((retry: { attempt: number; lastText: string }) => Prompt | undefined | Promise<Prompt | undefined>)
-    | undefined;
+  /** Asked before each regeneration for a revised prompt; "cancelled" when the author wants no other version after all. */
+  buildRetryPrompt?: ((retry: { attempt: number; lastText: string }) => RetryPrompt | Promise<RetryPrompt>) | undefined;
   retryTemperatureStep?: number;
   /** One-shot generation only: continue by itself when the reply was cut. */
   autoContinue?: boolean;

@@ -4,7 +4,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { emptyReplyError } from "../llm-errors.ts";
 import { autoContinue } from "./auto-continue.ts";
 import type { GenerationRequest, OneShotResult } from "./generation-types.ts";
-import { isCutOff } from "./reply-text.ts";
+import { isCutOff, readReply } from "./reply-text.ts";
 import { streamGeneration, streamSlot } from "./stream-generation.ts";
 
 /**
@@ -32,7 +32,7 @@ async function generateOnce(
 ): Promise<OneShotResult> {
   const { result, error } = await streamGeneration(ctx, request, signal, withProgress);
   if (error) return { ok: false, text: "", truncated: false, error };
-  const reply = { text: result.text.trim(), truncated: isCutOff(result) };
+  const reply = readReply(request, result.text, isCutOff(result));
   if (!reply.text) return { ok: false, text: "", truncated: false, error: emptyReplyError() };
   const { text, truncated } = request.autoContinue
     ? await autoContinue(ctx, request, signal, withProgress, reply)

@@ -162,6 +162,23 @@ test("another version is a little warmer each time and may have another prompt",
   ]);
 });
 
+test("who takes the wish for another version back sees the last again and pays nothing", async () => {
+  const { context, author } = await desk({ answers: ["regenerate", "accept"] });
+  provider.answer(["第一稿"]);
+  const buildRetryPrompt = () => "cancelled" as const;
+  expect(await runGeneration(context, { ...chapter, buildRetryPrompt })).toMatchObject({ ok: true, text: "第一稿" });
+  expect(author.questions.map(({ diff }) => diff?.modified)).toEqual(["第一稿", "第一稿"]);
+  expect(provider.requests).toHaveLength(1);
+});
+
+test("when nothing comes of another version, the last one is there to take", async () => {
+  const { context, author, notices } = await desk({ answers: ["regenerate", "regenerate", "accept"] });
+  provider.answer(["第一稿", { status: 402 }, "第二稿"]);
+  expect(await runGeneration(context, chapter)).toMatchObject({ ok: true, text: "第二稿" });
+  expect(author.questions.map(({ diff }) => diff?.modified)).toEqual(["第一稿", "第一稿", "第二稿"]);
+  expect(notes(notices)).toEqual(["生成失败：账户余额不足（402），请充值后重试"]);
+});
+
 test("a reply that stays cut off is continued as often as allowed", async () => {
   const { context, author } = await desk({ answers: ["accept"] });
   provider.answer([cut("甲"), cut("乙"), cut("丙"), cut("丁")]);

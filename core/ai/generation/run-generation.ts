@@ -4,10 +4,12 @@ import {
   keepPendingArchive,
   writePendingArchive,
 } from "../../../src/platform/book/ai-output-files.ts";
+import type { DiffChoice } from "../../../src/platform/interaction.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import type { LlmUsage } from "../chat-types.ts";
 import { cancelledError, emptyReplyError } from "../llm-errors.ts";
+import { reportFailure } from "../task-reports.ts";
 import { saveAcceptedText } from "./accepted-text.ts";
 import { autoContinue, type ContinuedText } from "./auto-continue.ts";
 import type { AcceptedText, GenerationFailure, GenerationRequest, GenerationResult } from "./generation-types.ts";
@@ -52,7 +54,9 @@ async function writeDraft(
       await deleteStreamCopy(ctx, request);
       return { ...nothing, reason: "cancelled", error };
     }
-    const { text } = readReply(request, partialText, true);
+    const { text, truncated } = readReply(request, partialText, true);
+    // What broke off was only what follows the text.
+    if (text && !truncated) return { ok: true, text, truncated, rounds: 0, exhausted: false, usage: undefined };
     return { ...nothing, reason: "failed", error, text, merged: text ? request.merge(baseline, text) : baseline };
   }
   const { result } = outcome;
@@ -69,56 +73,78 @@ function taskOf(request: GenerationRequest): GenerationRequest {
   return { ...request, pendingSlot: streamSlot(request) };
 }
 
-/** Writes, shows the author the difference, and writes again as often as he asks for another version. */
+/**
+ * Writes, shows the author the difference, and writes again as often as he asks for another version. When nothing comes of
+ * that one, he sees the last again: the open comparison waits for something, and the version is paid for.
+ */
 export async function runGeneration(
   ctx: ProjectContext,
   wanted: GenerationRequest,
   signal?: AbortSignal,
 ): Promise<GenerationResult> {
   const request = taskOf(wanted);
-  const { label, baseline, save, retryTemperatureStep = 0 } = request;
+  const { label, baseline, retryTemperatureStep = 0 } = request;
   let prompt: Prompt = { system: request.system, user: request.user };
   /** The copy by the label holds a version that no comparison has shown. */
   let isUnseen = false;
+  let version: AcceptedText | undefined;
   for (let attempt = 0; ; ) {
     const rise = Math.min(retryTemperatureStep * attempt, MAX_RETRY_TEMPERATURE_RISE);
     const current = { ...request, ...prompt, temperature: request.temperature + rise };
     const draft = await writeDraft(ctx, current, signal, true);
-    if (!draft.ok) {
+    if (draft.ok) {
+      const text = await controlLength(ctx, current, draft.text, signal);
+      if (text === REGENERATE) {
+        // As after a diff: the next version may fail, and this one is paid for.
+        await writePendingArchive(ctx, label, request.merge(baseline, draft.text));
+        await deleteStreamCopy(ctx, request);
+        isUnseen = true;
+        continue;
+      }
+      const { truncated, usage, rounds: autoContinueRounds, exhausted: autoContinueExhausted } = draft;
+      const merged = request.merge(baseline, text);
+      version = { text, merged, truncated, usage, autoContinueRounds, autoContinueExhausted };
+    } else {
       if (isUnseen) keepPendingArchive(ctx, label);
-      return draft;
+      // With half a text the caller may go on.
+      if (!version || draft.text || signal?.aborted) return draft;
+      reportFailure(ctx, draft);
     }
 
-    const text = await controlLength(ctx, current, draft.text, signal);
-    if (text === REGENERATE) {
-      // As after a diff: the next version may fail, and this one is paid for.
-      await writePendingArchive(ctx, label, request.merge(baseline, draft.text));
-      await deleteStreamCopy(ctx, request);
-      isUnseen = true;
-      continue;
-    }
+    const { choice, revisedPrompt } = await askToAccept(ctx, request, version, attempt + 1, signal);
+    isUnseen = false;
 
-    const merged = request.merge(baseline, text);
+    if (choice === "accept") return { ok: true, ...version, saved: await savedBy(ctx, request, version) };
+    const { text, merged, truncated, usage } = version;
+    const generated = { text, merged, truncated, usage };
+    if (choice === "reject") return { ok: false, reason: "rejected", ...generated };
+    if (signal?.aborted) return { ok: false, reason: "cancelled", ...generated };
+    attempt += 1;
+    prompt = revisedPrompt ?? prompt;
+  }
+}
+
+/** Shows the difference. Who asks for another version and then takes that back sees this one again, and pays nothing. */
+async function askToAccept(
+  ctx: ProjectContext,
+  request: GenerationRequest,
+  { text, merged }: AcceptedText,
+  attempt: number,
+  signal: AbortSignal | undefined,
+): Promise<{ choice: DiffChoice; revisedPrompt?: Prompt | undefined }> {
+  const { label, baseline, save, risk, buildRetryPrompt } = request;
+  for (;;) {
     const choice = await ctx.adapter.interaction.diffConfirm({
       label,
       baseline,
       modified: merged,
       ...(save && { holdArchiveOnAccept: true }),
-      ...(request.risk && { risk: request.risk }),
+      ...(risk && { risk }),
     });
-    isUnseen = false;
     await deleteStreamCopy(ctx, request);
-
-    const { truncated, usage } = draft;
-    const generated = { text, merged, truncated, usage };
-    if (choice === "accept") {
-      const accepted = { ...generated, autoContinueRounds: draft.rounds, autoContinueExhausted: draft.exhausted };
-      return { ok: true, ...accepted, saved: await savedBy(ctx, request, accepted) };
-    }
-    if (choice === "reject") return { ok: false, reason: "rejected", ...generated };
-    if (signal?.aborted) return { ok: false, reason: "cancelled", ...generated };
-    attempt += 1;
-    prompt = (await request.buildRetryPrompt?.({ attempt, lastText: text })) ?? prompt;
+    if (choice !== "regenerate" || signal?.aborted) return { choice };
+    const revisedPrompt = await buildRetryPrompt?.({ attempt, lastText: text });
+    if (revisedPrompt !== "cancelled") return { choice, revisedPrompt };
   }
 }
 

@@ -161,14 +161,21 @@ function showBody(): void {
     box.className = "c-failure";
     box.textContent = `生成失败：${slot.message || "未知错误"}`;
     body.append(box);
+    if (slot.text.trim()) body.append(drawText(slot.text));
   } else if (slot?.status === "done" && slot.diff && view === "diff") {
     body.append(drawDiff(slot.diff.rows, slot.opened));
   } else {
-    const text = document.createElement("div");
-    text.className = slot?.status === "streaming" ? "c-text streaming" : "c-text";
+    const text = drawText(slot?.text ?? original);
+    text.classList.toggle("streaming", slot?.status === "streaming");
     body.append(text);
-    appendText(text, slot?.text ?? original);
   }
+}
+
+function drawText(text: string): HTMLElement {
+  const element = document.createElement("div");
+  element.className = "c-text";
+  appendText(element, text);
+  return element;
 }
 
 /** A block for each line, so that text which streams in makes the browser lay out its last line, not all of it. */
@@ -218,7 +225,7 @@ onHostMessage<CandidatesMessage>((message) => {
       slot.truncated = Boolean(message.truncated);
       slot.message = message.message;
       slot.notes = message.notes?.length ? message.notes : undefined;
-      if (message.status === "streaming") slot.text = message.snapshot ?? "";
+      slot.text = message.snapshot ?? slot.text;
       refresh(index);
       break;
     case "delta":

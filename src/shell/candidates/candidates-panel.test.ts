@@ -73,6 +73,14 @@ test("a page that starts late gets everything so far, once", () => {
   ]);
 });
 
+test("what had arrived of a candidate that broke off can still be read", () => {
+  const panel = open(request);
+  panel.startCandidate(0);
+  panel.appendDelta(0, "半句");
+  panel.failCandidate(0, "断网");
+  expect(posted.at(-1)).toMatchObject({ type: "status", status: "error", message: "断网", snapshot: "半句" });
+});
+
 test("only a finished candidate can be adopted, only one that ended is written again", async () => {
   const panel = open(request);
   const reruns: unknown[] = [];

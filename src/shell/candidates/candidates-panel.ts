@@ -79,8 +79,9 @@ class CandidatesPanelController implements CandidatePanel {
     });
   }
 
+  /** What had arrived stays to be read: it is paid for. */
   failCandidate(index: number, message: string): void {
-    this.#change(index, { ...emptySlot("error"), message });
+    this.#change(index, { ...emptySlot("error"), text: this.#slots[index]?.text ?? "", message });
   }
 
   waitForChoice(rerun: PendingChoice["rerun"]): Promise<CandidateChoice> {
@@ -156,7 +157,7 @@ class CandidatesPanelController implements CandidatePanel {
       truncated,
       message,
       notes,
-      ...(status === "streaming" && { snapshot: text }),
+      ...(status !== "done" && { snapshot: text }),
     });
     if (diff) this.#post({ type: "diff", index, ...diff });
   }

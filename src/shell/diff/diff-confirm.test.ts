@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { releaseTaskLock, tryAcquireTaskLock } from "../../../core/ai/task-lock.ts";
 import { PanelBus } from "../../panels/panel-bus.ts";
 import { createDiffConfirmer } from "./diff-confirm.ts";
 
@@ -42,6 +43,20 @@ test("a regenerated text comes into the same panel, without a warning", async ()
   say({ type: "close" });
   expect(await second).toBe("reject");
   expect(destroyView).toHaveBeenCalledOnce();
+});
+
+test("a panel that waits for another version closes with the task that was to write it", () => {
+  vi.useFakeTimers();
+  tryAcquireTaskLock();
+  const { confirm, say, destroyView } = openConfirmer();
+  void confirm(REQUEST);
+  say({ type: "choice", choice: "regenerate" });
+  vi.advanceTimersByTime(60_000);
+  expect(destroyView).not.toHaveBeenCalled();
+  releaseTaskLock();
+  vi.advanceTimersByTime(1000);
+  expect(destroyView).toHaveBeenCalledOnce();
+  vi.useRealTimers();
 });
 
 test("a comparison whose page can't be fetched turns nothing down that the author hasn't seen", async () => {

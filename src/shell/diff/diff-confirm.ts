@@ -2,6 +2,7 @@
  * Nothing that a model wrote reaches a file before the author has seen what it changes and said yes. One panel shows
  * one review at a time; asking again while a review waits rejects the older one.
  */
+import { isTaskLockHeld } from "../../../core/ai/task-lock.ts";
 import { withoutHeadingIds } from "../../../core/project/outline/chapter-id.ts";
 import { diffText } from "../../../core/text/diff/text-diff.ts";
 import type { PanelChannel, PanelOpener } from "../../panels/panel-bus.ts";
@@ -22,6 +23,9 @@ interface OpenDiffPanel {
 
 const NOT_SHOWN = "对比没能打开，这一版仍保留在存档中，下次打开项目可取回或删除。";
 
+/** How often a panel that waits for another version looks whether the task that writes it still runs. */
+const LOOK_MS = 500;
+
 const CHOICES: readonly DiffChoice[] = ["accept", "reject", "regenerate"];
 
 export function createDiffConfirmer(bus: Pick<PanelOpener, "openPanel" | "notify">): DiffConfirmer {
@@ -37,6 +41,15 @@ export function createDiffConfirmer(bus: Pick<PanelOpener, "openPanel" | "notify
     open = undefined;
     channel?.close();
   };
+  const closeWithTask = () => {
+    if (!isTaskLockHeld()) return;
+    const looking = setInterval(() => {
+      const isWaiting = open && !open.pending;
+      if (isWaiting && isTaskLockHeld()) return;
+      clearInterval(looking);
+      if (isWaiting) close();
+    }, LOOK_MS);
+  };
   const postReview = () => open?.channel.post({ type: "review", data: open.lastData });
 
   const onMessage = (message: unknown) => {
@@ -48,7 +61,8 @@ export function createDiffConfirmer(bus: Pick<PanelOpener, "openPanel" | "notify
       if (!open?.pending || !chosen || open.lastData.readonly) return;
       if (chosen === "regenerate" && open.lastData.canRegenerate === false) return;
       settle(chosen);
-      if (chosen !== "regenerate") close();
+      if (chosen === "regenerate") closeWithTask();
+      else close();
     } else if (type === "native") {
       bus.notify?.info(forThisBuild("手机版对比面板已内嵌字词级高亮。"));
     } else if (type === "close") {
