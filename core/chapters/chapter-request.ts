@@ -21,6 +21,7 @@ import {
 import type { ExtraTips } from "../craft/tips/tip-injection.ts";
 import { injectChapterCraftTips, recordCraftTipOutcome } from "../craft/tips/tip-injection.ts";
 import type { OutlineChapter } from "../project/outline/outline-model.ts";
+import { generatedProse } from "../text/generated-document.ts";
 import { estimateTokens } from "../text/token-budget.ts";
 import { buildCondenseRequestFactory } from "./condense-request.ts";
 import { assembleChapterContext, type ChapterContext, type ChapterContextInput } from "./context/chapter-context.ts";
@@ -86,7 +87,7 @@ export async function prepareChapterRequest(
       temperature: settings.temperatureCreative,
       tier: "creative",
       category: USAGE_CATEGORY_CHAPTERS,
-      ...(pipeline?.transformOutput && { transformOutput: pipeline.transformOutput }),
+      transformOutput: pipeline?.transformOutput ?? generatedProse,
       ...(pipeline && { mirrorText: pipeline.mirrorText }),
     },
     context,
@@ -125,9 +126,10 @@ export function chapterLengthControl(
 ): Pick<GenerationRequest, "lengthControl"> {
   const { targetWordsPerChapter: targetWords, wordCountTolerance: tolerancePercent } = getSettings(ctx);
   if (tolerancePercent <= 0) return {};
-  const { foreshadowPlannedText, foreshadowOpenText } = context;
+  const { foreshadowPlannedText, foreshadowOpenText, injected } = context;
   const buildCondenseRequest = buildCondenseRequestFactory(ctx, {
     baseLabel: request.label,
+    leadCharacters: injected.charactersText,
     chapter,
     persona,
     targetWords,

@@ -26,6 +26,7 @@ import { canonNameForms } from "../checks/names/known-names.ts";
 import { checkChapterNameDrift } from "../checks/names/name-drift.ts";
 import { loadMaterialTips } from "../craft/tips/material-tips.ts";
 import type { OutlineChapter } from "../project/outline/outline-model.ts";
+import { followOutlineText } from "../project/restructure/follow-outline-text.ts";
 import { tailByTokens } from "../text/token-budget.ts";
 import { takeUpAgain } from "./broken-stream.ts";
 import { findOutlineChapter, findOwnFile, sanitizeChapterRef } from "./chapter-reference.ts";
@@ -39,6 +40,7 @@ import type { ChapterArgs } from "./pick-chapter.ts";
 
 export async function continueChapter(ctx: ProjectContext, { chapterId, chapterIndex }: ChapterArgs): Promise<void> {
   await withProject(ctx, async (project) => {
+    if (!(await followOutlineText(ctx, project))) return;
     const { id, index } = sanitizeChapterRef(chapterId, chapterIndex) ?? {};
     // A text is written: where there is an id, the number must not lead to another chapter.
     const planned = findOutlineChapter(project, id ? { id } : { index });
@@ -136,7 +138,7 @@ async function continueFile(
   if (!saved) return;
 
   const { chapter: written, text } = saved;
-  void recordCanonInjection(project.fs, project.root, written.index, prepared.context.canonInjection);
+  void recordCanonInjection(project.fs, project.root, written, prepared.context.canonInjection);
   await checkChapterNameDrift(ctx, project, written, text);
   notify.info(`已续写 ${passes} 轮，共新增 ${text.length - existing.length} 字。`);
   await interaction.withProgress({ title: `正在给第${written.index}章记账…` }, () =>

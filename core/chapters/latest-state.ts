@@ -2,8 +2,16 @@
  * The ledger of people knows only how things stand at the end of what is written. That is the beginning of the next
  * chapter, but not of an early one that the author has written anew.
  */
+import type { Project } from "../../src/platform/book/project.ts";
 import { entityAliasMap, type NamedEntity } from "../project/bible/entities.ts";
-import { type CharacterState, serializeCharacterState } from "../project/ledgers/character-state.ts";
+import {
+  type CharacterState,
+  namedInTexts,
+  parseCharacterState,
+  serializeCharacterState,
+} from "../project/ledgers/character-state.ts";
+import { readLastStateChange, stateTextBefore } from "../project/ledgers/last-state-change-file.ts";
+import type { OutlineChapter } from "../project/outline/outline-model.ts";
 import { estimateTokens, takeWithinBudget } from "../text/token-budget.ts";
 
 /** A book has hundreds of people; a chapter changes a few. */
@@ -12,6 +20,16 @@ const ROSTER_MAX_TOKENS = 1500;
 /** A finale that was drafted early doesn't count: only the chapter right behind this one tells where the book is. */
 export function isStateOfChapter(written: ReadonlySet<number>, chapter: number): boolean {
   return !written.has(chapter + 1);
+}
+
+/** Where the people stand when the chapter begins, also when it is written anew. */
+export async function stateAtStart(
+  project: Project,
+  chapter: Pick<OutlineChapter, "index">,
+): Promise<readonly CharacterState[]> {
+  const { state } = project.rawDocs;
+  const before = stateTextBefore(await readLastStateChange(project), project, chapter, state);
+  return before === state ? project.state : parseCharacterState(before);
 }
 
 /** The people whose changes a model is to note: all of them while there is room, else those whom the texts name. */
@@ -23,9 +41,8 @@ export function characterRoster(
   if (states.length === 0) return "";
   const all = serializeCharacterState(states);
   if (estimateTokens(all) <= ROSTER_MAX_TOKENS) return all;
-  const isNamed = (name: string) => name.trim() !== "" && texts.some((text) => text.includes(name.trim()));
   const aliases = entityAliasMap(entities);
-  const named = states.filter(({ name }) => [name, ...(aliases.get(name) ?? [])].some(isNamed));
+  const named = namedInTexts(states, texts, ({ name }) => [name, ...(aliases.get(name) ?? [])]);
   const shown = takeWithinBudget(named, ROSTER_MAX_TOKENS, (state) => estimateTokens(serializeCharacterState([state])));
   return shown.length > 0 ? serializeCharacterState(shown) : "";
 }

@@ -53,6 +53,19 @@ test("a reply cut off in its bookkeeping is whole, and the notes are asked for o
   expect(desk.read("state.md")).toContain("- 位置：城外");
 });
 
+test("a connection that breaks in the bookkeeping costs no chapter", async () => {
+  const cut = PROSE.slice(0, PROSE.indexOf("- 位置"));
+  const notes = LEDGER.slice(LEDGER.indexOf("\n") + 1);
+  const desk = await openWritingDesk({
+    answers: ["accept", "accept"],
+    replies: [BEATS, { text: cut, finishReason: null }, notes, "林舟逃出了城。"],
+  });
+  expect(await write(desk)).toBe(3);
+  expect(desk.read("chapters/003-翻墙.md")).toBe("<!-- cid:cccccccc -->\n他翻过了墙。");
+  expect(desk.read("state.md")).toContain("- 位置：城外");
+  expect(desk.pendingCopies()).toEqual([]);
+});
+
 const HARD_REVIEW = [1, 2].map((n) =>
   [`### ${n}. 年龄对不上`, "- 类型：一致性", "- 维度：人设", "- 严重度：高", "- 问题：前后不一", "- 建议：改"].join(
     "\n",

@@ -38,6 +38,7 @@ import { pickInboxIdeas } from "../project/notes/inbox-file.ts";
 import { confirmOutlineContract } from "../project/outline/contract-gate.ts";
 import type { OutlineChapter } from "../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../project/outline/scene-beats.ts";
+import { followOutlineText } from "../project/restructure/follow-outline-text.ts";
 import { countWords, cutToLength } from "../text/word-count.ts";
 import { ensureChapterBeats } from "./beats/chapter-beats.ts";
 import { takeUpAgain } from "./broken-stream.ts";
@@ -56,6 +57,7 @@ import { currentChapter } from "./current-chapter.ts";
 import { confirmDegenerationGate, openForMending } from "./degeneration-gate.ts";
 import { passesFirstChapterGate } from "./first-chapter-gate.ts";
 import { createInlineOutputPipeline, type InlineOutputPipeline } from "./inline/inline-output.ts";
+import { stateAtStart } from "./latest-state.ts";
 import { confirmChapterOverwrite, OVERWRITE_DECLINED } from "./overwrite-guard.ts";
 import { type ChapterArgs, type ChapterMenu, chapterLabel, pickOutlineChapter } from "./pick-chapter.ts";
 import { renderChapterRetryFeedback } from "./prompts/retry-feedback.ts";
@@ -83,6 +85,7 @@ export async function generateChapter(
     if (!(await requireSynopsis(ctx, project, "生成本章正文")) || !(await requireRealOutline(ctx, project))) {
       return undefined;
     }
+    if (!(await followOutlineText(ctx, project))) return undefined;
     const chosen = await pickOutlineChapter(ctx, project, args, (chapters) => writingMenu(project, chapters));
     return chosen && writeOutlineChapter(ctx, project, chosen, args);
   });
@@ -142,6 +145,7 @@ async function writeOutlineChapter(
     canonInline: settings.canonInlinePatch,
     writtenChapters: await writtenChapterIndexes(project),
     recentText: previousText,
+    state: await stateAtStart(project, chapter),
   });
   const persona = collectPersonaDocs(project);
   const label = `第${index}章 ${title}`;
@@ -184,7 +188,7 @@ async function writeOutlineChapter(
 
   const { chapter: written } = saved;
   const text = accepted.merged;
-  void recordCanonInjection(project.fs, project.root, written.index, prepared.context.canonInjection);
+  void recordCanonInjection(project.fs, project.root, written, prepared.context.canonInjection);
   await checkChapterNameDrift(ctx, project, written, text);
   await interaction.withProgress({ title: `正在给第${written.index}章记账…` }, () =>
     pipeline.commitLedger(written, text),
@@ -301,7 +305,8 @@ function askForDirection(
       "",
       "例如：开头太温提前冲突 / 对话太多加动作戏",
     );
-    const opinion = cutToLength(answer?.trim() ?? "", INSTRUCTION_MAX);
+    if (answer === undefined) return "cancelled";
+    const opinion = cutToLength(answer.trim(), INSTRUCTION_MAX);
     if (!opinion) return undefined;
     opinions.push(opinion);
     const slim = retryFeedbackSlim && attempt >= 2;

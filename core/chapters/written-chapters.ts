@@ -1,5 +1,5 @@
 /** Which file holds each chapter of the outline, and the chapters that have a text: what is judged of a book. */
-import { type ChapterFile, listChapters } from "../../src/platform/book/chapter-store.ts";
+import { type ChapterFile, currentChapters, listChapters } from "../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../src/platform/book/project.ts";
 import { type OutlineChapter, outlineChapters } from "../project/outline/outline-model.ts";
 
@@ -13,14 +13,11 @@ export function ownChapterFiles(
   { outline }: Pick<Project, "outline">,
   listed: readonly ChapterFile[],
 ): Map<OutlineChapter, ChapterFile> {
-  const chapters = outlineChapters(outline);
-  const ids = new Set(chapters.map(({ id }) => id).filter(Boolean));
-  const byId = new Map(listed.flatMap((file) => (file.id ? [[file.id, file]] : [])));
-  const unclaimed = listed.filter(({ id }) => !ids.has(id));
-  const byIndex = new Map(unclaimed.map((file) => [file.index, file]));
+  const files = new Map<number, ChapterFile>();
+  for (const file of currentChapters({ outline }, listed)) if (!files.has(file.index)) files.set(file.index, file);
   return new Map(
-    chapters.flatMap((chapter) => {
-      const file = byId.get(chapter.id ?? "") ?? byIndex.get(chapter.index);
+    outlineChapters(outline).flatMap((chapter) => {
+      const file = files.get(chapter.index);
       return file ? [[chapter, file]] : [];
     }),
   );

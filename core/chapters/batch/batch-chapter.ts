@@ -37,6 +37,7 @@ import type { ChapterContextInput } from "../context/chapter-context.ts";
 import type { ContextOverrides } from "../context/context-input.ts";
 import { blockingDegeneration } from "../degeneration-gate.ts";
 import { createInlineOutputPipeline } from "../inline/inline-output.ts";
+import { stateAtStart } from "../latest-state.ts";
 import { confirmChapterOverwrite, OVERWRITE_DECLINED } from "../overwrite-guard.ts";
 import type { BatchFindings } from "./batch-report.ts";
 
@@ -90,6 +91,7 @@ export async function writeBatchChapter(
     canonInline: settings.canonInlinePatch,
     writtenChapters: written,
     recentText: previousText,
+    state: await stateAtStart(project, chapter),
   });
   const persona = collectPersonaDocs(project);
   const { materialTips, names, ...overrides } = once;
@@ -146,7 +148,7 @@ export async function writeBatchChapter(
   if (result.truncated) found.add("truncated");
   if (result.truncated && result.autoContinueExhausted) found.add("truncatedExhausted");
   for (const list of found) findings[list].push(index);
-  void recordCanonInjection(project.fs, project.root, index, prepared.context.canonInjection);
+  void recordCanonInjection(project.fs, project.root, chapter, prepared.context.canonInjection);
   await pipeline.commitLedger(chapter, text);
   await pipeline.commitCanonPatch(chapter);
   await maybeCheckOutlineDrift(ctx, project, index);
@@ -176,7 +178,10 @@ async function finishText(
   let text = merged;
   if (settings.batchLintAutoFix) {
     const lintOptions = lintOptionsFromConfig(ctx);
-    const repaired = await autoFixChapterLint(ctx, { chapter, text, lintOptions, persona, signal });
+    // For one paragraph the story bible goes along as it did for the chapter, not whole.
+    const { charactersText: characters, worldText: world, fandomText: fandom } = prepared.context.injected;
+    const shown = { ...persona, characters, world, fandom };
+    const repaired = await autoFixChapterLint(ctx, { chapter, text, lintOptions, persona: shown, signal });
     text = repaired.text;
     if (repaired.notes.length > 0) found.add("lintAutoFixed");
   }

@@ -6,9 +6,10 @@ import type { BatchController } from "../../ai/batch/batch-controller.ts";
 import { type BatchProgress, pendingChapters } from "../../ai/batch/batch-progress.ts";
 import { hostCommands, requireRealOutline, requireSynopsis, withProject } from "../../ai/command-kit.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { isTaskLockHeld } from "../../ai/task-lock.ts";
+import { isTaskLockHeld, withTaskLock } from "../../ai/task-lock.ts";
 import { pendingCanonPatches } from "../../project/canon/staged-patches-file.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
+import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { passesFirstChapterGate } from "../first-chapter-gate.ts";
 import { batchReportLines, uniteFindings } from "./batch-report.ts";
@@ -32,6 +33,7 @@ export async function batchGenerate(ctx: ProjectContext, batch: BatchController)
   }
   await withProject(ctx, async (project) => {
     if (!(await requireSynopsis(ctx, project, "批量生成章节")) || !(await requireRealOutline(ctx, project))) return;
+    if (!(await withTaskLock("结构调整", () => followOutlineText(ctx, project)))) return;
     let pending: OutlineChapter[];
     try {
       pending = await pendingChapters(project, { strict: true });

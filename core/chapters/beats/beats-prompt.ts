@@ -1,7 +1,9 @@
 /** Asks for the scene beats of one chapter, shortly before it is written: they grow out of the text before it. */
 import type { Project } from "../../../src/platform/book/project.ts";
 import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
+import { buildChapterCanonTrigger } from "../../ai/context/canon-trigger.ts";
 import type { Settings } from "../../ai/settings/settings-model.ts";
+import { estimatePromptTokens } from "../../ai/usage/cost-notice.ts";
 import { payoffDefinition } from "../../craft/genre/genre-terms.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { CHAPTER_BEATS_ROLE } from "../../craft/prompts/chapter-plan-roles.ts";
@@ -11,6 +13,7 @@ import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { chapterPlanText } from "../../project/outline/outline-excerpt.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { tailByTokens } from "../../text/token-budget.ts";
+import { injectSettings } from "../context/setting-injection.ts";
 import { PREVIOUS_TAIL_TOKENS } from "../context-limits.ts";
 import {
   type ChapterPlan,
@@ -18,12 +21,14 @@ import {
   gatherChapterPlan,
   volumePlanLines,
 } from "../prompts/chapter-plan.ts";
-import { NO_SUMMARY } from "../prompts/chapter-user.ts";
+import { CHARACTER_CARDS_HEADING, NO_SUMMARY } from "../prompts/chapter-user.ts";
 
 const EXCLUDED: ReadonlySet<CanonSection> = new Set(["world", "fandom"]);
 
 export interface BeatsPromptInput extends ChapterPlan {
   persona: PersonaDocs;
+  /** The cards that `persona` lacks and the chapter needs; "" when it has all of them. */
+  characterCards: string;
   previousTail: string;
   targetWords: number;
 }
@@ -34,20 +39,39 @@ export function buildBeatsPromptInput(
   chapter: OutlineChapter,
   previousText: string,
 ): BeatsPromptInput {
-  return {
+  const input = {
     // How the chapter right before ended is told by its own last lines.
     ...gatherChapterPlan(project, chapter, 1),
     persona: collectPersonaDocs(project),
+    characterCards: "",
     previousTail: tailByTokens(previousText, PREVIOUS_TAIL_TOKENS),
     targetWords: settings.targetWordsPerChapter,
   };
+  const { system, user } = buildChapterBeatsPrompt(input);
+  const isTooLong = estimatePromptTokens(system, user) > settings.contextTokenBudget;
+  return isTooLong ? withNamedCharacters(project, settings, input) : input;
+}
+
+/** A long book has hundreds of people, and planning a chapter must not cost more than writing it. */
+function withNamedCharacters(project: Project, settings: Settings, input: BeatsPromptInput): BeatsPromptInput {
+  const trigger = buildChapterCanonTrigger(settings, project);
+  const { persona, chapter, volumeNoteText, previousTail } = input;
+  const sources = {
+    chapterTitle: chapter.title,
+    chapterSummary: chapterPlanText(chapter),
+    volumeNoteText,
+    contextSources: [previousTail],
+  };
+  const injected = injectSettings(persona, trigger, sources, settings.contextTokenBudget);
+  return { ...input, persona: injected.persona, characterCards: injected.canonTriggeredText };
 }
 
 export function buildChapterBeatsPrompt(input: BeatsPromptInput): Prompt {
-  const { persona, chapter, recapText, previousTail, targetWords } = input;
+  const { persona, characterCards, chapter, recapText, previousTail, targetWords } = input;
   const payoff = payoffDefinition(persona.premise.genre);
   const user = [
     ...volumePlanLines(input),
+    ...section(CHARACTER_CARDS_HEADING, characterCards),
     ...section("前情提要（已写章节的关键事件与伏笔）", recapText),
     ...section("上一章结尾（本章第一拍要无缝承接）", previousTail),
     "",

@@ -56,3 +56,23 @@ test("when another version fails, the author decides on the last one", async () 
   expect(desk.told()).toEqual(["第3章模型未给出有效节拍，大纲未改动。", "第3章节拍已重新生成。"]);
   expect(desk.read("outline.md")).toContain("钻狗洞");
 });
+
+test("in a long book a chapter is planned with the people whom it names", async () => {
+  const card = (name: string) => `## ${name}\n- 性格：${`${name}不爱说话。`.repeat(20)}\n`;
+  const cast = ["林舟", "沈青", "顾远"].map(card).join("\n");
+  const request = async (contextTokenBudget: number) => {
+    const desk = await openWritingDesk({
+      chapters: planned("沈青带路，翻墙而出。"),
+      files: { "characters.md": `# 人物设定\n\n${cast}` },
+      settings: { contextTokenBudget },
+      answers: ["accept"],
+      replies: [NEW],
+    });
+    await regenChapterBeats(desk.context, THIRD);
+    const { system = "", user = "" } = desk.sent()[0] ?? {};
+    return { system, user, people: (system + user).match(/^###? (?:林舟|沈青|顾远)$/gm) };
+  };
+  expect((await request(40_000)).people).toEqual(["## 林舟", "## 沈青", "## 顾远"]);
+  // The protagonist always stays.
+  expect((await request(1000)).people).toEqual(["## 林舟", "### 沈青"]);
+});

@@ -12,11 +12,12 @@ import { getSettings } from "../../ai/settings/settings-model.ts";
 import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
 import { parseOutlineBlocks } from "../../project/outline/outline-blocks.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
-import { formatBeatLine, splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { failureClause } from "../../text/failure-text.ts";
 import { type ChapterArgs, chapterLabel, pickOutlineChapter } from "../pick-chapter.ts";
 import { type BeatsWritten, readPlannedChapter, withBeats, writeBeatsToOutline } from "./beats-in-outline.ts";
 import { type BeatsPromptInput, buildBeatsPromptInput, buildChapterBeatsPrompt } from "./beats-prompt.ts";
+import { splitBeatsReply } from "./beats-reply.ts";
 
 const BEATS_MAX_TOKENS = 1024;
 
@@ -42,7 +43,7 @@ async function requestChapterBeats(
   try {
     const reply = await runCheapTask(ctx, prompt, BEATS_MAX_TOKENS, options);
     if (!reply) return { reason: "no-key", detail: "" };
-    const lines = splitChapterSummary(reply.text).beats.map(formatBeatLine);
+    const { lines } = splitBeatsReply(reply.text);
     return lines.length > 0 ? { lines } : { reason: "no-beats", detail: "" };
   } catch (error) {
     return { reason: "request-failed", detail: failureClause(error) };

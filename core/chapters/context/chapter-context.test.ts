@@ -83,7 +83,18 @@ test.each<[string, Partial<ChapterContextInput>, number]>([
   const fits = (tokens: number) =>
     assembleChapterContext(inputFor(6, { ...budget, recentChapters: [{ index: 5, text: text(tokens) }] }))
       .previousChapterInFull;
-  expect([fits(room - 5), fits(room + 5)]).toEqual([true, false]);
+  expect([fits(room - 20), fits(room + 5)]).toEqual([true, false]);
+});
+
+test("headings have their room, too: a book that fills the budget is no reason for a warning", () => {
+  const { fixedTokens } = assembleChapterContext(inputFor(6));
+  const recentChapters = [5, 4, 3].map((index) => ({ index, text: text(300) }));
+  const totals = Array.from({ length: 60 }, (_, more) => {
+    const tokenBudget = fixedTokens + 880 + more;
+    const input = inputFor(6, { tokenBudget, recentChapters, recapEntries: [1, 2, 3].map((index) => recap(index)) });
+    return assembleChapterContext(input).estimatedTokens - tokenBudget;
+  });
+  expect(Math.max(...totals)).toBeLessThanOrEqual(0);
 });
 
 test("a chapter's aim and closing hook reach the model, though its summary doesn't hold them", () => {
@@ -104,4 +115,19 @@ test("a chapter's aim and closing hook reach the model, though its summary doesn
   const { user } = assembleChapterContext(inputFor(6, { chapter, foreshadowEntries }));
   expect(user).toContain("## 本章梗概（第6章 新事6）\n- 目的：逼他表态\n- 钩子：信息反转｜玉佩是假的\n出城。");
   expect(user).toMatch(/- 本章伏笔（推进或回收）：「玉佩」。/);
+});
+
+test("what the outline has a chapter plant and pay off reaches the model, whatever the ledger says", () => {
+  const clue = { kind: "伏笔" as const, lastMentionAt: null, resolvedAt: null, related: "", content: "", extra: [] };
+  const foreshadowEntries = [
+    { ...clue, title: "玉佩", status: "埋设", plantedAt: 6 },
+    { ...clue, title: "密信", status: "回收", plantedAt: 2, resolvedAt: 6 },
+  ];
+  const chapter = { index: 6, title: "新事6", summary: "出城。\n- 伏笔：埋玉佩、断剑 ｜ 收密信" };
+  const { foreshadowPlannedText } = assembleChapterContext(inputFor(6, { chapter, foreshadowEntries }));
+  expect(foreshadowPlannedText.split("\n")).toEqual([
+    "- 本章计划埋设伏笔「玉佩」",
+    "- 本章计划埋设伏笔「断剑」",
+    "- 本章计划回收伏笔「密信」",
+  ]);
 });

@@ -20,6 +20,7 @@ import { buildOutlineExcerpt, renderVolumeNoteText } from "../../project/outline
 import { type Outline, type OutlineChapter, volumeOfChapter } from "../../project/outline/outline-model.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { isStateOfChapter } from "../latest-state.ts";
+import { unlistedForeshadowLines } from "../prompts/chapter-plan.ts";
 import { buildChapterSystem, type ChapterMode, renderClicheSection } from "../prompts/chapter-system.ts";
 import { buildChapterUser, type ChapterMaterial, renderRetiredCharacters } from "../prompts/chapter-user.ts";
 import { renderChapterTaskCard } from "../prompts/task-card.ts";
@@ -66,7 +67,7 @@ export interface ChapterContextInput {
 export interface ChapterContext
   extends BudgetedContext,
     Omit<ChapterMaterial, keyof DynamicLayer>,
-    Omit<DynamicLayer, "recentText"> {
+    Omit<DynamicLayer, "recentText" | "left"> {
   system: string;
   user: string;
   /** What went in of the documents, and the whole chapters before. */
@@ -101,7 +102,12 @@ export function assembleChapterContext(input: ChapterContextInput): ChapterConte
     ...triggered,
     outlineExcerpt: volume ? buildOutlineExcerpt(volume, index) : "",
     volumeNoteText,
-    foreshadowPlannedText: foreshadowPlanLines(plannedForeshadow, index),
+    foreshadowPlannedText: [
+      foreshadowPlanLines(plannedForeshadow, index, chapter.summary),
+      ...unlistedForeshadowLines(chapter.summary, plannedForeshadow),
+    ]
+      .filter(Boolean)
+      .join("\n"),
     timelineText: storyDayContext(input.timelineEvents, index),
     stateText: knowsStart ? pickCharacterStateLines(input.stateEntries, STATE_LINES_MAX_TOKENS, focus) : "",
     knowledgeText: input.knowledge
@@ -145,19 +151,27 @@ export function assembleChapterContext(input: ChapterContextInput): ChapterConte
     plannedForeshadow,
     expectationEntries: input.expectationEntries,
   };
-  const budget = effectiveBudget(input);
   const systemTokens = estimateTokens(system);
-  const layersWith = (tail: string) => {
-    const fixedTokens = systemTokens + estimateTokens(userWith(tail));
-    return { tail, fixedTokens, dynamic: fitDynamicLayer(material, budget - fixedTokens, tail) };
+  const fitInto = (budget: number) => {
+    const layersWith = (tail: string) => {
+      const fixedTokens = systemTokens + estimateTokens(userWith(tail));
+      return { tail, fixedTokens, dynamic: fitDynamicLayer(material, budget - fixedTokens, tail) };
+    };
+    // The previous chapter's end is wanted only where the chapter itself finds no place.
+    const first = layersWith("");
+    const layers = first.dynamic.previousChapterInFull || !previousTail.trim() ? first : layersWith(previousTail);
+    const user = userWith(layers.tail, layers.dynamic);
+    return { ...layers, user, estimatedTokens: systemTokens + estimateTokens(user) };
   };
-  // The previous chapter's end is wanted only where the chapter itself finds no place.
-  const first = layersWith("");
-  const { tail, fixedTokens, dynamic } =
-    first.dynamic.previousChapterInFull || !previousTail.trim() ? first : layersWith(previousTail);
-
-  const user = userWith(tail, dynamic);
-  const { recentText, ...dynamicTexts } = dynamic;
+  const { aim, limit } = budgetOf(input);
+  let fitted = fitInto(aim);
+  if (fitted.estimatedTokens > limit) {
+    // Headings and chapter numbers come on top of what was filled in. For these few tokens the author would be warned.
+    const frame = fitted.estimatedTokens - aim + fitted.dynamic.left;
+    fitted = fitInto(Math.min(aim, limit - frame));
+  }
+  const { tail, fixedTokens, dynamic, user, estimatedTokens } = fitted;
+  const { recentText, left: _, ...dynamicTexts } = dynamic;
   const taskCard = renderChapterTaskCard({
     chapter,
     mode,
@@ -179,7 +193,7 @@ export function assembleChapterContext(input: ChapterContextInput): ChapterConte
     previousTail: tail,
     system,
     user,
-    estimatedTokens: systemTokens + estimateTokens(user),
+    estimatedTokens,
     fixedTokens,
     fixedBreakdown: buildFixedBreakdown(
       [
@@ -229,8 +243,10 @@ function appliedFactor({ tokenCalibration: factor = 1 }: ChapterContextInput): n
   return factor > 0 && factor < 1 ? factor : undefined;
 }
 
-function effectiveBudget(input: ChapterContextInput): number {
+/** In our estimate: what the context is fitted into, and what it must not exceed. */
+function budgetOf(input: ChapterContextInput): { aim: number; limit: number } {
   const factor = appliedFactor(input);
   const { tokenBudget, reservedTokens = 0 } = input;
-  return factor ? Math.floor((tokenBudget * CALIBRATION_MARGIN) / factor) : tokenBudget - reservedTokens;
+  const limit = Math.floor(tokenBudget / (factor ?? 1)) - reservedTokens;
+  return { aim: factor ? Math.min(limit, Math.floor((tokenBudget * CALIBRATION_MARGIN) / factor)) : limit, limit };
 }

@@ -11,9 +11,11 @@ import { clichePhrases } from "../../checks/words/term-list-file.ts";
 import { entityAliasMap, listDeadCharacters } from "../../project/bible/entities.ts";
 import { listKnowledgeChapters } from "../../project/knowledge/ledger.ts";
 import { readKnowledgeLedger } from "../../project/knowledge/ledger-file.ts";
-import type { OutlineChapter } from "../../project/outline/outline-model.ts";
+import { withPlannedRecaps } from "../../project/ledgers/recap.ts";
+import { type OutlineChapter, outlineChapters } from "../../project/outline/outline-model.ts";
 import { tailByTokens } from "../../text/token-budget.ts";
 import { PREVIOUS_TAIL_TOKENS } from "../context-limits.ts";
+import { stateAtStart } from "../latest-state.ts";
 import type { ChapterContextInput } from "./chapter-context.ts";
 
 /** What a run over many chapters reads once. */
@@ -40,23 +42,25 @@ export async function buildChapterAssembleInput(
   options: ContextOptions = {},
 ): Promise<ChapterContextInput> {
   const { overrides = {}, mode = "write", continuationTail, inspiration, reservedTokens } = options;
-  const { entities, expectations } = project;
+  const { entities, expectations, outline } = project;
+  const writtenChapters = overrides.writtenChapters ?? (await writtenChapterIndexes(project));
   const calibration =
     overrides.tokenCalibration ?? (await tokenCalibrationFactor(ctx, modelForTier(settings, "creative")));
   return {
     persona: overrides.persona ?? collectPersonaDocs(project),
-    outline: project.outline,
+    outline,
     chapter,
     mode,
     previousTail: options.previousTail ?? tailByTokens(recentChapters[0]?.text ?? "", PREVIOUS_TAIL_TOKENS),
     recentChapters,
-    recapEntries: project.recap,
+    recapEntries: withPlannedRecaps(project.recap, outlineChapters(outline), writtenChapters),
     volumeSummaries: project.volumeSummaries,
-    writtenChapters: overrides.writtenChapters ?? (await writtenChapterIndexes(project)),
+    writtenChapters,
     foreshadowEntries: project.foreshadow,
     expectationEntries: settings.expectationInjection ? expectations.entries : [],
     timelineEvents: project.timeline,
-    stateEntries: project.state,
+    // Where a chapter stops that is to go on, they stand as it has left them.
+    stateEntries: mode === "continue" ? project.state : await stateAtStart(project, chapter),
     retiredCharacters: listDeadCharacters(entities, chapter.index),
     tokenBudget: settings.contextTokenBudget,
     reservedTokens,

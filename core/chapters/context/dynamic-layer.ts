@@ -60,6 +60,8 @@ export interface DynamicLayer {
   recentText: string;
   includedRecentChapters: number;
   previousChapterInFull: boolean;
+  /** Of the budget; below 0 when there was none. */
+  left: number;
 }
 
 /** `tail` is the previous chapter's end, when it stands among the fixed sections already. */
@@ -136,6 +138,7 @@ export function fitDynamicLayer(material: DynamicMaterial, budget: number, tail:
       .join("\n\n---\n\n"),
     includedRecentChapters: included.length,
     previousChapterInFull,
+    left,
   };
 }
 

@@ -18,13 +18,13 @@ import {
   type TriggerSources,
   worldSkeleton,
 } from "../../ai/context/setting-cards.ts";
-import { parseFandomArchive } from "../../project/bible/fandom-archive.ts";
+import { hasFandomArchive, parseFandomArchive } from "../../project/bible/fandom-archive.ts";
 import { fandomInjectionBudget, trimFandomForBudget } from "../../project/bible/fandom-budget.ts";
 import { type FandomEntry, fandomSkeleton } from "../../project/bible/fandom-entries.ts";
 import { splitRosterBlocks } from "../../project/bible/fandom-roster.ts";
 import { MIN_NAME_FORM_LENGTH, personNameForms } from "../../project/bible/person-names.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
-import { splitDocCards } from "../../project/bible/setting-cards.ts";
+import { characterCardNames, type DocCard, splitDocCards } from "../../project/bible/setting-cards.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { wordFinder } from "../../text/word-finder.ts";
 
@@ -67,14 +67,16 @@ function injectCharacters(characters: string, trigger: CanonTrigger | undefined,
   const always = alwaysIncludedTitles(document, trigger.alwaysInclude);
   const named = selectTriggeredCharacterCards(document, trigger.entities, sources, always);
   const packed = packCardsWithinBudget(named, trigger.maxTokens);
-  const titles = (cards: readonly { title: string }[]) => cards.map(({ title }) => title);
+  // Who was there is told by name: a card headed "主角" stands for whom it names.
+  const people = (cards: readonly DocCard[]) => cards.flatMap(characterCardNames);
+  const staying = document.cards.filter(({ title }) => always.includes(title));
   return {
     characters: characterSkeleton(document, always),
     canonTriggeredText: joinCards(packed),
     canonInjection: {
-      always,
-      hit: titles(packed),
-      dropped: titles(named.filter((card) => !packed.includes(card))),
+      always: [...new Set([...always, ...people(staying)])],
+      hit: people(packed),
+      dropped: named.filter((card) => !packed.includes(card)).map(({ title }) => title),
     },
   };
 }
@@ -97,7 +99,8 @@ function injectFandom(
   contextTokenBudget: number,
 ) {
   const texts = { fandomTriggeredText: "", fandomEventsTriggeredText: "", fandomRosterText: "" };
-  if (!fandom.trim()) return { fandom, ...texts, fandomRedlineText: "", fandomDeviationText: "" };
+  // Every book has the document; only fan fiction has something in it.
+  if (!hasFandomArchive(fandom)) return { fandom: "", ...texts, fandomRedlineText: "", fandomDeviationText: "" };
   const archive = parseFandomArchive(fandom);
   const { chapterTitle = "", chapterSummary, volumeNoteText, contextSources } = sources;
   const isMentioned = wordFinder([chapterTitle, chapterSummary, volumeNoteText, ...contextSources].join("\n"));
@@ -131,7 +134,7 @@ function injectFandom(
   return {
     fandom: trimmed.markdown,
     ...texts,
-    fandomRedlineText: archive.redline.trim(),
-    fandomDeviationText: archive.deviation.trim(),
+    fandomRedlineText: archive.redline,
+    fandomDeviationText: archive.deviation,
   };
 }

@@ -15,6 +15,10 @@ const cut = (text: string) => ({ text, finishReason: "length" });
 test.each([
   ["in the order asked for", [`${BEATS}他翻过了墙。\n${LEDGER}${PATCH}`]],
   ["the patch before the bookkeeping", [`${BEATS}他翻过了墙。\n${PATCH}${LEDGER}`]],
+  [
+    "with beats that a continuation repeats",
+    [cut(`${BEATS}他翻过`), `- 节拍：翻墙｜目标：出城\n【--节拍结束，以下为正文--】\n了墙。\n${LEDGER}${PATCH}`],
+  ],
   ["in a reply that had to go on", [cut(`${BEATS}他翻过`), `了墙。\n${LEDGER}${PATCH}`]],
 ])("beats, bookkeeping and patch that come with the prose are all booked: %s", async (_, replies) => {
   const desk = await openWritingDesk({
@@ -31,4 +35,15 @@ test.each([
   expect(desk.read(CANON_PATCH_FILE)).toContain("### 新实体\n- 狗洞：城墙下的窄洞");
   expect(desk.told()).toEqual(["第3章已生成（6 字）。"]);
   expect(desk.provider.requests).toHaveLength(replies.length + 1);
+});
+
+test("what the model says around the prose doesn't get into the chapter", async () => {
+  const reply = "好的，以下是第三章的正文：\n\n```\n他翻过了墙，落进泥水里。\n```\n\n希望你会喜欢这一章！";
+  const desk = await openWritingDesk({
+    settings: { beatsRollingGenerate: false },
+    answers: ["accept"],
+    replies: [reply, "林舟逃出了城。"],
+  });
+  await generateChapter(desk.context, desk.batch, { chapterIndex: 3, skipInboxPrompt: true });
+  expect(desk.read("chapters/003-翻墙.md")).toBe("<!-- cid:cccccccc -->\n他翻过了墙，落进泥水里。");
 });

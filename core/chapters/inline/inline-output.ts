@@ -8,7 +8,9 @@ import type { GenerationRequest } from "../../ai/generation/generation-types.ts"
 import { canonPatchInstructions } from "../../craft/prompts/canon-patch.ts";
 import { CANON_PATCH_SEPARATOR, parseCanonPatch, splitCanonPatch } from "../../project/canon/staged-patches.ts";
 import { stageCanonPatch } from "../../project/canon/staged-patches-file.ts";
+import type { CharacterState } from "../../project/ledgers/character-state.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
+import { generatedProse } from "../../text/generated-document.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { type BeatsMode, commitInlineBeats } from "../beats/chapter-beats.ts";
 import { buildInlineLedgerInstruction, commitInlineLedger, runChapterLedger } from "../ledger/chapter-ledger.ts";
@@ -22,6 +24,8 @@ interface InlineOutputOptions {
   writtenChapters: ReadonlySet<number>;
   /** The nearest earlier text: it tells whom the chapter is about. */
   recentText: string;
+  /** Where the people stand when the chapter begins; as the ledger has them unless given. */
+  state?: readonly CharacterState[];
 }
 
 /** For one chapter's request, its continuations and its further versions. What is booked goes to the chapter as it is then. */
@@ -29,7 +33,7 @@ export interface InlineOutputPipeline {
   /** Follows the request; "" when nothing is wanted beside the prose. */
   contractUser: string;
   extraTokens: number;
-  transformOutput?: NonNullable<GenerationRequest["transformOutput"]>;
+  transformOutput: NonNullable<GenerationRequest["transformOutput"]>;
   /** The prose alone, for the copy that outlives a closed page: there nobody books the rest. */
   mirrorText(streamed: string): string;
   /** False when the reply brought none. */
@@ -45,10 +49,10 @@ export function createInlineOutputPipeline(
   chapter: OutlineChapter,
   options: InlineOutputOptions,
 ): InlineOutputPipeline {
-  const { beatsInline, ledgerInline, canonInline, writtenChapters, recentText } = options;
+  const { beatsInline, ledgerInline, canonInline, writtenChapters, recentText, state } = options;
   const contract = [
     beatsInline && twoPartOutputInstructions(),
-    ledgerInline && buildInlineLedgerInstruction(project, chapter, writtenChapters, recentText),
+    ledgerInline && buildInlineLedgerInstruction(project, chapter, writtenChapters, recentText, state),
     canonInline && canonPatchInstructions({ afterLedger: ledgerInline }),
   ].filter((part) => part !== false);
 
@@ -58,7 +62,7 @@ export function createInlineOutputPipeline(
 
   const transformOutput: InlineOutputPipeline["transformOutput"] = (reply, info) => {
     let text = reply;
-    if (beatsInline && (!info.continuation || text.includes(INLINE_BEATS_SEPARATOR.text))) {
+    if (beatsInline && (!info.continuation || INLINE_BEATS_SEPARATOR.find(text))) {
       const split = splitInlineBeatsOutput(text);
       if (!info.continuation || split.beats.length > 0) beats = split.beats;
       text = split.prose;
@@ -88,13 +92,13 @@ export function createInlineOutputPipeline(
     const cuts = [canonInline && cutPatch, ledgerInline && cutLedger];
     if (patchAt >= 0 && patchAt < ledgerAt) cuts.reverse();
     for (const cutSection of cuts) if (cutSection) cutSection();
-    return text;
+    return generatedProse(text);
   };
 
   return {
     contractUser: contract.map((part) => `\n\n${part}`).join(""),
     extraTokens: contract.reduce((sum, part) => sum + estimateTokens(part), 0),
-    ...(contract.length > 0 && { transformOutput }),
+    transformOutput,
     mirrorText: (streamed) => {
       // Before its separator has arrived, beats can't be told from prose.
       const text = (beatsInline && splitInlineBeatsOutput(streamed).prose) || streamed;

@@ -24,16 +24,14 @@ test("what a reply lacks is asked for by itself, but for who knows what", async 
   expect(desk.read(".novel/knowledge.json")).toBeUndefined();
 });
 
-test("lines that the author wrote into the state of the people are kept before it is rewritten", async () => {
+test("what the author wrote into the state of the people stays where he wrote it", async () => {
   const state = "# 人物当前状态\n\n（先记这几个人）\n\n## 林舟\n- 位置：城里\n";
   const desk = await openWritingDesk({
     files: { "state.md": state },
     replies: ["【前情提要】\n到了。\n【人物状态】\n## 更新：林舟\n- 位置：城下\n【知情边界】\n无"],
   });
   await runChapterLedger(desk.context, desk.project, SECOND, "马蹄声近了。");
-  const files = Object.entries(desk.store.snapshot());
-  expect(files.find(([path]) => path.includes("/report-archive/state-"))?.[1]).toBe(state);
-  expect(desk.read("state.md")).toBe("# 人物当前状态\n\n## 林舟\n- 位置：城下\n");
+  expect(desk.read("state.md")).toBe(state.replace("城里", "城下"));
 });
 
 test("of a crowd only those whom the chapter names go along", async () => {
@@ -57,6 +55,13 @@ test("a clue that the chapter resolves is on the list, however many have slept l
   await runChapterLedger(desk.context, desk.project, SECOND, "他把断剑放回了鞘里。");
   expect(desk.sent()[0]?.user).toContain("- 「断剑」（伏笔，第2章埋设");
   expect(desk.read("foreshadowing.md")).toContain("## 伏笔：断剑\n- 状态：回收");
+});
+
+test("a registration stops at a refusal that every further chapter would get", async () => {
+  const desk = await openWritingDesk({ answers: ["开始补登记"], replies: [{ status: 402 }] });
+  expect(await backfillKnowledge(desk.context, desk.project)).toMatchObject({ registered: 0, failed: 0, skipped: 2 });
+  expect(desk.requests).toHaveLength(1);
+  expect(desk.told()[0]).toMatch(/^补登记停在第1章：账户余额不足（402）/);
 });
 
 test("a cancelled registration keeps the reply that was under way, and says what is left", async () => {

@@ -10,18 +10,23 @@ import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { isCutOff } from "../../ai/generation/reply-text.ts";
 import { LEDGER_SECTION_LABELS, type LedgerSection } from "../../craft/prompts/ledger-formats.ts";
 import { writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
-import { applyStateChanges, parseStateChanges } from "../../project/ledgers/character-state.ts";
-import { updateCharacterStates } from "../../project/ledgers/character-state-file.ts";
+import { applyStateChanges, type CharacterState, parseStateChanges } from "../../project/ledgers/character-state.ts";
 import { applyForeshadowUpdates, parseForeshadowUpdates } from "../../project/ledgers/foreshadow-edits.ts";
 import {
   foreshadowNamedInPlan,
   formatForeshadowForReview,
   pickForeshadowForReview,
 } from "../../project/ledgers/foreshadow-lines.ts";
+import {
+  readLastStateChange,
+  stateTextBefore,
+  writeLastStateChange,
+} from "../../project/ledgers/last-state-change-file.ts";
 import { ledgerEditedSinceSnapshot, writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
 import { capSummaryBytes, parseRecapReply } from "../../project/ledgers/recap.ts";
+import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { failureText } from "../../text/failure-text.ts";
-import { characterRoster, isStateOfChapter } from "../latest-state.ts";
+import { characterRoster, isStateOfChapter, stateAtStart } from "../latest-state.ts";
 import {
   buildChapterLedgerPrompt,
   buildForeshadowScanPrompt,
@@ -45,7 +50,7 @@ const SECTION_MAX_TOKENS = 1024;
 const LEDGER_SCAN_TOKENS = 800;
 const LEDGER_CATEGORY = "章后记账";
 
-type Chapter = { index: number; title: string };
+type Chapter = { index: number; title: string; id?: string | undefined };
 
 /** One chapter's bookkeeping: who asks, for which book and chapter, and the text that was saved. */
 interface Booking {
@@ -64,7 +69,7 @@ export async function runChapterLedger(
   prose: string,
 ): Promise<void> {
   const written = await writtenChapterIndexes(project);
-  if (prose.trim()) await runCombinedLedger(openBooking(ctx, project, chapter, prose, written));
+  if (prose.trim()) await runCombinedLedger(await openBooking(ctx, project, chapter, prose, written));
   await maybeGenerateVolumeSummary(ctx, project, chapter, written);
 }
 
@@ -78,7 +83,7 @@ export async function commitInlineLedger(
 ): Promise<void> {
   if (!prose.trim()) return;
   const written = await writtenChapterIndexes(project);
-  const booking = openBooking(ctx, project, chapter, prose, written);
+  const booking = await openBooking(ctx, project, chapter, prose, written);
   if (ledger) await applyLedgerSections(booking, parseLedgerSections(ledger));
   else {
     ctx.adapter.notify.warn(`第${chapter.index}章未随正文输出章后记账，已回退独立记账。`);
@@ -93,8 +98,9 @@ function ledgerMaterial(
   { index }: Pick<Chapter, "index">,
   written: ReadonlySet<number>,
   texts: readonly string[],
+  state: readonly CharacterState[],
 ): LedgerMaterial {
-  const { state, entities, foreshadow } = project;
+  const { entities, foreshadow } = project;
   const named = foreshadowNamedInPlan(foreshadow, index, texts.join("\n"));
   const clues = pickForeshadowForReview(foreshadow, index, LEDGER_SCAN_TOKENS, named);
   return {
@@ -103,25 +109,28 @@ function ledgerMaterial(
   };
 }
 
-/** What the request for a chapter says of the notes that are to follow its prose. */
+/** What the request for a chapter says of the notes that are to follow its prose. `state` is that at its beginning. */
 export function buildInlineLedgerInstruction(
   project: Project,
-  chapter: Chapter & { summary: string },
+  chapter: OutlineChapter,
   written: ReadonlySet<number>,
   recentText = "",
+  state: readonly CharacterState[] = project.state,
 ): string {
-  const texts = [chapter.title, chapter.summary, recentText];
-  return renderInlineLedgerInstruction(ledgerMaterial(project, chapter, written, texts));
+  const { title, purpose = "", hook = "", summary } = chapter;
+  const texts = [[title, purpose, hook, summary].join("\n"), recentText];
+  return renderInlineLedgerInstruction(ledgerMaterial(project, chapter, written, texts, state));
 }
 
-function openBooking(
+async function openBooking(
   ctx: ProjectContext,
   project: Project,
   chapter: Chapter,
   prose: string,
   written: ReadonlySet<number>,
-): Booking {
-  return { ctx, project, chapter, prose, material: ledgerMaterial(project, chapter, written, [prose]) };
+): Promise<Booking> {
+  const state = await stateAtStart(project, chapter);
+  return { ctx, project, chapter, prose, material: ledgerMaterial(project, chapter, written, [prose], state) };
 }
 
 async function runCombinedLedger(booking: Booking): Promise<void> {
@@ -220,12 +229,20 @@ const STATE_FORMAT_FAULTS: Record<LedgerFormatFault, string> = {
 
 async function applyStatePatchReply({ ctx, project, chapter }: Booking, reply: string): Promise<void> {
   const changes = parseStateChanges(reply.trim());
-  if (changes.length > 0) {
-    await updateCharacterStates(project, (states) => applyStateChanges(states, changes));
+  const fault = changes.length > 0 ? undefined : diagnoseLedgerFormat(reply);
+  if (fault) {
+    ctx.adapter.notify.warn(`第${chapter.index}章人物状态更新：${STATE_FORMAT_FAULTS[fault]}`);
     return;
   }
-  const fault = diagnoseLedgerFormat(reply);
-  if (fault) ctx.adapter.notify.warn(`第${chapter.index}章人物状态更新：${STATE_FORMAT_FAULTS[fault]}`);
+  const last = await readLastStateChange(project);
+  let before = "";
+  await updateProjectDoc(project, "state", (text) => {
+    before = stateTextBefore(last, project, chapter, text);
+    return applyStateChanges(before, changes);
+  });
+  const after = project.rawDocs.state;
+  if (after === before) return;
+  await writeLastStateChange(project, { id: chapter.id ?? "", index: chapter.index, before, after });
 }
 
 function runStatePatchFallback(booking: Booking): Promise<void> {

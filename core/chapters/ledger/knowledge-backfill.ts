@@ -6,6 +6,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { requireApiKey } from "../../ai/api-key-dialog.ts";
 import { withProject } from "../../ai/command-kit.ts";
 import { runCheapTask } from "../../ai/generation/cheap-task.ts";
+import { formatLlmError, LlmError } from "../../ai/llm-errors.ts";
 import { listKnowledgeChapters } from "../../project/knowledge/ledger.ts";
 import { readKnowledgeLedger, writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
 import { buildKnowledgeScanPrompt } from "./ledger-prompts.ts";
@@ -71,7 +72,12 @@ export async function backfillKnowledge(ctx: ProjectContext, project: Project): 
         if (!reply.text.trim()) throw new Error("模型没有返回内容。");
         await writeKnowledgeChapter(fs, root, index, reply.text);
         result.registered++;
-      } catch {
+      } catch (error) {
+        if (error instanceof LlmError && error.kind === "auth") {
+          // Two thousand further requests would be refused for the same reason.
+          notify.error(`补登记停在第${index}章：${formatLlmError(error)}`);
+          break;
+        }
         result.failed++;
       }
     }

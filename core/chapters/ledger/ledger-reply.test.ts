@@ -17,6 +17,12 @@ test.each<[string, string, string, string | undefined]>([
     "【前情提要】\n走了。\n重要性：2",
   ],
   [
+    "no separator, and the marker in bold",
+    "他走了。\n**【前情提要】**\n走了。\n重要性：2",
+    "他走了。\n",
+    "**【前情提要】**\n走了。\n重要性：2",
+  ],
+  [
     "a recap for the reader at the top",
     "【前情提要】\n上回说到。\n他走了。",
     "【前情提要】\n上回说到。\n他走了。",
@@ -41,7 +47,7 @@ test.each<[string, string, string, string | undefined]>([
 
 test("sections are told apart however the marker is dressed, and of two the first counts", () => {
   const reply =
-    "好的：\n**【前情提要】**\n出城。\n-【人物状态】：无\n【知情边界】\n- 已知：林舟｜墙\n【前情提要】\n又来";
+    "好的：\n**【前情提要】**\n出城。\n-【人物状态】：无\n## 知情边界：\n- 已知：林舟｜墙\n【前情提要】\n又来";
   expect(parseLedgerSections(reply)).toEqual({
     recap: "出城。",
     state: "无",

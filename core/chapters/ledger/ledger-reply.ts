@@ -1,6 +1,7 @@
 /** Reads the bookkeeping that a model writes after a chapter: behind the prose itself, or in a reply of its own. */
 import { LEDGER_SECTION_LABELS, type LedgerSection, ledgerMarker } from "../../craft/prompts/ledger-formats.ts";
 import { lineSpans, splitLines } from "../../text/lines.ts";
+import { titleOf } from "../../text/reply-headings.ts";
 import { separatorLine } from "../../text/separator-line.ts";
 
 export const INLINE_LEDGER_SEPARATOR = separatorLine("正文", "章后记账");
@@ -20,7 +21,8 @@ export interface LedgerSections extends Partial<Record<LedgerSection, string>> {
 
 function openedSection(line: string): { section: LedgerSection; rest: string } | undefined {
   const [, label = "", rest = ""] = MARKER_LINE_RE.exec(line.trim()) ?? [];
-  const section = SECTION_OF_LABEL.get(label);
+  // "## 前情提要"
+  const section = SECTION_OF_LABEL.get(label) ?? SECTION_OF_LABEL.get(titleOf(line));
   return section && { section, rest };
 }
 
@@ -55,7 +57,7 @@ function ledgerStart(text: string): { start: number; end: number } | undefined {
   const marker = ledgerMarker("recap");
   if (separator || !text.includes(marker)) return separator;
   const lines = lineSpans(text).map(({ start, end }) => ({ start, line: text.slice(start, end).trim() }));
-  const at = lines.findLastIndex(({ line }) => line === marker);
+  const at = lines.findLastIndex(({ line }) => openedSection(line)?.section === "recap");
   const start = lines[at]?.start;
   if (start === undefined) return undefined;
   const rest = lines.slice(at + 1).map(({ line }) => line);

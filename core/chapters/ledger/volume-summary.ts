@@ -1,10 +1,11 @@
 /** Condenses the recaps of a finished volume, so that later chapters need not carry them all. */
+import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { saveVolumeSummary } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { pickRecapEntries } from "../../project/ledgers/recap.ts";
+import { pickRecapEntries, withPlannedRecaps } from "../../project/ledgers/recap.ts";
 import {
   isVolumeFullyRecapped,
   isVolumeSummaryStale,
@@ -12,7 +13,7 @@ import {
 } from "../../project/ledgers/volume-summaries.ts";
 import { type OutlineVolume, volumeOfChapter } from "../../project/outline/outline-model.ts";
 import { failureText } from "../../text/failure-text.ts";
-import { splitLines } from "../../text/lines.ts";
+import { generatedText } from "../../text/generated-document.ts";
 import { buildVolumeSummaryPrompt } from "./ledger-prompts.ts";
 
 const VOLUME_SUMMARY_REPLY_TOKENS = 1024;
@@ -28,14 +29,15 @@ export async function maybeGenerateVolumeSummary(
   if (!volume || !isVolumeFullyRecapped(volume, written)) return;
   const number = project.outline.volumes.indexOf(volume) + 1;
   const summary = project.volumeSummaries.find(({ volumeIndex }) => volumeIndex === number);
-  if (!summary || isVolumeSummaryStale(summary, volume)) await summarizeVolume(ctx, project, number, volume);
+  if (!summary || isVolumeSummaryStale(summary, volume)) await summarizeVolume(ctx, project, number, volume, written);
 }
 
 /** On the author's wish, whatever summary there is; `number` counts from 1. */
 export async function generateVolumeSummary(ctx: ProjectContext, project: Project, number: number): Promise<void> {
   const volume = project.outline.volumes[number - 1];
-  if (volume?.chapters.length) await summarizeVolume(ctx, project, number, volume);
-  else ctx.adapter.notify.warn(`大纲里找不到第 ${number} 卷，无法生成卷摘要。`);
+  if (volume?.chapters.length) {
+    await summarizeVolume(ctx, project, number, volume, await writtenChapterIndexes(project));
+  } else ctx.adapter.notify.warn(`大纲里找不到第 ${number} 卷，无法生成卷摘要。`);
 }
 
 async function summarizeVolume(
@@ -43,6 +45,7 @@ async function summarizeVolume(
   project: Project,
   number: number,
   volume: OutlineVolume,
+  written: ReadonlySet<number>,
 ): Promise<void> {
   const { notify } = ctx.adapter;
   const { title } = volume;
@@ -54,15 +57,13 @@ async function summarizeVolume(
     return;
   }
   // An imported book is one volume, with more recaps than any request can hold.
-  const recapEntries = pickRecapEntries(recaps, toChapter + 1, getSettings(ctx).contextTokenBudget);
+  const told = withPlannedRecaps(recaps, volume.chapters, written);
+  const recapEntries = pickRecapEntries(told, toChapter + 1, getSettings(ctx).contextTokenBudget);
   try {
     const prompt = buildVolumeSummaryPrompt({ volumeIndex: number, title, fromChapter, toChapter, recapEntries });
     const reply = await runCheapTask(ctx, prompt, VOLUME_SUMMARY_REPLY_TOKENS, { category: "卷摘要" });
     if (!reply) return;
-    const summary = splitLines(reply.text)
-      .filter((line) => !line.trimStart().startsWith("#"))
-      .join("\n")
-      .trim();
+    const summary = generatedText(reply.text);
     if (!summary) notify.warn(`「${title}」卷摘要生成失败：模型没有返回内容。`);
     else {
       const entry = { volumeIndex: number, title: stripVolumePrefix(title), fromChapter, toChapter, summary };

@@ -1,6 +1,7 @@
 /** What the plan says of one chapter and its surroundings, for the requests that write it or plan it further. */
 import type { Project } from "../../../src/platform/book/project.ts";
 import { foreshadowNamedInPlan, foreshadowPlanLines } from "../../project/ledgers/foreshadow-lines.ts";
+import { titleKey } from "../../project/ledgers/name-keys.ts";
 import { formatRecapLines, pickRecapEntries, RECAP_GUARANTEED_RECENT } from "../../project/ledgers/recap.ts";
 import { buildOutlineExcerpt, renderVolumeNoteText } from "../../project/outline/outline-excerpt.ts";
 import { type OutlineChapter, volumeOfChapter } from "../../project/outline/outline-model.ts";
@@ -28,7 +29,11 @@ export function gatherChapterPlan(project: Project, chapter: OutlineChapter, exc
     volumeNoteText: renderVolumeNoteText(volume?.note),
     outlineExcerpt: volume ? buildOutlineExcerpt(volume, index) : "",
     recapText: formatRecapLines(pickRecapEntries(project.recap, index, RECAP_TOKENS, options)),
-    foreshadowPlannedText: foreshadowPlanLines(foreshadowNamedInPlan(project.foreshadow, index, summary), index),
+    foreshadowPlannedText: foreshadowPlanLines(
+      foreshadowNamedInPlan(project.foreshadow, index, summary),
+      index,
+      summary,
+    ),
   };
 }
 
@@ -50,4 +55,24 @@ export function decidedForeshadowText({ chapter, foreshadowPlannedText }: Chapte
   const { plant, resolve } = splitChapterSummary(chapter.summary).foreshadow;
   const decided = [plant.length > 0 && `埋：${plant.join("、")}`, resolve.length > 0 && `收：${resolve.join("、")}`];
   return [decided.filter(Boolean).join("；"), foreshadowPlannedText].filter(Boolean).join("\n");
+}
+
+/**
+ * What the outline has the chapter plant and pay off beyond the ledger's lines: clues that the author noted by hand, and
+ * those that are long paid off when an early chapter is written anew.
+ */
+export function unlistedForeshadowLines(summary: string, listed: readonly { title: string }[]): string[] {
+  const { foreshadow, beats } = splitChapterSummary(summary);
+  const known = new Set(listed.map(({ title }) => titleKey(title)));
+  const linesOf = (verb: string, titles: readonly string[]) =>
+    titles.flatMap((title) => {
+      const key = titleKey(title);
+      if (!key || known.has(key)) return [];
+      known.add(key);
+      return [`- 本章计划${verb}伏笔「${title}」`];
+    });
+  return [
+    ...linesOf("埋设", [...foreshadow.plant, ...beats.flatMap(({ foreshadowPlant }) => foreshadowPlant)]),
+    ...linesOf("回收", [...foreshadow.resolve, ...beats.flatMap(({ foreshadowResolve }) => foreshadowResolve)]),
+  ];
 }

@@ -28,6 +28,11 @@ test.each([
   ["玄幻", "停在钩子上"],
 ])("how a chapter of %s ends", (genre, ending) => expect(card("出城。", { genre })).toContain(ending));
 
+test("the first chapter isn't told to go on from one before it", () => {
+  expect(card("进城。", { chapter: { index: 1, title: "开端", summary: "进城。" } })).not.toContain("上一章");
+  expect(card("出城。")).toContain("上一章停下的场面");
+});
+
 test("only the first peak of a chapter is marked, and every beat has its share of words", () => {
   const summary = "- 节拍：甲｜约1000字｜爽点\n- 节拍：乙｜爽点\n- 节拍：｜目标：出城";
   expect(renderSceneBeatsSection(summary, 3000, "玄幻").slice(2, 5)).toEqual([

@@ -19,6 +19,7 @@ import type { ChapterMode } from "./chapter-system.ts";
 import { renderChapterTaskCard } from "./task-card.ts";
 
 export const NO_SUMMARY = "（暂无梗概，请依据前文自然推进）";
+export const CHARACTER_CARDS_HEADING = "本章登场人物设定（仅本章提及人物的卡，未提及人物的设定以记忆为准，不要杜撰）";
 
 /** Texts that may be "". */
 export interface ChapterMaterial {
@@ -75,10 +76,7 @@ function commonSections(input: ChapterUserInput): string[] {
     ...section("故事时间锚点（保持时间线一致，不要在本章写出矛盾的时间/季节/年龄）", input.timelineText),
     ...section("人物当前状态（本章开始时的事实，伤势/位置/道具/关系请保持连续）", input.stateText),
     ...section("本章知情边界（谁此刻知道什么：不知情的人不得说出、点破或暗示）", input.knowledgeText),
-    ...section(
-      "本章登场人物设定（仅本章提及人物的卡，未提及人物的设定以记忆为准，不要杜撰）",
-      input.canonTriggeredText,
-    ),
+    ...section(CHARACTER_CARDS_HEADING, input.canonTriggeredText),
     ...section("本章相关世界观设定（仅本章涉及的小节，未涉及的世界观以记忆为准，不要杜撰）", input.worldTriggeredText),
     ...section(
       "本章相关原作设定（仅本章提及的条目，未命中的条目以条目名清单与记忆为准，不要杜撰）",

@@ -48,7 +48,7 @@ export function renderChapterTaskCard({ chapter, mode, foreshadowPlannedText, ge
     lines.push("- 这是全书的开头几章：主角是谁、要什么、遇上什么麻烦、手里有什么底牌，要让读者看明白。");
   }
   lines.push(
-    directionLine(mode, genre),
+    directionLine(mode, genre, chapter.index),
     "- 这一节只供对照，标题和条目都别抄进正文；除了正文，只写请求末尾另外要求的小节。",
   );
   return lines;
@@ -61,11 +61,14 @@ function sceneText({ text, goal, outcome }: Beat): string {
   return scene + (outcome && `→${elideMiddle(outcome, TASK_CARD_OUTCOME_CHARS)}`);
 }
 
-function directionLine(mode: ChapterMode, genre: string): string {
+function directionLine(mode: ChapterMode, genre: string, index: number): string {
   if (mode === "continue") {
     return "- 从已有正文的结尾接着写，写过的场面别重写；本章的剧情收住就停，别写下一章的事。";
   }
-  const opening = "- 开头直接落在上一章停下的场面里，人、地点、时间都接上，别回顾前情；";
+  const opening =
+    index === 1
+      ? "- 开头直接进场面，别先交代背景；"
+      : "- 开头直接落在上一章停下的场面里，人、地点、时间都接上，别回顾前情；";
   return chapterProfileOf(genre) === "literary"
     ? `${opening}把事情写到人物躲不开的那一步，收尽或留白都行，别硬安钩子；别写下一章的事。`
     : `${opening}本章的剧情写完整，停在钩子上；别写下一章的事。`;

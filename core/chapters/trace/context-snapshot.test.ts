@@ -46,3 +46,14 @@ test("the state of the people is missing from an early chapter for a reason", ()
     note: "下一章已有正文，最新状态不是本章开始时的样子",
   });
 });
+
+test("recaps that are missing because their chapters went in whole are no lack of room", () => {
+  const recentChapters = [9, 8].map((index) => ({ index, text: "他推开门。" }));
+  const noteFor = (indexes: number[], tokenBudget = 40_000) => {
+    const entries = recapEntries.filter(({ index }) => indexes.includes(index));
+    return snapshotOf({ recentChapters, recapEntries: entries, tokenBudget }).recap?.note;
+  };
+  expect(noteFor([8, 9])).toBe("没有需要另作提要的前文");
+  expect(noteFor([3, 8, 9])).toBe("覆盖第 3 章，共 1 条");
+  expect(noteFor([3, 8, 9], 100)).toBe("预算不足，本次未注入");
+});

@@ -7,7 +7,7 @@ import { resolveChapterProfile } from "../../craft/rules/chapter-profiles.ts";
 import { composeChapterRules } from "../../craft/rules/compose-rules.ts";
 import type { TipSection } from "../../craft/tips/tip-selection.ts";
 import { MATERIAL_TIP_PREFIX } from "../../craft/tips/tip-source.ts";
-import { parseFandomArchive } from "../../project/bible/fandom-archive.ts";
+import { hasFandomArchive, parseFandomArchive } from "../../project/bible/fandom-archive.ts";
 import type { Premise } from "../../project/bible/premise.ts";
 import { splitDocCards } from "../../project/bible/setting-cards.ts";
 import { splitLines } from "../../text/lines.ts";
@@ -148,7 +148,9 @@ function fixedRows(input: ChapterContextInput, context: ChapterContext): Row[] {
       key: "foreshadowPlanned",
       label: "本章伏笔安排",
       text: context.foreshadowPlannedText,
-      note: missing(context.foreshadowPlannedText, input.foreshadowEntries, "伏笔台账为空", "本章无安排"),
+      note:
+        isBlank(context.foreshadowPlannedText) &&
+        missing(context.foreshadowPlannedText, input.foreshadowEntries, "伏笔台账为空", "本章无安排"),
     },
     {
       key: "timeline",
@@ -197,7 +199,7 @@ function settingRows({ persona, canonTrigger }: ChapterContextInput, context: Ch
     return isSplit ? isBlank(text) && notes.none : notes.unsplit;
   };
   const sectionNote = (text: string, title: string) =>
-    isBlank(persona.fandom) ? "非同人项目或档案为空" : isBlank(text) && `档案无「${title}」小节`;
+    !hasFandomArchive(persona.fandom ?? "") ? "非同人项目或档案为空" : isBlank(text) && `档案无「${title}」小节`;
   return [
     {
       key: "canon",
@@ -270,6 +272,14 @@ function wishRows({ mode, continuationTail = "", inspiration = "", cliches }: Ch
   ];
 }
 
+/** Whether a chapter before this one is told neither whole nor with its volume. */
+function lacksRecaps({ chapter, outline, recentChapters, recapEntries }: ChapterContextInput, context: ChapterContext) {
+  const whole = recentChapters.slice(0, context.includedRecentChapters).map(({ index }) => index);
+  const summarized = context.volumeSummaryVolumes.flatMap((number) => outline.volumes[number - 1]?.chapters ?? []);
+  const told = new Set([...whole, ...summarized.map(({ index }) => index)]);
+  return recapEntries.some(({ index }) => index < chapter.index && !told.has(index));
+}
+
 function dynamicRows(input: ChapterContextInput, context: ChapterContext): Row[] {
   const { recapChapters, volumeSummaryVolumes: volumes, includedRecentChapters: chapters } = context;
   const volumeNote = () => {
@@ -278,7 +288,10 @@ function dynamicRows(input: ChapterContextInput, context: ChapterContext): Row[]
   };
   const recapNote = () => {
     const [first, last] = [recapChapters[0], recapChapters.at(-1)];
-    if (first === undefined) return input.recapEntries.length === 0 ? "未生成" : "预算不足，本次未注入";
+    if (first === undefined) {
+      if (input.recapEntries.length === 0) return "未生成";
+      return lacksRecaps(input, context) ? "预算不足，本次未注入" : "没有需要另作提要的前文";
+    }
     return `覆盖第 ${first === last ? first : `${first}–${last}`} 章，共 ${recapChapters.length} 条`;
   };
   const expectationNote = () => {

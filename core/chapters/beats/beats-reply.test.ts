@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { splitBeatsReply } from "./beats-reply.ts";
+
+const BEAT = "- 节拍：翻墙 ｜ 目标：出城";
+const PROSE = "他**终于**翻过了墙。";
+
+test.each([
+  ["as asked for", "- 节拍：翻墙｜目标：出城"],
+  ["labels in bold", "- **节拍**：翻墙｜**目标**：出城"],
+  ["a number in the place of the bullet", "**节拍 2：翻墙**｜目标：出城"],
+  ["another bullet", "• 节拍一：翻墙 | 目标：出城"],
+])("a beat is found however it is dressed: %s", (_, line) =>
+  expect(splitBeatsReply(`${line}\n${PROSE}`)).toEqual({ lines: [BEAT], prose: PROSE }),
+);
+
+test("a sentence about rhythm is no beat", () => {
+  const prose = "节拍：四分之四。他敲了三下。";
+  expect(splitBeatsReply(prose)).toEqual({ lines: [], prose });
+});
