@@ -40,17 +40,43 @@ export function canonForPassage(
 }
 
 /** The request with the whole story bible or, where that is too much, with what the passage names of it. */
+export function promptWithinBudget(
+  settings: Settings,
+  project: Project,
+  passage: Parameters<typeof canonForPassage>[2],
+  build: (persona: PersonaDocs, settingCards?: string) => Prompt,
+): Prompt {
+  const whole = build(collectPersonaDocs(project));
+  const isTooLong = estimatePromptTokens(whole.system, whole.user) > settings.contextTokenBudget;
+  const canon = isTooLong ? canonForPassage(settings, project, passage) : undefined;
+  return canon ? build(canon.persona, canon.cards) : whole;
+}
+
+/**
+ * The same for a request that carries the bible whole, however much the author would like to spend: it is cut only when the
+ * model couldn't read it.
+ */
+export function promptWithinRoom(
+  settings: Settings,
+  project: Project,
+  room: number,
+  passage: Parameters<typeof canonForPassage>[2],
+  build: (persona: PersonaDocs, settingCards?: string) => Prompt,
+): Prompt {
+  const whole = build(collectPersonaDocs(project, { includeStyle: false }));
+  if (estimatePromptTokens(whole.system, whole.user) <= room) return whole;
+  const canon = canonForPassage({ ...settings, canonTriggerInjection: true }, project, passage);
+  return canon ? build({ ...canon.persona, style: "" }, canon.cards) : whole;
+}
+
+/** The same for a revision, with the tips for one. */
 export function promptForPassage(
   ctx: ProjectContext,
   project: Project,
   passage: Parameters<typeof canonForPassage>[2],
   build: (persona: PersonaDocs, settingCards?: string) => Prompt,
 ): Prompt {
-  const settings = getSettings(ctx);
-  const whole = build(collectPersonaDocs(project));
-  const isTooLong = estimatePromptTokens(whole.system, whole.user) > settings.contextTokenBudget;
-  const canon = isTooLong ? canonForPassage(settings, project, passage) : undefined;
-  const { system, user } = canon ? build(canon.persona, canon.cards) : whole;
+  const { system, user } = promptWithinBudget(getSettings(ctx), project, passage, build);
   return { system: appendSceneCraftTips(ctx, system, "review", project.premise.genre), user };
 }
 

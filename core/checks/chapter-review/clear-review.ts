@@ -37,6 +37,7 @@ async function clearEntry(
     return serializeReviewDoc(
       chapters.filter((chapter) => chapter !== removed),
       report,
+      chapters,
     );
   });
   if (choice !== "accept") {

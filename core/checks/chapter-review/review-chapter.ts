@@ -6,6 +6,7 @@ import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile } from "../../ai/task-reports.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { partitionByQuote } from "../../project/review/quote-search.ts";
+import { findsNoFault, withPlainFields } from "../../project/review/report-reply.ts";
 import { REVIEW_MODE_LABELS, type ReviewMode } from "../../project/review/review-cadence.ts";
 import { parseIssueBlocks } from "../../project/review/review-document.ts";
 import {
@@ -13,10 +14,9 @@ import {
   FANDOM_DIMENSIONS,
   PACING_DIMENSIONS,
   type ReviewIssue,
-  saysNoIssue,
   validateReviewIssues,
 } from "../../project/review/review-issues.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
+import { tidyReply } from "../../text/generated-document.ts";
 import { buildReviewRequest } from "./review-request.ts";
 
 const MAX_TOKENS: Record<ReviewMode, number> = { pacing: 4096, full: 8192 };
@@ -86,9 +86,8 @@ export async function reviewOneChapter(
     return "skipped" as const;
   };
   if (result.truncated) return reject("被输出上限截断");
-  const reply = stripCodeFence(result.text);
-  const isFaultless = saysNoIssue(reply);
-  const issues = isFaultless ? [] : parseIssueBlocks(reply);
+  const isFaultless = findsNoFault(result.text);
+  const issues = isFaultless ? [] : parseIssueBlocks(withPlainFields(tidyReply(result.text)));
   if (issues.length === 0 && !isFaultless) {
     return reject("没有解析出任何意见，也没有明确「无问题」表态（疑似闲聊或拒答）");
   }

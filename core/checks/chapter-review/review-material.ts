@@ -2,6 +2,7 @@
 import { previousChapterTexts, readChapterText } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import type { Settings } from "../../ai/settings/settings-model.ts";
+import { stateAtStart } from "../../chapters/latest-state.ts";
 import type { ChapterReviewInput } from "../../craft/prompts/chapter-review.ts";
 import { pickCharacterStateLines } from "../../project/ledgers/character-state.ts";
 import { formatForeshadowForWriting, pickForeshadowForWriting } from "../../project/ledgers/foreshadow-lines.ts";
@@ -46,7 +47,7 @@ export async function reviewMaterial(
   const recap = pickRecapEntries(project.recap, index, budgetShare(RECAP_SHARE), { excludeRecentCount: 1 });
   const foreshadow = pickForeshadowForWriting(project.foreshadow, index, REVIEW_FORESHADOW_TOKENS);
   const previousTailText = tailByTokens(previousText, REVIEW_PREVIOUS_TAIL_TOKENS);
-  // The ledger knows the people as they are at the end: an earlier chapter would be judged by what is yet to come.
+  // Of an earlier chapter's beginning the ledger knows nothing: it would be judged by what is yet to come.
   const isLatest = !(await readChapterText(project, index + 1))?.trim();
   return {
     outlineExcerpt,
@@ -54,7 +55,10 @@ export async function reviewMaterial(
     foreshadowText: formatForeshadowForWriting(foreshadow, index),
     timelineText: storyDayContext(project.timeline, index),
     stateText: isLatest
-      ? pickCharacterStateLines(project.state, budgetShare(STATE_SHARE), [summary, previousTailText])
+      ? pickCharacterStateLines(await stateAtStart(project, chapter), budgetShare(STATE_SHARE), [
+          summary,
+          previousTailText,
+        ])
       : undefined,
     previousTailText,
     deepRecentText: settings.reviewDeepContext ? await deepContext(project, index) : undefined,

@@ -9,11 +9,12 @@ import type { ReviewedChapter } from "./review-chapter.ts";
  * look for.
  */
 export function withReviewResults(report: string, mode: ReviewMode, results: readonly ReviewedChapter[]): string {
-  let chapters = parseReviewDoc(report);
+  const read = parseReviewDoc(report);
+  let chapters = read;
   for (const { index, title, id, issues } of results) {
     const old = findReviewChapter(chapters, { index, id })?.issues ?? [];
     const stays = old.filter((issue) => isLocalRuleIssue(issue) || (mode === "pacing" && issue.kind !== "pacing"));
     chapters = upsertReviewChapter(chapters, { index, title, id }, [...issues, ...stays]);
   }
-  return serializeReviewDoc(chapters, report);
+  return serializeReviewDoc(chapters, report, read);
 }

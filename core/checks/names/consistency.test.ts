@@ -42,6 +42,8 @@ test.each([
   ["a dead man draws his sword", "## 陈平\n- 状态：已死亡\n- 死亡章：1", "陈平挥剑砍来。", ["陈平"]],
   ["somebody remembers him", "## 陈平\n- 状态：已死亡\n- 死亡章：1", "他想起陈平挥剑的样子。", []],
   ["his death is spoken of", "## 陈平\n- 状态：已死亡\n- 死亡章：1", "陈平死后，谁也没有笑过。", []],
+  ["others act for him", "## 陈平\n- 状态：死亡\n- 死亡章：1", "他替陈平打赢了这一仗。", []],
+  ["he glares like one alive", "## 陈平\n- 状态：死亡\n- 死亡章：1", "陈平死死盯着他，拔出剑来。", ["陈平"]],
   ["another man with a longer name acts", "## 陈平\n- 状态：死亡\n- 死亡章：1\n\n## 陈平安", "陈平安挥剑砍来。", []],
   ["he dies in this chapter", "## 陈平\n- 状态：死亡\n- 死亡章：2", "陈平挥剑砍来。", []],
   ["nobody knows when he died", "## 陈平\n- 状态：死亡", "陈平挥剑砍来。", []],

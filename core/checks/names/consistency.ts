@@ -48,9 +48,12 @@ export interface ChapterConsistency {
 /** Characters on either side of a name that tell what its bearer does. */
 const RESURRECTION_WINDOW = 10;
 const ACTION_CHARACTERS = /[说看走笑喝问打冲站转握砍劈跑跳拿抓瞪喊骂杀拔剑挥]/;
-/** Somebody remembers him, or speaks of his death. */
+/** Somebody remembers him, or speaks of his death. 死死盯着 and 该死 are no death. */
 const RECALL_WORDS =
-  /回忆|想起|忆起|记得|当年|曾经|生前|遗言|遗物|灵堂|祭奠|墓碑|幻觉|梦中|画像|追忆|讲述|说起|死后|死去|已死|之死|尸体|尸首|坟|下葬|灵位|牌位|忌日|报仇/;
+  /回忆|想起|忆起|记得|当年|曾经|生前|遗言|遗物|遗像|遗体|灵堂|祭奠|墓|幻觉|梦中|梦里|梦见|画像|照片|追忆|怀念|讲述|说起|(?<![该拼找送受作死])死(?!死)|尸体|尸首|坟|下葬|灵位|牌位|忌日|报仇|凶手|去世|过世|在世|在天之灵|走了.{0,4}年/;
+/** 要是林晚还在, 替林晚打赢了, 林晚留下的玉佩: others act. */
+const ABSENT_BEFORE = /(?:要是|若是|如果|倘若|假如|像|替|为了?|杀)$/;
+const ABSENT_AFTER = /^(?:若是|若还|要是|如果|留下的)/;
 
 export function consistencyContext(entities: readonly EntityEntry[]): ConsistencyContext {
   const isLong = (name: string) => name.length >= CONSISTENCY_MIN_NAME_LENGTH;
@@ -92,7 +95,11 @@ function insideLongerName({ word, start }: WordPlace, names: readonly WordPlace[
 
 function acts(content: string, { word, start }: WordPlace): boolean {
   const around = content.slice(Math.max(0, start - RESURRECTION_WINDOW), start + word.length + RESURRECTION_WINDOW);
-  return ACTION_CHARACTERS.test(around) && !RECALL_WORDS.test(around);
+  if (!ACTION_CHARACTERS.test(around) || RECALL_WORDS.test(around)) return false;
+  const end = start + word.length;
+  return (
+    !ABSENT_BEFORE.test(content.slice(Math.max(0, start - 2), start)) && !ABSENT_AFTER.test(content.slice(end, end + 3))
+  );
 }
 
 /** `chapters` in the order of the book. */

@@ -29,6 +29,27 @@ test("a misspelt name is found, told, and mended in one go, the old text kept", 
   expect(versions.map(([, text]) => text)).toEqual([files["chapters/003-翻墙.md"]]);
 });
 
+test("the notes that later chapters are written from take the new spelling, too", async () => {
+  const note = { person: "沈青秋", fact: "沈青秋、密道", keywords: ["沈青秋", "密道"] };
+  const book = await openBookAtWork({
+    files: {
+      ...files,
+      "recap.md": "# 前情提要\n\n## 第3章 沈青秋 ★★\n\n沈青秋没动。\n",
+      "volume-summaries.md": "# 卷摘要\n\n## 第1卷 起（第1~3章）\n\n沈青秋守城。\n",
+      ".novel/knowledge.json": JSON.stringify({ v: 1, chapters: { 3: { known: [note], unknown: [] } } }),
+      ".novel/canon-injection.json": JSON.stringify({ v: 1, chapters: { 3: { at: "", always: [], hit: ["沈青秋"] } } }),
+    },
+    answers: ["全部替换"],
+  });
+  await fixNameDriftAll(book.context, { replaceFrom: "沈青秋", replaceTo: "沈清秋" });
+  // The outline's title is the author's.
+  expect(book.project.recap).toEqual([{ index: 3, title: "沈青秋", summary: "沈清秋没动。", weight: 2 }]);
+  expect(book.project.volumeSummaries[0]?.summary).toBe("沈清秋守城。");
+  const machineNotes = ["knowledge", "canon-injection"].map((name) => book.read(`.novel/${name}.json`));
+  expect(machineNotes.join("")).not.toContain("沈青秋");
+  expect(machineNotes[0]).toContain('"keywords":["沈清秋","密道"]');
+});
+
 test("however many chapters change, the report is written once", async () => {
   const chapters = Object.fromEntries(
     ["001-开端.md", "002-追兵.md", "003-翻墙.md"].map((name) => [`chapters/${name}`, "沈青秋没动。"]),

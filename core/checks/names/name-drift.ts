@@ -111,7 +111,7 @@ export async function recordNameDriftToReview(
   await updateProjectDoc(project, "review", (report) => {
     const current = parseReviewDoc(report);
     const chapters = checked.reduce((list, { chapter, drift }) => withNameDrift(list, chapter, drift), current);
-    return chapters === current ? report : serializeReviewDoc(chapters, report);
+    return chapters === current ? report : serializeReviewDoc(chapters, report, current);
   });
   if (project.rawDocs.review !== before) notifyProjectChanged();
 }
@@ -127,7 +127,8 @@ function withNameDrift(
   if (found.length === 0 && !entry?.issues.some(isLocalRuleIssue)) return chapters;
   const issues = [...(entry?.issues ?? []).filter((issue) => !isLocalRuleIssue(issue)), ...found];
   const chapter = { index, title, id: id || (entry?.id ?? "") };
-  return issues.length > 0 ? upsertReviewChapter(chapters, chapter, issues) : removeReviewChapter(chapters, chapter);
+  const isEmpty = issues.length === 0 && !entry?.notes;
+  return isEmpty ? removeReviewChapter(chapters, chapter) : upsertReviewChapter(chapters, chapter, issues);
 }
 
 function nameDriftReviewIssues(drift: ChapterNameDrift | undefined): ReviewIssue[] {

@@ -1,9 +1,16 @@
 /** Replaces one spelling of a name by another in every chapter. Each chapter keeps its old text as a version. */
 import { type ChapterFile, changeChapterText, listChapters } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
+import { rereadProjectFiles } from "../../../src/platform/book/project-docs.ts";
+import { updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { RECAP_FILE, VOLUME_SUMMARIES_FILE } from "../../../src/platform/project-layout.ts";
+import { joinPath } from "../../../src/platform/store-paths.ts";
 import { withProject } from "../../ai/command-kit.ts";
+import { renameInInjectionLog } from "../../ai/context/injection-log.ts";
+import type { KnowledgeRecord } from "../../project/knowledge/ledger.ts";
+import { readKnowledgeLedger, updateKnowledgeLedger } from "../../project/knowledge/ledger-file.ts";
 import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
 import { canonNameForms } from "./known-names.ts";
 import { type ChapterNameDrift, chapterNumbers, findNameDrift, recordNameDriftToReview } from "./name-drift.ts";
@@ -71,6 +78,8 @@ async function fixNameDriftEverywhere(
   } finally {
     // Also after a chapter that could not be written: those before it stay replaced.
     await recordNameDriftToReview(project, replaced).catch(() => {});
+    // After a cancelled run both spellings are in use.
+    if (replaced.length === affected.length) await replaceInNotes(project, from, to).catch(() => {});
     notifyProjectChanged();
   }
   if (replaced.length === 0) {
@@ -80,6 +89,38 @@ async function fixNameDriftEverywhere(
   const chapters = chapterNumbers(replaced.map(({ chapter }) => chapter));
   notify.info(`已把第 ${chapters} 章里的「${from}」替换为「${to}」（共 ${occurrences} 处）。`);
   return { chapters: replaced.length, occurrences };
+}
+
+/**
+ * What the program has noted of the chapters goes into later requests, and the author has no other way to change it: the
+ * next chapter would bring the old spelling back. Headings keep the titles that the outline has.
+ */
+async function replaceInNotes(project: Project, from: string, to: string): Promise<void> {
+  const { fs, root } = project;
+  const replace = (text: string) => text.replaceAll(from, () => to);
+  const recaps = [RECAP_FILE, VOLUME_SUMMARIES_FILE];
+  for (const name of recaps) {
+    await updateTextFile(fs, joinPath(root, name), (text) =>
+      text.includes(from) ? text.replace(/^(?!#).+$/gm, replace) : text,
+    );
+  }
+  await rereadProjectFiles(project, new Set(recaps));
+  await renameInInjectionLog(fs, root, replace);
+  if (!JSON.stringify(await readKnowledgeLedger(fs, root)).includes(from)) return;
+  const replaceRecord = ({ person, fact, keywords }: KnowledgeRecord): KnowledgeRecord => ({
+    person: replace(person),
+    fact: replace(fact),
+    keywords: keywords.map(replace),
+  });
+  await updateKnowledgeLedger(fs, root, ({ v, chapters }) => ({
+    v,
+    chapters: Object.fromEntries(
+      Object.entries(chapters).map(([chapter, { known, unknown }]) => [
+        chapter,
+        { known: known.map(replaceRecord), unknown: unknown.map(replaceRecord) },
+      ]),
+    ),
+  }));
 }
 
 function countOf(word: string, text: string): number {

@@ -4,7 +4,7 @@ import { generateOnlyOneShot } from "../../ai/generation/one-shot.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
+import { generatedProse } from "../../text/generated-document.ts";
 import { lineSpans } from "../../text/lines.ts";
 import { countWords } from "../../text/word-count.ts";
 import { scanDegeneration } from "./degeneration.ts";
@@ -61,7 +61,7 @@ async function balanceDialogue(
     tier: "cheap",
   } as const;
   const result = await generateOnlyOneShot(ctx, request, signal, false);
-  const rewritten = result.ok && !result.truncated ? stripCodeFence(result.text) : "";
+  const rewritten = result.ok && !result.truncated ? generatedProse(result.text) : "";
   // A polite refusal is a reply, too.
   const isProse = !scanDegeneration({ index: chapter.index, content: rewritten }).some(
     ({ severity }) => severity === "blocking",

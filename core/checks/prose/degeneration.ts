@@ -16,8 +16,15 @@ const REPEAT_SENTENCE_MIN_COUNT = 3;
 const REPEAT_LINE_MIN_CHARS = 8;
 const QUOTE_MAX_LENGTH = 120;
 
-const CHAPTER_END_MARKS = `${SENTENCE_END_MARKS}.`;
+/** Many a chapter breaks off on purpose: “住手——” */
+const CHAPTER_END_MARKS = `${SENTENCE_END_MARKS}.—～~`;
 const CHAPTER_CLOSERS = `${SENTENCE_CLOSERS}"'`;
+/** A last line or last words between marks of their own need no full stop: 【经验+100】, （全书完）, 他说：「走吧」 */
+const CLOSED_ENDING_RE =
+  /(?:^|[\s。！？!?…：:，])(?:“[^“”]{1,200}”|「[^「」]{1,200}」|『[^『』]{1,200}』|【[^【】]{1,200}】|（[^（）]{1,200}）)$/;
+const CLOSED_ENDING_LENGTH = 300;
+/** What a game or a system tells a character. It repeats itself, and it has tasks. */
+const PANEL_RE = /【[^【】\r\n]{1,200}】/g;
 
 interface TellingPattern {
   kind: "placeholder" | "refusal" | "meta";
@@ -33,7 +40,7 @@ const PLACEHOLDER: TellingPattern = {
   mayBeSpoken: false,
   // Behind an ellipsis, 略 is a mark only where no word begins with it: 略一思索.
   pattern:
-    /（\s*此处省略[^）]{0,200}）|\(\s*此处省略[^)]{0,200}\)|\[此处省略[^\]]{0,200}\]|（\s*略\s*）|\(\s*略\s*\)|……\s*略(?![\u4e00-\u9fff])|未完待续|待补充|TODO|TBD|\uFFFD/g,
+    /（\s*此处省略[^）]{0,200}）|\(\s*此处省略[^)]{0,200}\)|\[此处省略[^\]]{0,200}\]|（\s*略\s*）|\(\s*略\s*\)|……\s*略(?![\u4e00-\u9fff])|未完待续|(?<![尚有亟还])待补充|TODO|TBD|\uFFFD/g,
 };
 
 const TELLING_PATTERNS: readonly TellingPattern[] = [
@@ -42,31 +49,33 @@ const TELLING_PATTERNS: readonly TellingPattern[] = [
     kind: "refusal",
     message: "出现模型自指/拒绝语，这不是正文内容。",
     mayBeSpoken: true,
+    // 他作为助手 and 作为人工智能，它 are the story's own, and many a narrator says 我无法继续.
     pattern:
-      /作为\s*(?:一个\s*)?(?:AI|人工智能|语言模型|助手)|我(?:是|作为)(?:一个)?\s*(?:AI|人工智能)|我无法继续|无法继续生成|抱歉[，,]?\s*我(?:不能|无法)/g,
+      /作为\s*(?:一个\s*)?(?:语言模型|(?:AI|人工智能|助手)(?=[^。！？!?\r\n]{0,12}(?:我|抱歉|语言模型)))|我(?:是|作为)(?:一个)?\s*(?:AI|人工智能)|我无法继续(?=$|[\s，。！,.!]|为|写|创作|生成|完成|提供|协助|回答)|无法继续生成|抱歉[，,]?\s*我(?:不能|无法)/g,
   },
   {
     kind: "meta",
     message: "出现 AI 生成说明，这不是正文内容。",
     mayBeSpoken: true,
     pattern:
-      /以下是(?:你|您|为你|为您)|希望[你您]会?喜欢|如需(?:调整|修改)[，,]?\s*请告[知诉]|根据[你您]的要求|这是[为给][你您](?:写|生成)的/g,
+      /以下是(?:你|您|为你|为您|第[0-9一二三四五六七八九十百千]{1,6}章|(?:修改|改写|润色|扩写|续写|重写)后)|希望[你您]会?喜欢|如需(?:调整|修改)[，,]?\s*请告[知诉]|根据[你您]的要求|这是[为给][你您](?:写|生成)的/g,
   },
 ];
 
-/** Words of the writing instructions. Those of the second list may well be the story's own. */
+/** Words of the writing instructions, but for 详细纲要 and 剧情节点. Those of the second list may well be the story's own. */
 const ENGINEERING_WORDS = [
-  "细纲",
-  "情节点",
-  "任务描述",
-  "字数目标",
-  "本章任务",
-  "下一章任务",
-  "本节任务",
-  "写作要求",
-  "提示词",
+  /(?<!详)细纲/g,
+  /(?<!剧)情节点/g,
+  /任务描述/g,
+  /字数目标/g,
+  /本章任务/g,
+  /下一章任务/g,
+  /本节任务/g,
+  /写作要求/g,
+  /提示词/g,
 ];
-const DOUBTFUL_WORDS = ["本章", "下一章", "上一章", "本节", "章节"];
+const DOUBTFUL_WORDS = [/本章/g, /下一章/g, /上一章/g, /本节/g, /章节/g];
+const PANEL_WORD = "任务描述";
 
 export function scanDegeneration(chapter: ChapterText): DegenerationIssue[] {
   const { index, content } = chapter;
@@ -74,6 +83,10 @@ export function scanDegeneration(chapter: ChapterText): DegenerationIssue[] {
   const issues: DegenerationIssue[] = [];
   const ids = new Set<string>();
   const inSpeech = spanTest(quotedSpans(content));
+  const inPanel = spanTest(
+    [...content.matchAll(PANEL_RE)].map(({ 0: panel, index: start }) => ({ start, end: start + panel.length })),
+  );
+  const mayRepeat = (offset: number) => inSpeech(offset) || inPanel(offset);
   const report = (
     kind: DegenerationIssue["kind"],
     severity: DegenerationIssue["severity"],
@@ -91,11 +104,11 @@ export function scanDegeneration(chapter: ChapterText): DegenerationIssue[] {
   };
 
   for (const { start, end, count } of repeatedSentences(content)) {
-    if (inSpeech(start)) continue;
+    if (mayRepeat(start)) continue;
     const message = `同一句在本文重复 ${count} 次（≥3 次即视为复读），请删到一次或改写。`;
     report("repeatSentence", "blocking", message, start, end);
   }
-  for (const { start, end } of repeatedLines(content, inSpeech)) {
+  for (const { start, end } of repeatedLines(content, mayRepeat)) {
     report("repeatLine", "blocking", "相邻两行完全重复（≥2 行逐字相同），疑似复读，请删掉重复的一行。", start, end);
   }
   const cut = content.search(PLACEHOLDER.pattern) < 0 ? cutOffEnding(content) : undefined;
@@ -108,17 +121,17 @@ export function scanDegeneration(chapter: ChapterText): DegenerationIssue[] {
       report(kind, mayBeSpoken && inSpeech(at) ? "advisory" : "blocking", message, at, at + found.length);
     }
   }
-  const reportWord = (word: string, isDoubtful: boolean) => {
-    for (let at = content.indexOf(word); at >= 0; at = content.indexOf(word, at + word.length)) {
-      const isAdvisory = isDoubtful || inSpeech(at);
+  const reportWord = (pattern: RegExp, isDoubtful: boolean) => {
+    for (const { 0: word, index: at } of content.matchAll(pattern)) {
+      const isAdvisory = isDoubtful || inSpeech(at) || (word === PANEL_WORD && inPanel(at));
       const message = isAdvisory
         ? `疑似工程词「${word}」漏进正文；确认是正文用词可忽略。`
         : `工程词「${word}」漏进正文——写作指令不应出现在成稿里。`;
       report("engineering", isAdvisory ? "advisory" : "blocking", message, at, at + word.length);
     }
   };
-  for (const word of ENGINEERING_WORDS) reportWord(word, false);
-  for (const word of DOUBTFUL_WORDS) reportWord(word, true);
+  for (const pattern of ENGINEERING_WORDS) reportWord(pattern, false);
+  for (const pattern of DOUBTFUL_WORDS) reportWord(pattern, true);
   return issues;
 }
 
@@ -136,15 +149,14 @@ function repeatedSentences(content: string): { start: number; end: number; count
   return [...seen.values()].filter(({ count }) => count >= REPEAT_SENTENCE_MIN_COUNT);
 }
 
-function repeatedLines(content: string, inSpeech: (offset: number) => boolean): { start: number; end: number }[] {
-  let before = { text: "", start: 0 };
+function repeatedLines(content: string, mayRepeat: (offset: number) => boolean): { start: number; end: number }[] {
+  let before = { text: "", isSpared: false };
   return lineSpans(content).filter(({ start, end }) => {
-    const line = {
-      text: end - start < REPEAT_LINE_MIN_CHARS ? "" : normalizeForRepeat(content.slice(start, end)),
-      start,
-    };
+    const written = end - start < REPEAT_LINE_MIN_CHARS ? "" : content.slice(start, end);
+    const indent = written.length - written.trimStart().length;
+    const line = { text: normalizeForRepeat(written), isSpared: mayRepeat(start + indent) };
     const isRepeated = line.text.length >= REPEAT_LINE_MIN_CHARS && line.text === before.text;
-    const isSpared = inSpeech(start) || inSpeech(before.start);
+    const isSpared = line.isSpared || before.isSpared;
     before = line;
     return isRepeated && !isSpared;
   });
@@ -157,6 +169,7 @@ function cutOffEnding(content: string): { start: number; end: number } | undefin
   while (last >= 0 && CHAPTER_CLOSERS.includes(content.charAt(last))) last--;
   if (last < 0 || CHAPTER_END_MARKS.includes(content.charAt(last))) return undefined;
   const line = Math.max(content.lastIndexOf("\n", last), content.lastIndexOf("\r", last));
+  if (CLOSED_ENDING_RE.test(content.slice(Math.max(line + 1, end - CLOSED_ENDING_LENGTH), end))) return undefined;
   return { start: line + 1, end };
 }
 

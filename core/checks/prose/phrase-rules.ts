@@ -19,10 +19,22 @@ export interface PhraseRule {
 /** Within one sentence. */
 const run = (min: number, max: number) => `[^。！？!?\\r\\n]{${min},${max}}`;
 const GAP = "[ \\t\\u3000]*";
-/** 是不是 asks. */
-const IS_NOT = "(?<!是)不是|并非|并不是";
-/** 不过, 不论, 不管, 不仅 and 不但 deny nothing; nor do 一点也不, 再也不 and 什么也没 go on with a denial. */
-const NOT = "不(?![过论管仅但])";
+/** 是不是 asks, and 要不是, 莫不是 and 岂不是 deny nothing. */
+const IS_NOT = "(?<![是要莫岂])不是|并非|并不是";
+/**
+ * Much that holds 不 or 没 denies nothing: 不过 and 不久, 不知为何, 毫不犹豫地, the question 去不去, the end of 忍不住. The words
+ * of the last kind are told by what stands before them.
+ */
+const NOT = `(?<!不得)不(?!${[
+  "[过论管仅但只止禁料久少等断时妨如然]|光(?![彩明])|单(?![纯薄调])|由得|由自主|远处|一会|见了|得不|得已|出所料|用说",
+  "知(?!道|情|晓|足)|知道(?:过了|为什么|怎么|从|多)",
+  "[^，。！？]{1,4}地(?!点[^头了]|[方面上下])",
+  "(?<=(.)不)\\1",
+  "(?<=[忍禁止对]不)住|(?<=说不)定|(?<=差不)多|(?<=来不)及|(?<=[受免少大]不)了|(?<=想不)到|(?<=[怪恨巴]不)得|(?<=好不)容易",
+].join("|")})`;
+const HAS_NOT = "(?<!有)没(?!想到|料到|成想|过|多久|等|一会|.?几)";
+/** 一点也不, 一句话也没, 再也不, 什么也没, 谁也不 and 连他也不 are one strong denial, not the second of two. */
+const ALSO = "(?<![点再么谁]|[一半连][^，。！？]{1,3})[也又]";
 
 const pattern = (source: string) => new RegExp(source, "g");
 
@@ -47,7 +59,9 @@ export const PHRASE_RULES: readonly PhraseRule[] = [
     severity: "blocking",
     review: "mechanical",
     message: "「不……也不……」的否认排比是 AI 常用的堆叠；留一个最有力的否定，其余改成具体动作。",
-    pattern: pattern(`(?:${NOT}|没有|没)${run(0, 12)}，?${GAP}(?<![点再么谁])[也又](?:不|没有|没)${run(1, 12)}`),
+    pattern: pattern(
+      `(?:${NOT}|${HAS_NOT})${run(0, 12)}，?${GAP}${ALSO}(?:不(?![过禁由仅]|得不|知(?!道))|${HAS_NOT})${run(1, 12)}`,
+    ),
   },
   {
     id: "summaryEnding",
@@ -85,7 +99,8 @@ export const PHRASE_RULES: readonly PhraseRule[] = [
     severity: "advisory",
     review: "mechanical",
     message: "「顿了下/笑了下/愣了下」这类微动作在本文出现过多；保留最能说明情绪的一两处，其余删掉。",
-    pattern: pattern("[\\u4e00-\\u9fa5]{1,2}了一?下"),
+    // 坐了下来 is no gesture.
+    pattern: pattern("[\\u4e00-\\u9fa5]{1,2}了一?下(?![来去])"),
     minHits: 5,
     perKilo: 6,
   },
@@ -105,7 +120,7 @@ export const PHRASE_RULES: readonly PhraseRule[] = [
     severity: "advisory",
     review: "semantic",
     message: "「像/仿佛/如同/宛如」用得偏密；比喻连发会稀释画面，删掉一半只留最准的那个。",
-    pattern: pattern("像|仿佛|如同|宛如|好似"),
+    pattern: pattern("(?<![画雕佛塑铜偶肖图录])像|仿佛|如同|宛如|好似"),
     perKilo: 12,
     quotesSentence: true,
   },

@@ -20,7 +20,17 @@ test.each([
   ["a question", "你是不是他的人，是来骗我的？"],
   ["one denial, however strong", "不过他累了，一点也不想动。"],
   ["the other half of a pair that denies nothing", "不管谁来，也不开门。"],
+  ["words that only begin or end with 不", "不远处的灯灭了，他也没回头。她忍不住哭了，却也不肯低头。"],
+  ["a question and its answer", "去不去，他也没想好。有没有人来，她也不关心。"],
+  ["a manner of doing", "他毫不犹豫地点头，她也没反对。"],
+  ["what nobody expected", "没想到他也不知道。不知过了多久，她也没有醒来。"],
+  ["one denial of everything", "他没有抬头，一句话也没说。"],
 ])("no half-sentence is denied in %s", (_, text) => expect(phrases(text)).toEqual([]));
+
+test.each(["不解释，也不辩驳。", "他不问，她也不说。", "没有愤怒，也没有悲伤。", "他不哭也不闹。"])(
+  "two denials in a row: %s",
+  (text) => expect(phrases(text).map(({ rule }) => rule)).toEqual(["denialParallel"]),
+);
 
 test.each([
   ["seven small gestures in a thousand characters", 7, 1000, 3],
@@ -63,13 +73,22 @@ test.each([
   ["an ellipsis before an ordinary word", "他沉默了……略一思索。", []],
   ["a closing mark behind the end", "“我知道……”", []],
   ["white space alone", " \n　", []],
+  ["speech that breaks off on purpose", "“住手——”", []],
+  ["a last line between marks of its own", "他笑了。\n【叮！恭喜宿主获得新手礼包】", []],
+  ["a panel that says the same twice", "【挖矿熟练度+10点】\n【挖矿熟练度+10点】\n他笑了。", []],
+  ["indented speech that says the same twice", "　　“你给我站住，听见没有！”\n　　“你给我站住，听见没有！”", []],
+  ["words that hold those of an instruction", "他拿着详细纲要，记下每个剧情节点。", []],
+  ["a narrator who can't go on, and an assistant", "我无法继续站在这里。他作为助手跟了三年。", []],
+  ["a model that goes on about itself", "作为一个AI，我没有感情。", [["refusal", "blocking", 0, 0, 6]]],
   ["a text that stops in a sentence", "他推开门，", [["truncated", "blocking", 0, 0, 5]]],
+  ["one that stops behind a quoted word", "他想起那句“好好活着”", [["truncated", "blocking", 0, 0, 11]]],
   [
     "a placeholder, which explains the missing end",
     "他推开门，（此处省略五百字）",
     [["placeholder", "blocking", 0, 5, 9]],
   ],
   ["a placeholder in speech", "“未完待续。”", [["placeholder", "blocking", 0, 1, 4]]],
+  ["a chapter that is announced", "以下是第三章的正文：\n他走了。", [["meta", "blocking", 0, 0, 6]]],
   ["an answer of the model", "抱歉，我无法改写。", [["refusal", "blocking", 0, 0, 6]]],
   ["the same words from a character", "“抱歉，我无法答应。”", [["refusal", "advisory", 0, 1, 6]]],
   [

@@ -12,7 +12,7 @@ beforeEach(async () => {
 });
 afterEach(() => provider.dispose());
 
-const ARCHIVE = "## 原著名称\n- 名称：龙族\n\n## 原作关键事件\n- 学院祭：舞台起火\n- 自由一日：学院乱斗\n";
+const ARCHIVE = "## 原著名称\n- 名称：《龙族》\n\n## 原作关键事件\n- 学院祭：舞台起火\n- 自由一日：学院乱斗\n";
 
 async function check(files: Record<string, string>, replies: readonly string[], ...answers: ScriptedAnswer[]) {
   provider.answer(replies);

@@ -1,18 +1,20 @@
 /** Has a model look whether fan fiction has dealt with every key event of its source work, one way or the other. */
 import type { Project } from "../../../src/platform/book/project.ts";
-import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
 import { hostCommands, openStudioDoc, withCommandLock, withProject } from "../../ai/command-kit.ts";
 import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
 import { generateChecked } from "../../ai/generation/checked-reply.ts";
+import { promptRoom } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { writtenOutlineChapters } from "../../chapters/written-chapters.ts";
 import { buildDeviationCheckPrompt } from "../../craft/prompts/deviation-check.ts";
 import { parseFandomArchive } from "../../project/bible/fandom-archive.ts";
 import { fandomEventEntries } from "../../project/bible/fandom-entries.ts";
 import { hasSynopsisMainline, parseSynopsis } from "../../project/bible/storyline.ts";
-import { generatedLedger } from "../../text/generated-document.ts";
+import { withPlainFields } from "../../project/review/report-reply.ts";
+import { generatedDocument } from "../../text/generated-document.ts";
+import { promptWithinRoom } from "../passage-canon.ts";
 import { gatherDeviationMaterials } from "./deviation-materials.ts";
 import { parseDeviationReport, renderDeviationReport, validateDeviationReport } from "./deviation-report.ts";
 import { offerReport } from "./report-review.ts";
@@ -56,20 +58,25 @@ async function writeReport(ctx: ProjectContext, project: Project): Promise<strin
   }
   const { warnings, ...materials } = gatherDeviationMaterials(project, written);
   for (const warning of warnings) notify.warn(warning);
-  const prompt = buildDeviationCheckPrompt({ persona: collectPersonaDocs(project), ...materials });
+  const settings = getSettings(ctx);
+  const room = promptRoom(settings, "cheap", REPORT_MAX_TOKENS);
+  const passage = { summary: materials.eventsText, text: materials.chapterSummariesText };
+  const prompt = promptWithinRoom(settings, project, room, passage, (persona, settingCards) =>
+    buildDeviationCheckPrompt({ persona, settingCards, ...materials }),
+  );
   warnIfPromptOverBudget(ctx, NAME, prompt.system, prompt.user);
   const request = {
     ...prompt,
     label: NAME,
     category: NAME,
-    temperature: getSettings(ctx).temperaturePolish,
+    temperature: settings.temperaturePolish,
     tier: "cheap",
     maxTokens: REPORT_MAX_TOKENS,
     autoContinue: true,
   } as const;
   return generateChecked(ctx, project, request, {
     read(reply) {
-      const report = parseDeviationReport(generatedLedger(reply));
+      const report = parseDeviationReport(withPlainFields(generatedDocument(reply)));
       const [problem] = validateDeviationReport(report);
       return problem === undefined ? { content: renderDeviationReport(report) } : { problem };
     },

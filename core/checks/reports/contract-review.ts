@@ -5,6 +5,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
 import { withCommandLock, withProject } from "../../ai/command-kit.ts";
 import { textTokenBudget } from "../../ai/context/text-budget.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
 import { type WrittenChapter, writtenOutlineChapters } from "../../chapters/written-chapters.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { buildContractReviewPrompt } from "../../craft/prompts/contract-review.ts";
@@ -17,6 +18,7 @@ import { CONTRACT_REPORT, reviewWithReport } from "./report-review.ts";
 export const OPENING_CHAPTERS = 3;
 /** The text is never cut below this. */
 const MIN_TEXT_TOKENS = 2000;
+const SEPARATOR = "\n\n";
 
 type ContractScope = "opening" | "all";
 
@@ -70,17 +72,24 @@ function contractPrompt(ctx: ProjectContext, project: Project, chapters: readonl
     const outlineExcerpt = volume && buildOutlineExcerpt(volume, 0);
     return buildContractReviewPrompt({ persona, rangeLabel, chaptersText, outlineExcerpt, truncatedNote });
   };
-  const whole = blocks.join("\n\n");
-  const prompt = build(chapters.length, whole);
-  const sent = headByTokens(whole, textTokenBudget(ctx, prompt, whole, MIN_TEXT_TOKENS));
-  if (sent.length === whole.length) return prompt;
-  ctx.adapter.notify.warn(`评估范围超出上下文预算，本次只评估了前 ${sent.length}/${whole.length} 字。`);
+  const length = blocks.reduce((sum, block) => sum + block.length + SEPARATOR.length, -SEPARATOR.length);
+  // Beyond this nothing can fit, and joining all of a long book would hold up the page.
+  const most = 4 * Math.max(MIN_TEXT_TOKENS, getSettings(ctx).contextTokenBudget);
+  let text = "";
+  for (const block of blocks) {
+    if (text.length > most) break;
+    text += (text && SEPARATOR) + block;
+  }
+  const prompt = build(chapters.length, text);
+  const sent = headByTokens(text, textTokenBudget(ctx, prompt, text, MIN_TEXT_TOKENS));
+  if (sent.length === length) return prompt;
+  ctx.adapter.notify.warn(`评估范围超出上下文预算，本次只评估了前 ${sent.length}/${length} 字。`);
   let start = 0;
   const begun = blocks.filter((block) => {
     const isSent = start < sent.length;
-    start += block.length + 2;
+    start += block.length + SEPARATOR.length;
     return isSent;
   });
-  const note = `（注意：开篇正文因上下文预算限制只保留前 ${sent.length} 字，全文 ${whole.length} 字；只评估下面给出的部分，不要对未给出的部分下结论。）`;
+  const note = `（注意：开篇正文因上下文预算限制只保留前 ${sent.length} 字，全文 ${length} 字；只评估下面给出的部分，不要对未给出的部分下结论。）`;
   return build(begun.length, sent, note);
 }

@@ -1,6 +1,6 @@
 /** What a deviation check reads of the book. Much of a long book has no room in one request: the latest stays. */
 import type { Project } from "../../../src/platform/book/project.ts";
-import { parseFandomArchive } from "../../project/bible/fandom-archive.ts";
+import { parseFandomArchive, sourceWorkTitle } from "../../project/bible/fandom-archive.ts";
 import { parseSynopsis } from "../../project/bible/storyline.ts";
 import { isVolumeSummaryStale } from "../../project/ledgers/volume-summaries.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
@@ -92,7 +92,7 @@ export function gatherDeviationMaterials(project: Project, written: readonly Out
     warnings.push(`主线偏差体检材料收窄：${notes.join("；")}。可精简 fandom.md 的事件台账或大纲后重跑。`);
   }
   return {
-    sourceWork: archive.source,
+    sourceWork: sourceWorkTitle(archive),
     eventsText: events.text,
     ...(turningPoints && { turningPoints }),
     ...(outlineBriefs && { outlineBriefs }),

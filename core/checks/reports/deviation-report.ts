@@ -65,7 +65,7 @@ function firstLine(value: string): string {
 }
 
 function readNormalEvent(line: string): { event: string; note: string } | undefined {
-  const written = line.trim().replace(/^[-*]/, "").trim();
+  const written = withoutBold(line.trim()).replace(/^[-*]/, "").trim();
   const colon = written.search(/[：:]/);
   const event = written.slice(0, Math.max(0, colon)).trim();
   const note = written.slice(colon + 1).trim();

@@ -4,7 +4,6 @@
  */
 import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
-import { collectPersonaDocs, writeProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { loadProjectCached } from "../../../src/platform/book/project-loader.ts";
 import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import { isFileMissing } from "../../../src/platform/book/text-files.ts";
@@ -27,11 +26,12 @@ import {
 } from "../../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { NO_DRIFT_MARKER } from "../../project/review/report-terms.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
 import { failureClause } from "../../text/failure-text.ts";
-import { withoutBold } from "../../text/generated-document.ts";
+import { replyLines } from "../../text/generated-document.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
+import { promptWithinBudget } from "../passage-canon.ts";
 import { parseDriftLines, renderDriftReport } from "./drift-report.ts";
+import { saveReport } from "./report-files.ts";
 import { DRIFT_PROPOSAL_PREFIX } from "./sync-proposals.ts";
 
 const REPLY_MAX_TOKENS = 2048;
@@ -75,13 +75,12 @@ export async function maybeCheckOutlineDrift(
 
   const id = chapterId(project, writtenIndex);
   const range = { recapFrom: first.index, checkedThrough: writtenIndex, totalPending: pending.length };
-  const prompt = buildOutlineDriftPrompt({
-    persona: collectPersonaDocs(project, { includeStyle: false }),
-    ...range,
-    recapText: formatRecapLines(recap),
-    volumeNoteText: renderVolumeNoteText(volumeOfChapter(project.outline, writtenIndex)?.note),
-    upcomingText: formatUpcomingSummaries(upcoming),
-  });
+  const recapText = formatRecapLines(recap);
+  const upcomingText = formatUpcomingSummaries(upcoming);
+  const volumeNoteText = renderVolumeNoteText(volumeOfChapter(project.outline, writtenIndex)?.note);
+  const prompt = promptWithinBudget(getSettings(ctx), project, { summary: upcomingText, text: recapText }, (persona) =>
+    buildOutlineDriftPrompt({ persona, ...range, recapText, volumeNoteText, upcomingText }),
+  );
   let reply: ChatResult | undefined;
   let failure: unknown;
   try {
@@ -100,14 +99,14 @@ export async function maybeCheckOutlineDrift(
     return;
   }
 
-  const text = withoutBold(stripCodeFence(reply.text));
+  const text = replyLines(reply.text).join("\n");
   const items = parseDriftLines(text);
   if (items.length === 0 && !text.includes(NO_DRIFT_MARKER)) {
     notify.warn("漂移检测输出无法解析（既无条目也未声明「无漂移」），本次不更新报告与游标，下轮再检。");
     return;
   }
   const report = renderDriftReport({ ...range, upcomingCount: upcoming.length, items });
-  await writeProjectDoc(project, "outlineDrift", report);
+  await saveReport(project, "outlineDrift", report);
   // What he dismissed was in the last report. The same chapter may have another conflict now.
   const ignoredIssues = project.meta.ignoredIssues.filter((issue) => !issue.startsWith(DRIFT_PROPOSAL_PREFIX));
   await saveProjectMeta(project, { ...project.meta, ignoredIssues, driftCheckedThrough: writtenIndex });

@@ -1,5 +1,6 @@
 /** "outline-drift.md": planned chapters that no longer fit what has been written. Each check writes the report anew. */
 import { DRIFT_KINDS, type DriftKind } from "../../project/review/report-terms.ts";
+import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import { splitLines } from "../../text/lines.ts";
 
 export interface DriftItem {
@@ -52,12 +53,15 @@ export function parseDriftLines(text: string): DriftItem[] {
     .sort((a, b) => a.chapterIndex - b.chapterIndex);
 }
 
+const CHAPTER_RE = new RegExp(`^第\\s?(${NUMERAL_PATTERN})(?:[~～—-]第?${NUMERAL_PATTERN})?\\s?章`);
+
 /** Cut at its bars: one pattern for the whole line takes minutes over a long row of blanks. */
 function readItem(line: string): DriftItem | undefined {
   const [first, second, third] = [...line.matchAll(/[｜|]/g)].map(({ index }) => index);
   if (first === undefined || second === undefined || third === undefined) return undefined;
   const part = (start: number, end?: number) => line.slice(start, end).trim();
-  const chapter = /^第([0-9]+)章$/.exec(
+  // Models copy the title along, 第12章《夜雨》, or have one finding for two chapters, 第12~13章.
+  const chapter = CHAPTER_RE.exec(
     part(0, first)
       .replace(/^(?:[-*•]|\d+[.、)])/, "")
       .trim(),
@@ -68,7 +72,7 @@ function readItem(line: string): DriftItem | undefined {
     .replace(/^建议\s*[：:]/, "")
     .trim();
   if (!chapter || !kind || !detail || !suggestion) return undefined;
-  return { chapterIndex: Number(chapter), kind, detail, suggestion };
+  return { chapterIndex: parseChineseNumber(chapter) ?? 0, kind, detail, suggestion };
 }
 
 /** `checkedThrough` is 0 for a text that is no report. */

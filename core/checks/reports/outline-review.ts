@@ -1,21 +1,17 @@
 /** The outline, judged by an editor before chapters are written from it, and revised by what he said. */
 import type { Project } from "../../../src/platform/book/project.ts";
-import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { INSTRUCTION_MAX } from "../../ai/author-text.ts";
 import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
 import { hostCommands, plannedTotalWithWarn, withCommandLock, withProject } from "../../ai/command-kit.ts";
-import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { analyzePlotDiversity, renderPlotDiversity } from "../../craft/plot/plot-diversity.ts";
 import type { Prompt } from "../../craft/prompt.ts";
-import { buildOutlineReviewPrompt } from "../../craft/prompts/outline-review.ts";
-import { describeLedgerEntries } from "../../project/ledgers/foreshadow-lines.ts";
-import { serializeOutline } from "../../project/outline/outline-document.ts";
-import { isPlaceholderOutline, outlineChapters } from "../../project/outline/outline-model.ts";
+import { isPlaceholderOutline } from "../../project/outline/outline-model.ts";
 import { outlineReviewInstruction, parseOutlineReview } from "../../project/review/plan-reports.ts";
 import { OUTLINE_REVIEW_VERDICTS } from "../../project/review/report-terms.ts";
 import { cutToLength } from "../../text/word-count.ts";
+import { outlineReviewRequest } from "./outline-review-request.ts";
 import { OUTLINE_REPORT, reviewToReviseBy, reviewWithReport } from "./report-review.ts";
 
 const REVISE_ANYWAY = "仍要修订大纲";
@@ -44,20 +40,8 @@ function hasOutline({ outline }: Project): boolean {
 }
 
 function outlinePrompt(ctx: ProjectContext, project: Project): Prompt {
-  const { outline, foreshadow, premise } = project;
-  const total = outlineChapters(outline).length;
-  const prompt = buildOutlineReviewPrompt({
-    persona: collectPersonaDocs(project, { includeStyle: false }),
-    scopeLabel: `全书大纲（${outline.volumes.length} 卷，共 ${total} 章）`,
-    plannedTotal: Math.max(
-      plannedTotalWithWarn(premise, (message) => ctx.adapter.notify.warn(message)),
-      total,
-    ),
-    outlineText: serializeOutline(outline),
-    foreshadowText: describeLedgerEntries(foreshadow, total),
-  });
-  warnIfPromptOverBudget(ctx, "大纲评审", prompt.system, prompt.user);
-  return prompt;
+  const plannedTotal = plannedTotalWithWarn(project.premise, (message) => ctx.adapter.notify.warn(message));
+  return outlineReviewRequest(ctx, project, project.outline, { name: "大纲评审", plannedTotal });
 }
 
 export async function reviseOutlineByReview(ctx: ProjectContext, isBatchRunning: () => boolean): Promise<void> {

@@ -12,6 +12,7 @@ import { getSettings } from "../../ai/settings/settings-model.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { validateContractReview } from "../../project/review/contract-report.ts";
 import { validateOutlineReview, validateSynopsisReview } from "../../project/review/plan-reports.ts";
+import { withPlainFields } from "../../project/review/report-reply.ts";
 import { stripCodeFence } from "../../text/code-fence.ts";
 import { generatedDocument } from "../../text/generated-document.ts";
 import { sectionTitles } from "../../text/markdown-sections.ts";
@@ -118,8 +119,9 @@ function generateReport(
   } as const;
   return generateChecked(ctx, project, request, {
     read(reply) {
-      const document = generatedDocument(reply);
-      const content = titled.test(stripCodeFence(reply)) ? document : `# ${title}\n\n${document}`;
+      const document = withPlainFields(generatedDocument(reply));
+      const isTitled = /^# /.test(document) || titled.test(stripCodeFence(reply));
+      const content = isTitled ? document : `# ${title}\n\n${document}`;
       const problem = reportProblem(report, content);
       return problem === undefined ? { content } : { problem };
     },

@@ -1,11 +1,13 @@
 /** The story line, judged by an editor before an outline is made of it, and revised by what he said. */
 import type { Project } from "../../../src/platform/book/project.ts";
-import { collectPersonaDocs, readProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import { readProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { INSTRUCTION_MAX } from "../../ai/author-text.ts";
 import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
 import { hostCommands, plannedTotalWithWarn, withCommandLock, withProject } from "../../ai/command-kit.ts";
 import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
+import { promptRoom } from "../../ai/model-limits.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { buildSynopsisReviewPrompt } from "../../craft/prompts/storyline-review.ts";
 import { hasSynopsisMainline, parseSynopsis } from "../../project/bible/storyline.ts";
@@ -16,6 +18,7 @@ import {
 } from "../../project/review/plan-reports.ts";
 import { SYNOPSIS_REVIEW_VERDICTS } from "../../project/review/report-terms.ts";
 import { cutToLength } from "../../text/word-count.ts";
+import { promptWithinRoom } from "../passage-canon.ts";
 import { reviewToReviseBy, reviewWithReport, SYNOPSIS_REPORT } from "./report-review.ts";
 
 export async function synopsisReview(ctx: ProjectContext, isBatchRunning: () => boolean): Promise<void> {
@@ -42,11 +45,13 @@ async function storylinePrompt(ctx: ProjectContext, project: Project): Promise<P
     notify.warn("故事主线内容为空，无法评审。");
     return undefined;
   }
-  const prompt = buildSynopsisReviewPrompt({
-    persona: collectPersonaDocs(project, { includeStyle: false }),
-    synopsisText: renderSynopsisForReview(synopsis),
-    plannedTotal: plannedTotalWithWarn(project.premise, (message) => notify.warn(message)),
-  });
+  const synopsisText = renderSynopsisForReview(synopsis);
+  const plannedTotal = plannedTotalWithWarn(project.premise, (message) => notify.warn(message));
+  const settings = getSettings(ctx);
+  const room = promptRoom(settings, "planning", settings.maxOutputTokens);
+  const prompt = promptWithinRoom(settings, project, room, { text: synopsisText }, (persona, settingCards) =>
+    buildSynopsisReviewPrompt({ persona, settingCards, synopsisText, plannedTotal }),
+  );
   warnIfPromptOverBudget(ctx, "主线评审", prompt.system, prompt.user);
   return prompt;
 }

@@ -12,26 +12,37 @@ import {
   type OutlineVolume,
   outlineChapters,
 } from "../../project/outline/outline-model.ts";
+import { outlineReplyLines, VOLUME_NUMBER_RE } from "../../project/outline/outline-reply.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { reuseChapterIds } from "../../project/outline/structure-ops.ts";
 import { parseChineseNumber } from "../../text/chinese-number.ts";
-import { withoutFenceLines } from "../../text/code-fence.ts";
-import { plainLines } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
+import { withKnownTitles } from "../../text/reply-headings.ts";
 
 /**
  * The volumes of a reply; nothing when it isn't made of volumes with chapters. Volume headings alone would be read as
  * chapters, and chapters outside any volume would become one of their own and come into the book a second time.
  */
 export function parseOutlinePatch(reply: string, currentText: string): Outline | undefined {
-  // A title in bold would be another volume's, with chapters of its own.
-  const patch = plainLines(withoutFenceLines(reply)).join("\n");
+  // A title in another form would be another volume's, with chapters of its own.
+  const titles = parseOutline(currentText).volumes.map(({ title }) => title);
+  const patch = belowVolumes(withKnownTitles(outlineReplyLines(reply).join("\n"), titles), titles);
   const { firstVolume, firstChapter } = headingLevels(patch);
   if (firstChapter < 0) return undefined;
   const isInVolumes = firstVolume >= 0 && firstVolume < firstChapter;
   const current = headingLevels(currentText);
   const hasVolumes = current.firstChapter >= 0 && current.firstVolume >= 0;
   return isInVolumes || !hasVolumes ? parseOutline(patch) : undefined;
+}
+
+/** Some models set chapters on the level of their volume. */
+function belowVolumes(text: string, titles: readonly string[]): string {
+  const lines = splitLines(text);
+  const isVolume = (title: string) => titles.includes(title) || VOLUME_NUMBER_RE.test(title);
+  const isFlat = !lines.some((line) => line.startsWith("### ")) && lines.some((line) => isVolume(line.slice(3)));
+  return isFlat
+    ? lines.map((line) => (line.startsWith("## ") && !isVolume(line.slice(3)) ? `#${line}` : line)).join("\n")
+    : text;
 }
 
 function headingLevels(text: string): { firstVolume: number; firstChapter: number } {
@@ -155,10 +166,14 @@ export function outlineNamedIn(instruction: string, outline: Outline): string | 
       if (volume.chapters.some(({ index }) => index >= from && index <= to)) named.add(volume);
     }
   }
-  if (named.size === 0) return undefined;
-  return outline.volumes
+  return named.size > 0 ? outlineShowing(named, outline) : undefined;
+}
+
+/** These volumes whole, and of the others the headings. */
+export function outlineShowing(shown: ReadonlySet<OutlineVolume>, { volumes }: Outline): string {
+  return volumes
     .map((volume) => {
-      if (named.has(volume)) return serializeOutline({ title: "", volumes: [volume] }).trim();
+      if (shown.has(volume)) return serializeOutline({ title: "", volumes: [volume] }).trim();
       const [first, last] = [volume.chapters[0], volume.chapters.at(-1)];
       return first && last ? `## ${volume.title}\n（第${first.index}~${last.index}章，略）` : `## ${volume.title}`;
     })

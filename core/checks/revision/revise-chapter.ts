@@ -9,11 +9,15 @@ import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
 import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { revisionMaxTokens, withCommandLock, withProject } from "../../ai/command-kit.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
+import { longestReply } from "../../ai/model-limits.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile, reportAdoptedTruncated } from "../../ai/task-reports.ts";
 import { resolveOutlineChapter, sanitizeChapterRef } from "../../chapters/chapter-reference.ts";
 import { runChapterLedger } from "../../chapters/ledger/chapter-ledger.ts";
 import { confirmChapterOverwrite } from "../../chapters/overwrite-guard.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
+import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
+import { generatedProse } from "../../text/generated-document.ts";
+import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { promptForPassage } from "../passage-canon.ts";
 import { buildRevisionPrompt } from "./revision-prompt.ts";
@@ -45,6 +49,7 @@ export async function runChapterRevision(
   instruction: string,
 ): Promise<boolean> {
   const { notify } = ctx.adapter;
+  if (!(await followOutlineText(ctx, project))) return false;
   // A text is written: where there is an id, the number must not lead to another chapter.
   const { id, index: number } = sanitizeChapterRef(reference.id, reference.index) ?? {};
   const found = await resolveOutlineChapter(project, id ? { id } : { index: number }).catch(() => undefined);
@@ -60,6 +65,11 @@ export async function runChapterRevision(
     return false;
   }
 
+  if (estimateTokens(text) > longestReply(getSettings(ctx))) {
+    notify.warn(`第${index}章太长，AI 一次写不完整章，正文没有改动。请在正文里选中要改的段落，一段段改写。`);
+    return false;
+  }
+
   const label = `AI 修改 · 第${index}章 ${title}`;
   let revised: string | undefined;
   const chosen = await runCandidates(ctx, openCandidates, {
@@ -71,7 +81,7 @@ export async function runChapterRevision(
     original: text,
     maxTokens: revisionMaxTokens(text),
     save: async (adopted) => {
-      const next = stripCodeFence(adopted.text);
+      const next = generatedProse(adopted.text);
       if (adopted.truncated && !(await confirmTruncated(ctx, index))) {
         const message = (path: string) =>
           `已放弃写入，第${index}章保持不变；修改稿原样保存到 ${path}，可核对后手动粘贴。`;

@@ -3,7 +3,7 @@
  * a model only writes the sections that it changes.
  */
 import type { Project } from "../../../src/platform/book/project.ts";
-import { collectPersonaDocs, docPath } from "../../../src/platform/book/project-docs.ts";
+import { docPath } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
@@ -13,17 +13,22 @@ import { revisionMaxTokens, withCommandLock, withProject } from "../../ai/comman
 import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
 import { reviewDocument } from "../../ai/generation/document-generation.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
+import { promptRoom } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile, reportAdoptedTruncated } from "../../ai/task-reports.ts";
+import { estimatePromptTokens } from "../../ai/usage/cost-notice.ts";
+import type { Prompt } from "../../craft/prompt.ts";
 import { addMissingCastEntries } from "../../project/bible/character-cards.ts";
 import { hasRealContent } from "../../project/bible/new-book-documents.ts";
 import { hasSynopsisMainline, parseSynopsis } from "../../project/bible/storyline.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToLength } from "../../text/word-count.ts";
+import { promptWithinRoom } from "../passage-canon.ts";
 import { lacksStorylineSection } from "./revise-storyline.ts";
 import { buildRevisionPrompt, REVISION_LABELS, type RevisableDoc } from "./revision-prompt.ts";
 import { assessRevisionRisk } from "./revision-risk.ts";
 import { mergeSectionPatchDraft, type SectionReply } from "./section-revision.ts";
+import { excerptOf, type ShownSections, sectionsNamedIn } from "./shown-sections.ts";
 
 /** From here on one version fewer is written: each costs as much as the whole document. */
 const LARGE_DOC_TOKENS = 6000;
@@ -36,6 +41,8 @@ export async function reviseProjectDoc(
   openCandidates: CandidatePanelFactory,
   kind: RevisableDoc,
   instruction: string,
+  /** The only sections that it is about. */
+  sections?: ShownSections,
 ): Promise<void> {
   await withProject(ctx, async (project) => {
     const wanted = cutToLength(instruction.trim(), INSTRUCTION_MAX);
@@ -44,7 +51,7 @@ export async function reviseProjectDoc(
       return;
     }
     if (kind !== "outline") {
-      await withCommandLock(ctx, () => reviseDocument(ctx, openCandidates, project, kind, wanted));
+      await withCommandLock(ctx, () => reviseDocument(ctx, openCandidates, project, kind, wanted, sections));
       return;
     }
     const { runOutlineRevision } = await import("./revise-outline.ts");
@@ -58,6 +65,7 @@ async function reviseDocument(
   project: Project,
   kind: SectionedDoc,
   instruction: string,
+  sections: ShownSections | undefined,
 ): Promise<void> {
   const { notify } = ctx.adapter;
   const name = REVISION_LABELS[kind];
@@ -69,13 +77,18 @@ async function reviseDocument(
     return;
   }
 
-  const persona = collectPersonaDocs(project, { includeStyle: false });
-  const prompt = buildRevisionPrompt({ kind, persona, currentText: current, instruction });
+  const request = buildRequest(ctx, project, { kind, current, instruction, sections });
+  if (!request) {
+    const subject = kind === "characters" ? "人物" : "小节";
+    notify.warn(`${name}太长，AI 一次读不完，这次没有改动。请在修改要求里写出要改的${subject}名，一次少点几个。`);
+    return;
+  }
+  const { prompt, shown } = request;
   warnIfPromptOverBudget(ctx, label, prompt.system, prompt.user);
   const { candidateCount } = getSettings(ctx);
   const replies = new Map<string, SectionReply>();
   let added: string[] | undefined;
-  const chosen = await runCandidates(ctx, showMergedDocuments(openCandidates, current, kind, replies), {
+  const chosen = await runCandidates(ctx, showMergedDocuments(openCandidates, current, { kind, shown }, replies), {
     ...prompt,
     label,
     category: "AI 修改",
@@ -84,7 +97,8 @@ async function reviseDocument(
     count: estimateTokens(current) < LARGE_DOC_TOKENS ? candidateCount : Math.max(1, candidateCount - 1),
     save: async ({ text, truncated }) => {
       const reply = replies.get(text);
-      const make = (present: string) => withCast(reply ? mergeSectionPatchDraft(present, reply, kind) : text, kind);
+      const make = (present: string) =>
+        withCast(reply ? mergeSectionPatchDraft(present, reply, kind, shown) : text, kind);
       const draft = make(current);
       if (draft.doc.trim() === current.trim()) {
         notify.info(`AI 没有返回可识别的改动，${name}保持不变。可换更具体的修改要求再试。`);
@@ -124,6 +138,38 @@ async function reviseDocument(
   reportAdoptedTruncated(ctx, chosen.truncated);
 }
 
+interface DocumentRevision {
+  kind: SectionedDoc;
+  current: string;
+  instruction: string;
+  sections: ShownSections | undefined;
+}
+
+/** With the document whole or, where no model reads that much, with what the instruction names of it; nothing if that fails. */
+function buildRequest(
+  ctx: ProjectContext,
+  project: Project,
+  { kind, current, instruction, sections }: DocumentRevision,
+): { prompt: Prompt; shown: ShownSections | undefined } | undefined {
+  const settings = getSettings(ctx);
+  const room = promptRoom(settings, "cheap", revisionMaxTokens(current));
+  const build = (limit: number, currentText: string, scopeNote?: string) =>
+    promptWithinRoom(settings, project, limit, { summary: instruction, text: currentText }, (persona, settingCards) =>
+      buildRevisionPrompt({ kind, persona, settingCards, currentText, instruction, scopeNote }),
+    );
+  const fits = ({ system, user }: Prompt) => estimatePromptTokens(system, user) <= room;
+  if (!sections && estimateTokens(current) <= room) {
+    const prompt = build(room, current);
+    if (fits(prompt)) return { prompt, shown: undefined };
+  }
+  const shown = sections ?? sectionsNamedIn(instruction, current, project.entities, kind === "characters");
+  if (shown.size === 0) return undefined;
+  const note = "全文太长：只给出这次要改的小节，其余各节只列标题，一律不要输出";
+  // What is no longer whole keeps to the author's budget, if it can.
+  const prompt = build(settings.contextTokenBudget, excerptOf(current, shown), note);
+  return fits(prompt) ? { prompt, shown } : undefined;
+}
+
 function withCast(text: string, kind: SectionedDoc): { doc: string; added: string[] } {
   return kind === "characters" ? addMissingCastEntries(text) : { doc: text, added: [] };
 }
@@ -142,7 +188,7 @@ async function confirmRisk(ctx: ProjectContext, name: string, warnings: readonly
 function showMergedDocuments(
   open: CandidatePanelFactory,
   current: string,
-  kind: SectionedDoc,
+  { kind, shown }: { kind: SectionedDoc; shown: ShownSections | undefined },
   replies: Map<string, SectionReply>,
 ): CandidatePanelFactory {
   return (request) => {
@@ -152,7 +198,7 @@ function showMergedDocuments(
       appendDelta: () => {},
       finishCandidate: (index, text, truncated) => {
         const reply = { text, truncated };
-        const merged = mergeSectionPatchDraft(current, reply, kind);
+        const merged = mergeSectionPatchDraft(current, reply, kind, shown);
         replies.set(merged, reply);
         panel.finishCandidate(index, merged, truncated);
       },

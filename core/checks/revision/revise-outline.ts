@@ -1,6 +1,6 @@
 /** Changes the outline by an instruction, volume by volume, and moves the written chapters along with it. */
 import type { Project } from "../../../src/platform/book/project.ts";
-import { collectPersonaDocs, docPath } from "../../../src/platform/book/project-docs.ts";
+import { docPath } from "../../../src/platform/book/project-docs.ts";
 import { clearReviewFingerprints } from "../../../src/platform/book/project-meta.ts";
 import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
@@ -8,19 +8,22 @@ import { revisionMaxTokens } from "../../ai/command-kit.ts";
 import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
 import type { GenerationRequest } from "../../ai/generation/generation-types.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
-import { clampMaxTokens, contextWindowForModel, type ModelTier, modelForTier } from "../../ai/model-limits.ts";
+import { type ModelTier, promptRoom } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile } from "../../ai/task-reports.ts";
 import { estimatePromptTokens } from "../../ai/usage/cost-notice.ts";
+import type { Prompt } from "../../craft/prompt.ts";
 import { type OutlineCommitHooks, reviewOutlinePlan } from "../../planning/outline/commit-outline.ts";
 import { syncOutlineForeshadowFromBeats } from "../../planning/outline/foreshadow-sync.ts";
 import { autoOutlineRecheck } from "../../planning/outline/outline-recheck.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
-import { isPlaceholderOutline, outlineChapters } from "../../project/outline/outline-model.ts";
+import { isPlaceholderOutline, type Outline, outlineChapters } from "../../project/outline/outline-model.ts";
 import { type PreparedOutline, prepareApplyOutline } from "../../project/restructure/outline-commit.ts";
 import { failureText } from "../../text/failure-text.ts";
+import { estimateTokens } from "../../text/token-budget.ts";
+import { promptWithinRoom } from "../passage-canon.ts";
 import { dropPatchCopy, generatePatch } from "./generate-patch.ts";
-import { mergeOutlinePatch, outlineNamedIn, parseOutlinePatch } from "./outline-patch.ts";
+import { mergeOutlinePatch, outlineNamedIn, outlineShowing, parseOutlinePatch } from "./outline-patch.ts";
 import { buildRevisionPrompt, OUTLINE_PATCH_CONTINUATION_HINT } from "./revision-prompt.ts";
 
 interface OutlineRevisionOptions {
@@ -50,7 +53,8 @@ export async function runOutlineRevision(
     notify.warn("还没有大纲内容，请先生成后再让 AI 修改。");
     return;
   }
-  const request = revisionRequest(ctx, project, currentText, instruction, { ...options, label });
+  const request = await revisionRequest(ctx, project, currentText, instruction, { ...options, label });
+  if (!request) return;
 
   await offerVersions(
     async () => {
@@ -100,24 +104,39 @@ function commitHooks(
   };
 }
 
-function revisionRequest(
+/** Nothing when there is no asking for it; the author then knows why. */
+async function revisionRequest(
   ctx: ProjectContext,
   project: Project,
   whole: string,
   instruction: string,
   { label, temperature, tier = "cheap" }: OutlineRevisionOptions & { label: string },
-): GenerationRequest {
+): Promise<GenerationRequest | undefined> {
   const settings = getSettings(ctx);
-  const persona = collectPersonaDocs(project, { includeStyle: false });
-  const build = (currentText: string, scopeNote?: string) =>
-    buildRevisionPrompt({ kind: "outline", persona, currentText, instruction, ...(scopeNote && { scopeNote }) });
   const maxTokens = revisionMaxTokens(whole);
-  let prompt = build(whole);
-  const window = contextWindowForModel(modelForTier(settings, tier));
-  const needed = estimatePromptTokens(prompt.system, prompt.user) + clampMaxTokens(maxTokens, settings);
-  if (window !== undefined && needed > window) {
-    const named = outlineNamedIn(instruction, parseOutline(whole));
-    if (named) prompt = build(named, "全书太长：只给出修改要求点到的卷，其余各卷只列标题，一律不要输出");
+  const room = promptRoom(settings, tier, maxTokens);
+  const fits = ({ system, user }: Prompt) => estimatePromptTokens(system, user) <= room;
+  const build = (limit: number, currentText: string, scopeNote?: string) =>
+    promptWithinRoom(settings, project, limit, { summary: instruction, text: currentText }, (persona, settingCards) =>
+      buildRevisionPrompt({ kind: "outline", persona, settingCards, currentText, instruction, scopeNote }),
+    );
+  let prompt = estimateTokens(whole) <= room ? build(room, whole) : undefined;
+  if (!prompt || !fits(prompt)) {
+    const outline = parseOutline(whole);
+    const excerpt = outlineNamedIn(instruction, outline) ?? (await pickVolume(ctx, outline));
+    if (excerpt === undefined) return undefined;
+    // What is no longer whole keeps to the author's budget, if it can.
+    prompt = build(
+      settings.contextTokenBudget,
+      excerpt,
+      "全书太长：只给出这次要改的卷，其余各卷只列标题，一律不要输出",
+    );
+    if (!fits(prompt)) {
+      ctx.adapter.notify.warn(
+        "这次要改的卷太长，AI 一次读不完，大纲未改动。请在修改要求里少点几卷；单独一卷就太长的，先在大纲里分成几卷。",
+      );
+      return undefined;
+    }
   }
   warnIfPromptOverBudget(ctx, label, prompt.system, prompt.user);
   return {
@@ -131,6 +150,14 @@ function revisionRequest(
     maxTokens,
     continuationHint: OUTLINE_PATCH_CONTINUATION_HINT,
   };
+}
+
+/** For an instruction that says nothing of where. */
+async function pickVolume(ctx: ProjectContext, outline: Outline): Promise<string | undefined> {
+  const titles = outline.volumes.map(({ title }) => title);
+  const picked = await ctx.adapter.interaction.pick(titles, "全书大纲太长，AI 一次改一卷：选要改的卷");
+  const volume = outline.volumes.find(({ title }) => title === picked);
+  return volume && outlineShowing(new Set([volume]), outline);
 }
 
 /** The reply's volumes in the outline as it stands now, not as it was when the model began to write. */

@@ -79,6 +79,20 @@ test("a new chapter in the outline moves the written ones along, each with its t
   expect(book.leftovers()).toEqual([]);
 });
 
+test("what the author noted in his outline stays when a volume is revised", async () => {
+  const outline =
+    "# 雨夜\n\n> 每卷十章，别超。\n\n## 第一卷 起\n\n这一卷要写得冷。\n\n卷走向：逃。\n\n### 第1章 开端 <!-- cid:aaaaaaaa -->\n\n林舟进城。\n\n## 第二卷 承\n\n- 记得写雪\n\n### 第2章 追兵 <!-- cid:bbbbbbbb -->\n\n城门落锁。\n\n### 第3章 翻墙 <!-- cid:cccccccc -->\n\n翻墙而出。\n";
+  const book = await openBookAtWork({
+    files: { "outline.md": outline },
+    replies: ["## 第一卷 起\n卷走向：追。\n### 开端\n林舟出城。"],
+    answers: ["accept"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "第一卷改成追");
+  expect(book.read("outline.md")?.trimEnd()).toBe(
+    outline.replace("走向：逃", "走向：追").replace("林舟进城", "林舟出城").trimEnd(),
+  );
+});
+
 test.each([
   ["a volume without chapters", "## 第一卷 起\n本卷走向：乱。"],
   ["chat", "好的，大纲已经改好了。"],
@@ -102,6 +116,20 @@ test("of an outline too long for the model only the volume in question is sent",
   const request = book.requests[0]?.body.messages[1].content ?? "";
   expect([request.includes("雨还在下。"), request.includes("他走了。")]).toEqual([false, true]);
   expect(book.read("outline.md")).toMatch(/雨还在下。[\s\S]*他没有走。/);
+});
+
+test("an instruction for the whole of such an outline is for the volume that the author picks", async () => {
+  const outline = `# 雨夜\n\n## 第一卷 起\n\n### 开端\n${"雨还在下。".repeat(25_000)}\n\n## 第二卷 落\n\n### 出城\n他走了。\n`;
+  const book = await openBookAtWork({
+    files: { "outline.md": outline },
+    replies: ["## 第二卷 落\n### 出城\n他没有走。"],
+    answers: ["第二卷 落", "accept", "继续", "第一卷 起"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "节奏收紧");
+  expect(book.read("outline.md")).toMatch(/雨还在下。[\s\S]*他没有走。/);
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "节奏收紧");
+  expect(book.requests).toHaveLength(1);
+  expect(book.told().at(-1)).toMatch(/^这次要改的卷太长，AI 一次读不完，大纲未改动。/);
 });
 
 test("an outline that broke off is finished first, as long as the author wants it", async () => {
@@ -149,6 +177,22 @@ test.each([
   expect(book.requests).toEqual([]);
 });
 
+test("of a cast too long for the model only the people named are sent, and nobody else changes", async () => {
+  const card = (name: string) => `## ${name}\n\n- 身份：${"守灯。".repeat(15_000)}\n`;
+  const characters = `# 人物设定\n\n## 人物总览\n\n- 林舟：主角\n- 沈清：医女\n- 周九：船夫\n\n${card("林舟")}\n${card("沈清")}\n${card("周九")}`;
+  const book = await openBookAtWork({
+    files: { "characters.md": characters },
+    replies: ["## 更新：沈清\n- 身份：医女\n\n## 更新：林舟\n- 身份：不知道\n\n## 移除：周九"],
+    answers: ["仍要写入"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "characters", "都写得冷一些");
+  expect(book.told()).toEqual([
+    "人物设定太长，AI 一次读不完，这次没有改动。请在修改要求里写出要改的人物名，一次少点几个。",
+  ]);
+  await reviseProjectDoc(book.context, book.openCandidates, "characters", "沈清写得冷一些");
+  expect(book.read("characters.md")).toBe(characters.replace(card("沈清"), "## 沈清\n\n- 身份：医女\n"));
+});
+
 test("a long document is slimmed to what the author can pay for", async () => {
   const characters = `# 人物设定\n\n## 林舟\n${"守".repeat(1990)}\n`;
   const book = await openBookAtWork({
@@ -162,4 +206,26 @@ test("a long document is slimmed to what the author can pay for", async () => {
   expect(book.read("characters.md")).toContain("守夜人。");
   await slimCanon(book.context, book.openCandidates);
   expect(book.told().at(-1)).toBe("人物设定与世界观都已很精简，无需瘦身。");
+});
+
+test("a document that no reply can hold is slimmed section by section, the longest first", async () => {
+  const card = (name: string, length: number) => `## ${name}\n\n- 身份：${"守".repeat(length)}\n`;
+  const characters = `# 人物设定\n\n${card("林舟", 15_000)}\n${card("沈清", 10_000)}\n${card("周九", 10_000)}`;
+  const book = await openBookAtWork({
+    files: { "characters.md": characters },
+    replies: ["## 更新：沈清\n- 身份：医女\n\n## 更新：林舟\n- 身份：不知道"],
+    answers: [({ choices = [] }) => choices[0], ({ value = "" }) => value, "仍要写入"],
+  });
+  await slimCanon(book.context, book.openCandidates);
+  const request = book.requests[0]?.body.messages[1].content ?? "";
+  expect(request.split("## 作者的修改要求\n")[1]).toMatch(/^把给出的 1 个小节压缩到约 \d+ token/);
+  expect(book.read("characters.md")).toBe(characters.replace(card("沈清", 10_000), "## 沈清\n\n- 身份：医女\n"));
+});
+
+test("a chapter that no reply can hold isn't sent", async () => {
+  const book = await openBookAtWork({ settings: { autoContinueOnTruncate: false, maxOutputTokens: 1000 } });
+  await saveGeneratedChapter(book.project, 2, "追兵", "夜".repeat(1001));
+  await reviseChapter(book.context, book.openCandidates, idle, 2, "收紧");
+  expect(book.told().at(-1)).toBe("第2章太长，AI 一次写不完整章，正文没有改动。请在正文里选中要改的段落，一段段改写。");
+  expect(book.requests).toEqual([]);
 });

@@ -1,9 +1,11 @@
 /** Puts the sections that a model has changed into the document as it stands. */
 import { findBoldLabelBlocks, mergeBoldLabelBlocks } from "../../project/bible/volume-blocks.ts";
 import { mergeCanonSections, parseCanonSectionPatches } from "../../project/canon/section-patches.ts";
-import { withoutFenceLines } from "../../text/code-fence.ts";
+import { withChangeHeadings } from "../../project/ledgers/change-headings.ts";
+import { withoutRemarks } from "../../text/generated-document.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
 import { hasVolumeBlocks, type RevisableDoc } from "./revision-prompt.ts";
+import { changesOfShown, type ShownSections } from "./shown-sections.ts";
 
 const MAINLINE = "主线梗概";
 /** A text shorter than this share of the old one is a part of it, not a new version. */
@@ -15,15 +17,17 @@ export interface SectionReply {
   truncated: boolean;
 }
 
-/** The document with the reply's changes; as it was when there are none. */
+/** The document with the reply's changes; as it was when there are none. Absent `shown` means that the model saw all of it. */
 export function mergeSectionPatchDraft(
   current: string,
   { text, truncated }: SectionReply,
   kind: Exclude<RevisableDoc, "outline">,
+  shown?: ShownSections,
 ): string {
-  const unfenced = withoutFenceLines(text);
+  const unfenced = withChangeHeadings(withoutRemarks(text));
   const reply = truncated ? withoutBrokenPart(unfenced) : unfenced;
-  let ops = parseCanonSectionPatches(reply);
+  const all = parseCanonSectionPatches(reply);
+  let ops = shown ? changesOfShown(current, all, shown) : all;
   if (kind !== "synopsis") return mergeCanonSections(current, ops);
   if (ops.length === 0 && findBoldLabelBlocks(reply).length > 0) ops = [{ op: "update", name: MAINLINE, body: reply }];
   return mergeCanonSections(current, ops, { mergeBody: mergeStorylineBody });

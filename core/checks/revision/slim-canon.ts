@@ -2,8 +2,11 @@
 import { readProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { withProject } from "../../ai/command-kit.ts";
+import { characterDocument } from "../../ai/context/setting-cards.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
-import { estimateTokens } from "../../text/token-budget.ts";
+import { longestReply } from "../../ai/model-limits.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { reviseProjectDoc } from "./revise-document.ts";
 import { REVISION_LABELS } from "./revision-prompt.ts";
 
@@ -17,13 +20,40 @@ type SlimmableDoc = "characters" | "world";
 /** The revision that it starts takes the lock. */
 export async function slimCanon(ctx: ProjectContext, openCandidates: CandidatePanelFactory): Promise<void> {
   const wanted = await withProject(ctx, async (project) => {
-    const tokens = {
-      characters: estimateTokens(await readProjectDoc(project, "characters")),
-      world: estimateTokens(await readProjectDoc(project, "world")),
+    const texts = {
+      characters: await readProjectDoc(project, "characters"),
+      world: await readProjectDoc(project, "world"),
     };
-    return chooseTarget(ctx, tokens);
+    const tokens = { characters: estimateTokens(texts.characters), world: estimateTokens(texts.world) };
+    const target = await chooseTarget(ctx, tokens);
+    return target && { ...target, text: texts[target.kind] };
   });
-  if (wanted) await reviseProjectDoc(ctx, openCandidates, wanted.kind, buildSlimInstruction(wanted));
+  if (!wanted) return;
+  const { kind, tokens, target, text } = wanted;
+  const settings = getSettings(ctx);
+  if (tokens <= longestReply(settings)) {
+    await reviseProjectDoc(ctx, openCandidates, kind, buildSlimInstruction(wanted));
+    return;
+  }
+  const share = target / tokens;
+  const longest = longestSections(text, settings.maxOutputTokens / share);
+  const length = longest.reduce((sum, section) => sum + section.tokens, 0);
+  ctx.adapter.notify.info(
+    `${REVISION_LABELS[kind]}太长，AI 一次写不完：这次先精简最长的 ${longest.length} 节，之后再点一次会接着精简。`,
+  );
+  const instruction = `把给出的 ${longest.length} 个小节压缩到约 ${Math.round(length * share)} token（当前约 ${length} token）：去掉重复表述与流水账，小节一个不增、一个不删；关键设定、重要关系、与未回收伏笔相关的信息必须保留。`;
+  await reviseProjectDoc(ctx, openCandidates, kind, instruction, new Set(longest.map(({ title }) => title)));
+}
+
+/** At least one. The list of the cast is none of them: other documents follow it. */
+function longestSections(text: string, budget: number): { title: string; tokens: number }[] {
+  const sections = characterDocument(text).cards.map(({ title, section }) => ({
+    title,
+    tokens: estimateTokens(section),
+  }));
+  sections.sort((a, b) => b.tokens - a.tokens);
+  const taken = takeWithinBudget(sections, budget, ({ tokens }) => tokens);
+  return taken.length > 0 ? taken : sections.slice(0, 1);
 }
 
 interface SlimTarget {
