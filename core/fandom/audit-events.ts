@@ -111,7 +111,7 @@ async function requestAudit(ctx: ProjectContext, project: Project): Promise<Cano
   if (isSearchedHere) {
     const title = `${ACTION} · 联网检索（DeepSeek 搜索）`;
     const found = await interaction.withProgress({ title, cancellable: true }, (progress, signal) =>
-      searchSourceWork(ctx, settings, { sourceWork, signal, onProgress: (text) => progress.report(text) }),
+      searchSourceWork(ctx, { sourceWork, signal, onProgress: (text) => progress.report(text) }),
     );
     if (found.aborted) notify.info("已取消，原作档案未更新。");
     else if (!found.material) refuse(searchFailure(found.error));

@@ -4,7 +4,8 @@ import type { GenerationRequest, OneShotResult } from "../ai/generation/generati
 import { generateOnlyOneShot } from "../ai/generation/one-shot.ts";
 import { getSettings } from "../ai/settings/settings-model.ts";
 import type { Prompt } from "../craft/prompt.ts";
-import { stripCodeFence } from "../text/code-fence.ts";
+import { replyLines } from "../text/generated-document.ts";
+import { withKnownTitles } from "../text/reply-headings.ts";
 
 export async function askArchivist(
   ctx: ProjectContext,
@@ -14,7 +15,25 @@ export async function askArchivist(
 ): Promise<OneShotResult> {
   const { temperaturePlanning: temperature } = getSettings(ctx);
   const result = await generateOnlyOneShot(ctx, { tier: "planning", temperature, ...prompt, ...options }, signal);
-  return { ...result, text: stripCodeFence(result.text) };
+  return { ...result, text: archivistReply(result.text) };
+}
+
+const SECTION_TITLES = [
+  ...["总体判断", "遗漏人物", "错误修正", "误收条目", "原作关键事件", "原作红线"],
+  ...["原著信息", "势力与阵营", "关键设定", "关键剧情节点", "检索存疑"],
+];
+
+/** The reply as it was asked for: its readers know sections by their titles, entries by their dash, parts by "｜" alone. */
+export function archivistReply(reply: string): string {
+  const lines = replyLines(reply).map((line) =>
+    /^-? ?(?:名单|设定|事件|矛盾|相符|查不到)\s*\|/.test(line) ? line.replace(/\s*\|\s*/g, "｜") : line,
+  );
+  return withKnownTitles(lines.map(bulletedEntry).join("\n"), SECTION_TITLES);
+}
+
+/** "1. 楚子航：会长" */
+function bulletedEntry(line: string): string {
+  return line.replace(/^[0-9]{1,2}[.、．)]\s*(?=[^：:｜]{1,30}[：:｜])/, "- ");
 }
 
 /** The reply, where the author has not cancelled: that ends the whole pass, so it is thrown. */

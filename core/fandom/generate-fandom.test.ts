@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { type BookAtWork, openBookAtWork, type WorkOptions } from "../../testing/book-at-work.ts";
 import { DRAGON_WORK, type SourceDatabases, startSourceDatabases } from "../../testing/source-databases.ts";
 import { fandomTemplate } from "../project/bible/new-book-documents.ts";
-import { generateFandom } from "./generate-fandom.ts";
+import { generateFandom, runFandomGeneration } from "./generate-fandom.ts";
 import { researchBriefTemplate } from "./research-brief.ts";
 
 let databases: SourceDatabases;
@@ -71,6 +71,17 @@ test("a provider without search sends the author to his own brief first", async 
   await generateFandom(book.context);
   expect(book.requests[0]?.body.messages[1].content).toContain("- 原作者：江南");
   expect(book.told().at(-1)).toBe("已放弃本次生成，原作档案未更新。");
+});
+
+test("before there is a premise, nothing invites the model to make one up among the facts", async () => {
+  const book = await openFandomBook({
+    files: { "premise.md": "# 创作要求\n" },
+    settings: { fandomWebSearch: false },
+    replies: [ROSTER, SETTINGS, REVIEW],
+    answers: ["仍凭记忆生成", "accept"],
+  });
+  expect(await runFandomGeneration(book.context, book.project)).toBe(true);
+  expect(JSON.stringify(book.requests)).not.toContain("自行发挥");
 });
 
 test("what the author saves while he compares stays, and he sees it in a further comparison", async () => {

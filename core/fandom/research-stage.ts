@@ -168,8 +168,7 @@ async function searchByProgram(
   };
   const found = await interaction.withProgress(
     { title: "正在生成：原作档案 · 联网检索（DeepSeek 搜索）", cancellable: true },
-    (progress, signal) =>
-      searchSourceWork(ctx, getSettings(ctx), { sourceWork, signal, onProgress: (text) => progress.report(text) }),
+    (progress, signal) => searchSourceWork(ctx, { sourceWork, signal, onProgress: (text) => progress.report(text) }),
   );
   if (found.aborted) throw cancelledError();
   if (found.error instanceof LlmError && found.error.kind === "auth") throw found.error;

@@ -10,13 +10,18 @@ import { CANON_MAX_TOKENS, runExtractionFlow } from "../ai/generation/document-g
 import { buildExpectationSeedPrompt } from "../craft/prompts/ledger-seeds.ts";
 import {
   checkExpectations,
+  EXPECTATION_COLUMNS,
   EXPECTATION_LEDGER_NAME,
   type ExpectationCard,
   formatExpectationCheckSection,
   hasExpectationEntries,
+  TITLE_COLUMN,
   volumeHookBriefs,
 } from "../project/ledgers/expectations.ts";
 import { isPlaceholderOutline, outlineChapters } from "../project/outline/outline-model.ts";
+import { tidyReply } from "../text/generated-document.ts";
+import { splitLines } from "../text/lines.ts";
+import { withoutTables } from "../text/reply-tables.ts";
 
 /** Null without entries. Whoever knows the last written chapter passes it, which saves a listing of all chapters. */
 export async function buildExpectationCard(project: Project, currentChapter?: number): Promise<ExpectationCard | null> {
@@ -44,7 +49,7 @@ export async function generateExpectations(ctx: ProjectContext): Promise<boolean
       }),
       buildPrompt: () =>
         buildExpectationSeedPrompt(project.synopsis, volumeHookBriefs(project), plannedChapters(project)),
-      normalize: withLedgerTitle,
+      normalize: expectationLedgerOf,
       maxTokens: CANON_MAX_TOKENS,
       gate: {
         validate: () => [],
@@ -63,6 +68,31 @@ function plannedChapters({ outline, premise }: Project): number {
   return isPlaceholderOutline(outline) ? premise.chapterCount : outlineChapters(outline).length;
 }
 
-function withLedgerTitle(table: string): string {
+/** The ledger alone, under its title and in its columns: whoever reads it goes by their places. */
+export function expectationLedgerOf(reply: string): string {
+  const lines = splitLines(tidyReply(reply));
+  const text = lines
+    .slice(
+      Math.max(
+        0,
+        lines.findIndex((line) => /^[#|]/.test(line)),
+      ),
+    )
+    .join("\n");
+  const table = text.replace(/\s/g, "").includes(`|${EXPECTATION_COLUMNS.join("|")}|`) ? text : inOurColumns(text);
   return table.includes(EXPECTATION_LEDGER_NAME) ? `${table}\n` : `# ${EXPECTATION_LEDGER_NAME}\n\n${table}\n`;
+}
+
+function inOurColumns(text: string): string {
+  const row = (cells: readonly string[]) => `| ${cells.join(" | ")} |`;
+  const entries: string[] = [];
+  const around = withoutTables(text, (cells) => {
+    const textOf = (column: string) => cells.find(({ label }) => label === column)?.value ?? "";
+    if (textOf(TITLE_COLUMN)) entries.push(row(EXPECTATION_COLUMNS.map(textOf)));
+    return [];
+  });
+  if (entries.length === 0) return text;
+  return [around.trim(), "", row(EXPECTATION_COLUMNS), row(EXPECTATION_COLUMNS.map(() => "---")), ...entries]
+    .join("\n")
+    .trim();
 }

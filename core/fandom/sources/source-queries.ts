@@ -18,8 +18,7 @@ type BatchArguments = Parameters<typeof runWebSearchBatch>;
 
 export function searchSourceWork(
   ctx: BatchArguments[0],
-  settings: BatchArguments[1],
-  { sourceWork, ...options }: Omit<BatchArguments[2], "queries"> & { sourceWork: string },
+  { sourceWork, ...options }: Omit<BatchArguments[1], "queries"> & { sourceWork: string },
 ): ReturnType<typeof runWebSearchBatch> {
-  return runWebSearchBatch(ctx, settings, { ...options, queries: sourceWorkQueries(sourceWork) });
+  return runWebSearchBatch(ctx, { ...options, queries: sourceWorkQueries(sourceWork) });
 }

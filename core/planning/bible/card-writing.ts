@@ -15,6 +15,9 @@ import { nameKey } from "../../project/ledgers/name-keys.ts";
 import { generatedDocument } from "../../text/generated-document.ts";
 import { afterFirstLine, splitSections } from "../../text/markdown-sections.ts";
 
+/** The relation graph knows these lines by their dash. */
+const BARE_RELATION_RE = /^(?=[^\s#>|*0-9-][^\n：:]{0,30}[→↔][^\n]*[：:])/gm;
+
 /** Output cap of one card. */
 export const CARD_MAX_TOKENS = 2048;
 
@@ -23,10 +26,16 @@ export const CARD_MAX_TOKENS = 2048;
  * went on with "## " for a part of it, and writing it would empty the card that is there.
  */
 export function takeCardBody(reply: string, entry: CastEntry): string | undefined {
-  const { sections } = splitSections(generatedDocument(reply));
+  const { sections } = splitSections(generatedDocument(reply, castEntryNames(entry)));
   const names = new Set(castEntryNames(entry).map(nameKey));
-  const card = sections.find(({ heading }) => names.has(nameKey(heading)));
-  return (card && afterFirstLine(card.block)) || undefined;
+  const at = sections.findIndex(({ heading }) => names.has(nameKey(heading)));
+  const card = sections[at];
+  if (!card) return undefined;
+  // A card closes with the relations: on the level of the name, the sections up to them are its parts.
+  const closing = sections.findIndex(({ heading }, i) => i > at && heading.endsWith("关系"));
+  const parts = sections.slice(at + 1, closing + 1).map(({ block }) => `#${block}`);
+  const body = [afterFirstLine(card.block), ...parts].join("\n\n");
+  return body.replace(BARE_RELATION_RE, "- ") || undefined;
 }
 
 /** The heading of the card that is the entry's; his full name while he has none. */

@@ -12,6 +12,8 @@ import {
   type ExtractionFlowOptions,
   runExtractionFlow,
 } from "../../ai/generation/document-generation.ts";
+import { clampMaxTokens } from "../../ai/model-limits.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
 import {
   buildEntitiesExtractPrompt,
   buildTimelineExtractPrompt,
@@ -19,10 +21,19 @@ import {
 } from "../../craft/prompts/extraction.ts";
 import { buildForeshadowSeedPrompt } from "../../craft/prompts/ledger-seeds.ts";
 import { parseEntities, validateEntities } from "../../project/bible/entities.ts";
+import { type CanonSectionOp, isNoChangeSection, mergeCanonSections } from "../../project/canon/section-patches.ts";
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
-import { normalizeTimeline, parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
-import { generatedLedger } from "../../text/generated-document.ts";
+import { nameKey } from "../../project/ledgers/name-keys.ts";
+import { parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
+import { sectionSpans, splitSections } from "../../text/markdown-sections.ts";
+import { sectionBody } from "../../text/section-edits.ts";
+import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { CANON_CHAPTERS_MAX_TOKENS, fitChaptersToBudget, listWrittenChapters } from "../canon/chapter-window.ts";
+import { newProblems } from "../canon/new-problems.ts";
+import { generatedEntities, generatedForeshadowing, generatedTimeline } from "./generated-ledgers.ts";
+
+/** Of a ledger that is too long to be sent whole. */
+const EXCERPT_MAX_TOKENS = 6000;
 
 interface LedgerTarget {
   target: "foreshadowing" | "entities" | "timeline";
@@ -85,7 +96,7 @@ async function extractForeshadowLedger(ctx: ProjectContext, project: Project): P
       confirmOverwrite: "伏笔台账已有条目，继续会重新从故事主线生成整份台账（可在 diff 中拒绝，拒绝则原文件不变）。",
     }),
     buildPrompt: () => buildForeshadowSeedPrompt(project.synopsis),
-    normalize: generatedLedger,
+    normalize: generatedForeshadowing,
     gate: {
       validate: validateForeshadowLedger,
       isEmpty: (text) => parseForeshadowLedger(text).length === 0,
@@ -106,6 +117,9 @@ interface ChapterLedger extends Pick<ExtractionFlowOptions, "label" | "successMe
   noteEnd: string;
   buildPrompt(input: ExtractionInput): ReturnType<ExtractionFlowOptions["buildPrompt"]>;
   normalize(text: string): string;
+  /** What a request for further entries has to know of those that are there, in lines or sections, the oldest first. */
+  excerpt(text: string): string[];
+  name: string;
   count(text: string): number;
   /** The highest chapter that the ledger knows; 0 when it names none. */
   lastChapter(text: string): number;
@@ -123,7 +137,12 @@ function extractEntities(ctx: ProjectContext, project: Project): Promise<boolean
     confirmOverwrite: "实体词表已有条目，继续会重新生成整份词表（可在 diff 中拒绝，拒绝则原文件不变）。",
     noteEnd: "后续章节可在新章产生后再次提取并合并",
     buildPrompt: buildEntitiesExtractPrompt,
-    normalize: generatedLedger,
+    normalize: generatedEntities,
+    excerpt: (text) =>
+      parseEntities(text).map(
+        ({ title, aliases }) => `- ${title}${aliases.length > 0 ? `（${aliases.join("、")}）` : ""}`,
+      ),
+    name: "实体词表",
     count: (text) => parseEntities(text).length,
     lastChapter: (text) => Math.max(0, ...parseEntities(text).map(({ firstChapter = 0 }) => firstChapter)),
     validate: validateEntities,
@@ -141,11 +160,9 @@ function extractTimeline(ctx: ProjectContext, project: Project): Promise<boolean
     confirmOverwrite: "时间线已有事件，继续会重新生成整份时间线（可在 diff 中拒绝，拒绝则原文件不变）。",
     noteEnd: "后续章节可再次提取并合并",
     buildPrompt: buildTimelineExtractPrompt,
-    normalize: (reply) => {
-      const text = generatedLedger(reply);
-      // A chapter that can't be read would be written empty, and then nothing looked wrong any more.
-      return validateTimeline(text).length > 0 ? text : normalizeTimeline(text);
-    },
+    normalize: generatedTimeline,
+    excerpt: (text) => splitSections(text).sections.map(({ block }) => block),
+    name: "故事内时间线",
     count: (text) => parseTimeline(text).length,
     lastChapter: (text) => Math.max(0, ...parseTimeline(text).map(({ chapter }) => chapter ?? 0)),
     validate: validateTimeline,
@@ -157,7 +174,7 @@ function extractTimeline(ctx: ProjectContext, project: Project): Promise<boolean
 }
 
 async function extractFromChapters(ctx: ProjectContext, project: Project, ledger: ChapterLedger): Promise<boolean> {
-  const { kind, count, validate } = ledger;
+  const { kind, count } = ledger;
   const written = await listWrittenChapters(project);
   if (written.length === 0) {
     ctx.adapter.notify.info(ledger.noChapters);
@@ -166,17 +183,43 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
   const current = await readTextForUpdate(project.fs, docPath(project, kind));
   // Chapters without a new name leave no trace in the ledger itself.
   const lastRead = count(current) > 0 ? project.meta.ledgersReadThrough?.[kind] : undefined;
-  const readThrough = written.find(({ id, index }) => snapshotKey(id, index) === lastRead)?.index;
-  const { chaptersText, range, last } = nextChapters(written, readThrough ?? ledger.lastChapter(current));
+  const readThrough =
+    written.find(({ id, index }) => snapshotKey(id, index) === lastRead)?.index ?? ledger.lastChapter(current);
+  // A reply has room for the whole ledger and as much of new entries, or only for these.
+  const isLong = estimateTokens(current) > clampMaxTokens(CANON_MAX_TOKENS, getSettings(ctx)) / 2;
+  const { chaptersText, range, last } = nextChapters(written, readThrough, isLong && kind === "timeline");
+  if (!last) {
+    ctx.adapter.notify.info(`没有新章节可读：${ledger.name}已记到第 ${readThrough} 章。`);
+    return false;
+  }
   const note = range && `（正文较多，已截取${range}，共 ${written.length} 章；${ledger.noteEnd}）`;
+  const chapters = { chaptersText, chaptersNote: note };
   const isWritten = await runExtractionFlow(ctx, project, {
     kind,
     label: ledger.label,
     rawName: kind,
     current,
-    ...(count(current) > 0 && { confirmOverwrite: ledger.confirmOverwrite }),
-    buildPrompt: () => ledger.buildPrompt({ chaptersText, chaptersNote: note, current }),
-    normalize: ledger.normalize,
+    ...(isLong ? addEntries(ledger, chapters, current) : rewriteLedger(ledger, chapters, current)),
+    successMessage:
+      (isLong ? `${ledger.name}已记到第 ${last.index} 章。` : ledger.successMessage) +
+      (range && `正文较多，本次读了${range}（共 ${written.length} 章），再次提取会接着读。`),
+    maxTokens: CANON_MAX_TOKENS,
+  });
+  if (isWritten) {
+    const ledgersReadThrough = { ...project.meta.ledgersReadThrough, [kind]: snapshotKey(last.id, last.index) };
+    await saveProjectMeta(project, { ...project.meta, ledgersReadThrough });
+  }
+  return isWritten;
+}
+
+type LedgerChange = Pick<ExtractionFlowOptions, "buildPrompt" | "normalize" | "gate" | "confirmOverwrite">;
+
+function rewriteLedger(ledger: ChapterLedger, chapters: ExtractionInput, current: string): LedgerChange {
+  const { buildPrompt, normalize, count, validate, confirmOverwrite, emptyReason, refusal } = ledger;
+  return {
+    ...(count(current) > 0 && { confirmOverwrite }),
+    buildPrompt: () => buildPrompt({ ...chapters, current }),
+    normalize,
     gate: {
       // What a reply didn't get round to would be deleted.
       validate: (text, { before, truncated }) => [
@@ -184,34 +227,58 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
         ...(truncated && count(text) < count(before) ? ["输出不完整"] : []),
       ],
       isEmpty: (text) => count(text) === 0,
-      emptyReason: ledger.emptyReason,
-      message: ledger.refusal,
+      emptyReason,
+      message: refusal,
       ...(ledger.rawOriginal && { rawOriginal: true }),
     },
-    successMessage:
-      ledger.successMessage + (range && `正文较多，本次读了${range}（共 ${written.length} 章），再次提取会接着读。`),
-    maxTokens: CANON_MAX_TOKENS,
-  });
-  if (isWritten && last) {
-    const ledgersReadThrough = { ...project.meta.ledgersReadThrough, [kind]: snapshotKey(last.id, last.index) };
-    await saveProjectMeta(project, { ...project.meta, ledgersReadThrough });
-  }
-  return isWritten;
+  };
 }
 
-/** All chapters where they fit; else as many as fit behind those that the ledger knows, or from the beginning on. */
+/** What the ledger holds keeps every byte. */
+function addEntries(ledger: ChapterLedger, chapters: ExtractionInput, current: string): LedgerChange {
+  const { buildPrompt, normalize, excerpt, count, validate, emptyReason, refusal } = ledger;
+  return {
+    buildPrompt: () => {
+      const newestFirst = takeWithinBudget(excerpt(current).reverse(), EXCERPT_MAX_TOKENS, estimateTokens);
+      return buildPrompt({ ...chapters, current: newestFirst.reverse().join("\n"), isAddition: true });
+    },
+    normalize: (reply, now) => {
+      const added = normalize(reply);
+      // Alone, so that the gate finds no ledger in it and keeps it.
+      if (count(added) === 0 && !isNoChangeSection(added)) return added;
+      const entries = sectionSpans(added).map((section): [string, CanonSectionOp] => {
+        const { heading } = section;
+        return [nameKey(heading), { op: "add", name: heading, body: sectionBody(added, section) }];
+      });
+      return mergeCanonSections(now, [...new Map(entries).values()], { isLedger: true });
+    },
+    gate: {
+      validate: (text, { before }) => newProblems(validate, text, before),
+      isEmpty: (text) => count(text) === 0,
+      emptyReason,
+      message: refusal,
+      rawOriginal: true,
+    },
+  };
+}
+
+/**
+ * All chapters where they fit; else as many as fit behind those that the ledger knows, or from the beginning on. Names are
+ * recognized when they come again; events that are only added would stand there twice, so for them none may be left.
+ */
 function nextChapters(
   written: readonly ChapterFile[],
   lastKnown: number,
+  onlyLater: boolean,
 ): {
   chaptersText: string;
   /** In words; "" for all. */
   range: string;
   last: ChapterFile | undefined;
 } {
-  const whole = fitChaptersToBudget(written, CANON_CHAPTERS_MAX_TOKENS);
-  if (whole.omitted === 0) return { ...whole, range: "", last: whole.kept.at(-1) };
   const later = written.filter(({ index }) => index > lastKnown);
+  const whole = fitChaptersToBudget(onlyLater ? later : written, CANON_CHAPTERS_MAX_TOKENS);
+  if (whole.omitted === 0) return { ...whole, range: "", last: whole.kept.at(-1) };
   const isLater = later.length > 0 && later.length < written.length;
   const { kept, chaptersText } = isLater ? fitChaptersToBudget(later, CANON_CHAPTERS_MAX_TOKENS) : whole;
   const last = kept.at(-1);

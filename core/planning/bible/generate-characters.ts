@@ -15,7 +15,7 @@ import {
 } from "../../project/bible/cast-overview.ts";
 import { hasRealContent } from "../../project/bible/new-book-documents.ts";
 import { LIST_MARKER_RE } from "../../text/field-lines.ts";
-import { splitLines } from "../../text/lines.ts";
+import { replyLines } from "../../text/generated-document.ts";
 import { sectionSpans } from "../../text/markdown-sections.ts";
 import { generateCharacterCards } from "./character-cards-run.ts";
 
@@ -109,8 +109,8 @@ function withoutEmptyForm(text: string): string {
 }
 
 /** The people alone, a line each, whatever the model said around them and however it marked the list. */
-function rosterLines(reply: string): string {
-  const items = splitLines(reply).map((line) => line.trim());
+export function rosterLines(reply: string): string {
+  const items = replyLines(reply).map((line) => line.trim());
   const entries = items.flatMap((item) => {
     const marker = LIST_MARKER_RE.exec(item)?.[0];
     return (marker && parseCastEntry(`- ${item.slice(marker.length)}`)) || [];

@@ -8,8 +8,10 @@ import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { normalizeInspiration, requireCharacters, requireFilledPremise, withProject } from "../../ai/command-kit.ts";
 import { reviewDocument, runExtractionFlow } from "../../ai/generation/document-generation.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
+import { promptRoom } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile } from "../../ai/task-reports.ts";
+import { promptWithinRoom } from "../../checks/passage-canon.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { buildSynopsisPrompt } from "../../craft/prompts/story-bible.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
@@ -28,21 +30,23 @@ export async function generateSynopsis(
   await withProject(ctx, async (project) => {
     if (!(await requireFilledPremise(ctx, project, "生成故事主线"))) return;
     if (!(await requireCharacters(ctx, project, "生成故事主线"))) return;
-    const { plotDiversityEngine } = getSettings(ctx);
+    const settings = getSettings(ctx);
+    const { plotDiversityEngine } = settings;
     const plotIntel = plotDiversityEngine ? await loadPlotReference(ctx, project, "主线") : "";
     const pack = await usableDevPack(ctx, project);
-    const { premise, characters, world, fandom, meta } = project;
-    const prompt = buildSynopsisPrompt({
-      title: meta.title,
-      premise,
-      characters,
-      world,
-      fandom,
-      devPackStructure: pack?.structure,
-      plotIntel,
-      inspiration: normalizeInspiration(inspiration),
-    });
     const current = await readTextForUpdate(project.fs, docPath(project, "synopsis"));
+    const room = promptRoom(settings, "planning", settings.maxOutputTokens);
+    const story = { text: `${project.rawDocs.premise}\n${current}` };
+    const prompt = promptWithinRoom(settings, project, room, story, (bible, settingCards) =>
+      buildSynopsisPrompt({
+        ...bible,
+        title: project.meta.title,
+        settingCards,
+        devPackStructure: pack?.structure,
+        plotIntel,
+        inspiration: normalizeInspiration(inspiration),
+      }),
+    );
     if (openCandidates && plotDiversityEngine && !hasSynopsisMainline(parseSynopsis(current))) {
       await chooseDirection(ctx, project, openCandidates, prompt, current);
       return;

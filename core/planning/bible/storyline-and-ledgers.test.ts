@@ -111,6 +111,26 @@ describe("ledgers out of the chapters", () => {
     expect(book.read("entities.md")).toMatch(/^## 林舟\n/);
   });
 
+  test("of a long book stay as they are, and get what is new", async () => {
+    const known = Array.from({ length: 300 }, (_, i) => `${event(i % 8)}- 事件：${"雨".repeat(20)}${i}\n`)
+      .map((text, i) => text.replace("## 事", `## 旧${i}事`))
+      .join("\n");
+    const book = await openBook({ files: { ...chapters, "timeline.md": known }, answers: ["accept", "accept"] });
+    book.provider.answer([`好的：\n\n${event(9)}`, "好的。"]);
+    await extractLedger(book.context, { ledgerTargets: ["timeline"] });
+    expect(request(book).length).toBeLessThan(40_000);
+    expect(request(book)).toContain("## 旧299事");
+    expect(request(book)).not.toContain("## 旧0事");
+    const text = book.read("timeline.md") ?? "";
+    expect(text.startsWith(known)).toBe(true);
+    expect(text.slice(known.length)).toMatch(/^\n## 事9\n- 章：9\n/);
+    expect(book.told()[0]).toMatch(/^故事内时间线已记到第 15 章。/);
+
+    await extractLedger(book.context, { ledgerTargets: ["timeline"] });
+    expect(book.read("timeline.md")).toBe(text);
+    expect(book.told().at(-1)).toMatch(/^生成的时间线不合规（没有解析出任何事件），/);
+  });
+
   test("aren't replaced by a reply that was cut off", async () => {
     const known = [1, 2, 3].map(event).join("\n");
     const book = await openBook({

@@ -2,7 +2,7 @@
 import { sellingPointHeading } from "../../craft/genre/genre-terms.ts";
 import type { Premise } from "../../project/bible/premise.ts";
 import { chapterName, type Outline } from "../../project/outline/outline-model.ts";
-import { headByTokens, tailByTokens } from "../../text/token-budget.ts";
+import { headByTokens, leastDropped, tailByTokens } from "../../text/token-budget.ts";
 import { truncateWithEllipsis } from "../../text/word-count.ts";
 import { BRAINSTORM_CONTEXT_LIMITS as LIMITS } from "./brainstorm-modes.ts";
 
@@ -73,7 +73,7 @@ function renderScope(input: BrainstormContextInput): string[] {
     case "book":
       return [
         section("故事主线", headByTokens(input.synopsis.trim(), LIMITS.synopsis)),
-        section("全书卷章", headByTokens(bookOutlineLines(input.bookOutline ?? []), LIMITS.bookOutline)),
+        section("全书卷章", latestChapters(input.bookOutline ?? [], LIMITS.bookOutline)),
       ];
     case "volume":
       return renderVolume(input.volume);
@@ -88,14 +88,14 @@ function renderScope(input: BrainstormContextInput): string[] {
 }
 
 function renderVolume({ brief = "", inspiration = "", chapters }: VolumeMaterial): string[] {
-  const lines = chapters.map(({ title, summary }) => {
+  const chapterTitles = chapters.map(({ title, summary }) => {
     const short = truncateWithEllipsis(summary.trim(), LIMITS.chapterSummaryChars);
-    return `- ${title}${short && `：${short}`}`;
+    return `${title}${short && `：${short}`}`;
   });
   return [
     section("本卷卷走向", brief.trim()),
     section("本卷卷灵感（作者手记）", inspiration.trim()),
-    section("本卷章节", headByTokens(lines.join("\n"), LIMITS.volumeChapters)),
+    section("本卷章节", latestChapters([{ volumeTitle: "", chapterTitles }], LIMITS.volumeChapters)),
   ];
 }
 
@@ -118,11 +118,20 @@ function renderSelection({ chapterLabel, before = "", text, after = "" }: Select
   ];
 }
 
-function bookOutlineLines(volumes: readonly VolumeTitles[]): string {
-  return volumes
-    .flatMap(({ volumeTitle, chapterTitles }) => [volumeTitle, ...chapterTitles.map((title) => `- ${title}`)])
-    .join("\n")
-    .trim();
+/** All volumes, and of their chapters the last that find room: ideas go on from there. */
+function latestChapters(volumes: readonly VolumeTitles[], budget: number): string {
+  const render = (dropped: number) => {
+    let left = dropped;
+    const lines = volumes.flatMap(({ volumeTitle, chapterTitles }) => {
+      const omitted = Math.min(left, chapterTitles.length);
+      left -= omitted;
+      const heading = volumeTitle + (omitted > 0 ? `（前 ${omitted} 章略）` : "");
+      return [heading, ...chapterTitles.slice(omitted).map((title) => `- ${title}`)];
+    });
+    return lines.join("\n").trim();
+  };
+  const total = volumes.reduce((sum, { chapterTitles }) => sum + chapterTitles.length, 0);
+  return headByTokens(render(leastDropped(total, budget, render)), budget);
 }
 
 function labeled(label: string, value = ""): string {

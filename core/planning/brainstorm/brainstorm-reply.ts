@@ -1,5 +1,5 @@
 /** Reads a model's list of ideas. Models number it, bullet it, or just write line after line. */
-import { stripCodeFence } from "../../text/code-fence.ts";
+import { withoutBold, withoutRemarks } from "../../text/generated-document.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import type { BrainstormItem } from "./brainstorm-protocol.ts";
 
@@ -9,14 +9,16 @@ const BRAINSTORM_ITEM_MAX_CHARS = 500;
 const LIST_LINES_MIN = 3;
 const LIST_LINES_MAX = 15;
 
-const NUMBER_MARKER_RE = /^\s*\d+\s*[.、．)]\s*/;
-const BULLET_MARKER_RE = /^\s*[-*•]\s+/;
-const PROS_PREFIX_RE = /^\s*利[：:]\s*/;
-const CONS_PREFIX_RE = /^\s*弊[：:]\s*/;
+const NUMBER_MARKER_RE =
+  /^\s*(?:#{2,4}\s)?(?:\d+\s*[.、．)]|[一二三四五六七八九十]{1,3}、|(?:方案|灵感|候选)\s?[0-9一二三四五六七八九十]{1,3}\s?[：:、.])\s*/;
+/** An idea's pro and con may have bullets of their own. */
+const BULLET_MARKER_RE = /^\s*[-*•]\s+(?!\s*[利弊]\s?[：:])/;
+const PROS_PREFIX_RE = /^\s*(?:[-*•]\s*)?利\s?[：:]\s*/;
+const CONS_PREFIX_RE = /^\s*(?:[-*•]\s*)?弊\s?[：:]\s*/;
 
 export function parseBrainstormItems(reply: string, { withProsCons = false } = {}): BrainstormItem[] {
   const items: BrainstormItem[] = [];
-  for (const raw of splitIdeas(stripCodeFence(reply))) {
+  for (const raw of splitIdeas(withoutBold(withoutRemarks(reply)))) {
     const item: BrainstormItem = { text: "" };
     const lines = raw.split("\n").filter((line) => {
       const side = !withProsCons

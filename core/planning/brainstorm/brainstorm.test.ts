@@ -26,6 +26,17 @@ test("a pro and a con leave the idea's text, and a long idea is cut", () => {
   expect(second?.text).toBe(`${"长".repeat(500)}……`);
 });
 
+test.each([
+  ["bullets", "1. **走水路**：夜里走\n   - **利：** 快\n   - 弊：吵\n2. 走山路\n   - 利：静"],
+  ["bold numbers", "**1. 走水路**：夜里走\n- 利：快\n- 弊：吵\n\n**2. 走山路**\n- 利：静"],
+  ["bullets for the ideas, too", "- 走水路：夜里走\n  - 利：快\n  - 弊：吵\n- 走山路\n  - 利：静"],
+])("pros and cons are found behind %s", (_, reply) => {
+  expect(parseBrainstormItems(reply, { withProsCons: true })).toEqual([
+    { text: "走水路：夜里走", pros: "快", cons: "吵" },
+    { text: "走山路", pros: "静" },
+  ]);
+});
+
 test("a preset named like a built-in mode rewrites it, any other joins the list", () => {
   const merged = mergeBrainstormModes(BRAINSTORM_MODES, [
     { name: " 反转 ", instruction: "只要身份反转" },
@@ -46,6 +57,16 @@ test.each<[BrainstormScope, string]>([
   [
     { scope: "book", bookOutline: [{ volumeTitle: "第一卷", chapterTitles: ["第1章 来信"] }] },
     "### 故事主线\n信从井里来。\n\n### 全书卷章\n第一卷\n- 第1章 来信",
+  ],
+  [
+    {
+      scope: "book",
+      bookOutline: [
+        { volumeTitle: "第一卷", chapterTitles: Array.from({ length: 400 }, () => "很久以前的一个晚上") },
+        { volumeTitle: "第二卷", chapterTitles: ["长".repeat(2980)] },
+      ],
+    },
+    `### 故事主线\n信从井里来。\n\n### 全书卷章\n第一卷（前 400 章略）\n第二卷\n- ${"长".repeat(2980)}`,
   ],
   [
     {

@@ -53,7 +53,13 @@ export async function adoptAsVolumeInspiration(
     const outline = parseOutline(await readTextForUpdate(project.fs, docPath(project, "outline")));
     const noted = outline.volumes[volume.index]?.note?.inspiration?.trim() ?? "";
     const inspiration = [noted, item.text].filter(Boolean).join("\n");
-    await saveVolumeInspiration(ctx, project, volume.index, { inspiration }, volume.title);
+    await saveVolumeInspiration(
+      ctx,
+      project,
+      volume.index,
+      { inspiration },
+      { title: volume.title, inspiration: noted },
+    );
   } catch (error) {
     notify.error(failureText(error, "卷灵感没有写入，请重试。"));
     panel.releaseButtons();

@@ -48,7 +48,7 @@ describe("ledgers take what is new, and nothing else changes", () => {
     const before = "## 悬念：旧案\n- 状态：铺垫\n旁注\n";
     expect(foreshadowing?.merge(before, blocks, [])).toBe(
       [
-        "## 悬念：旧案\n- 状态：回收\n旁注\n- 最近提及：14\n- 回收章：14\n",
+        "## 悬念：旧案\n- 状态：回收\n旁注\n- 埋设章：12\n- 最近提及：14\n- 回收章：14\n",
         "## 伏笔：玉佩\n- 状态：铺垫\n- 埋设章：12\n- 内容：刻着前朝年号\n- 最近提及：14\n",
         "## 伏笔：收到的信\n- 状态：埋设\n- 埋设章：12\n- 内容：收到一封没有署名的信\n",
       ].join("\n"),

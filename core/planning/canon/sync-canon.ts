@@ -92,7 +92,8 @@ export async function syncCanon(ctx: ProjectContext): Promise<void> {
     const through = kept.at(-1)?.index ?? latest;
     const chaptersNote = omitted > 0 ? `（正文较多，已截取${isDue ? "前" : "最近"} ${kept.length} 章）` : undefined;
 
-    const targets = await runCanonSync(ctx, project, { chaptersText, chaptersNote, chapterIndex: through });
+    const range = { firstChapter: kept[0]?.index ?? through, chapterIndex: through };
+    const targets = await runCanonSync(ctx, project, { chaptersText, chaptersNote, ...range });
     if (!targets) return;
     await saveProjectMeta(project, {
       ...project.meta,
@@ -108,6 +109,7 @@ export async function syncCanon(ctx: ProjectContext): Promise<void> {
 interface CanonSyncInput {
   chaptersText: string;
   chaptersNote: string | undefined;
+  firstChapter: number;
   /** The last chapter of the text. */
   chapterIndex: number;
 }
@@ -116,7 +118,7 @@ interface CanonSyncInput {
 async function runCanonSync(
   ctx: ProjectContext,
   project: Project,
-  { chaptersText, chaptersNote, chapterIndex }: CanonSyncInput,
+  { chaptersText, chaptersNote, firstChapter, chapterIndex }: CanonSyncInput,
 ): Promise<SyncTarget[] | undefined> {
   const settings = getSettings(ctx);
   const read = (kind: SyncedDocument) => readTextForUpdate(project.fs, docPath(project, kind));
@@ -130,7 +132,7 @@ async function runCanonSync(
   const persona = collectPersonaDocs(project, { includeStyle: false });
   const storyText = `${project.rawDocs.premise}\n${project.synopsis}`;
   const baselines = buildCanonBaselines(texts, { chaptersText, storyText }, project.entities, settings);
-  const targets = syncTargets(baselines, chapterIndex);
+  const targets = syncTargets(baselines, chapterIndex, firstChapter);
   const request: GenerationRequest = {
     ...buildCanonSyncPrompt({
       ...baselines,
@@ -239,7 +241,7 @@ async function writeReply(
   });
 }
 
-function syncTargets(baselines: CanonBaselines, chapter: number): SyncTarget[] {
+function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: number): SyncTarget[] {
   const { foreshadowing, timeline, isShown, keepsOverview } = baselines;
   /** Leaves alone what the model has not read: it would write the section anew from its title. */
   const mergeSections = (kind: "characters" | "world", text: string, changes: readonly CanonSectionOp[]) => {
@@ -273,7 +275,7 @@ function syncTargets(baselines: CanonBaselines, chapter: number): SyncTarget[] {
       label: "回流伏笔台账",
       name: "伏笔台账",
       rawName: "foreshadowing",
-      apply: (text, patch) => mergeForeshadowPatch(text, patch, chapter),
+      apply: (text, patch) => mergeForeshadowPatch(text, patch, chapter, firstChapter),
       gate: (next, before) =>
         newProblem(validateForeshadowLedger, next, before) ??
         (isEmptied(parseForeshadowLedger, next, before) ? "原有条目全部丢失" : undefined),

@@ -19,6 +19,25 @@ test("the report of the whole outline, with what the local check found", async (
   expect(requests[0]?.body.messages[1].content).toContain("- 「玉佩」（伏笔，埋设）");
 });
 
+test("of an outline that no model reads whole, the end comes in full", async () => {
+  const book = await openBookAtWork({ replies: [OUTLINE_REVIEW_REPLY], settings: { outlineRecheckEnabled: true } });
+  const volumes = Array.from({ length: 8 }, (_, at) => ({
+    title: `第${at + 1}卷`,
+    chapters: Array.from({ length: 60 }, (_, i) => ({
+      index: at * 60 + i + 1,
+      title: "夜",
+      summary: `${"雨".repeat(400)}卷${at + 1}`,
+    })),
+  }));
+  await autoOutlineRecheck(book.context, book.project, { title: "雨夜", volumes });
+  const user: string = book.requests[0]?.body.messages[1].content;
+  expect(user.length).toBeLessThan(120_000);
+  expect(user.match(/^## 第\d卷$/gm)).toHaveLength(8);
+  expect(user).toContain("雨卷8\n");
+  expect(user).not.toContain("雨卷1\n");
+  expect(user).toMatch(/^- 第1章 夜：雨+…$/m);
+});
+
 const cutOff = { text: "## 编辑判定", finishReason: "length" };
 
 test.each<[string, ScriptedReply[], string, number]>([

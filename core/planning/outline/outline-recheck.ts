@@ -1,23 +1,21 @@
 /** After every change that a model made to the outline: one review of the whole, so that its verdict is about this plan. */
 import type { Project } from "../../../src/platform/book/project.ts";
-import { collectPersonaDocs, writeProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
-import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
 import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { isCutOff } from "../../ai/generation/reply-text.ts";
 import { formatLlmError, LlmError } from "../../ai/llm-errors.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
+import { outlineReviewRequest } from "../../checks/reports/outline-review-request.ts";
+import { saveReport } from "../../checks/reports/report-files.ts";
 import { analyzePlotDiversity, renderPlotDiversity } from "../../craft/plot/plot-diversity.ts";
-import { buildOutlineReviewPrompt } from "../../craft/prompts/outline-review.ts";
 import { DEFAULT_PLANNED_TOTAL } from "../../project/bible/premise.ts";
-import { describeLedgerEntries } from "../../project/ledgers/foreshadow-lines.ts";
-import { serializeOutline } from "../../project/outline/outline-document.ts";
 import { type Outline, outlineChapters } from "../../project/outline/outline-model.ts";
 import { outlineReviewVerdict, parseOutlineReview, validateOutlineReview } from "../../project/review/plan-reports.ts";
+import { withPlainFields } from "../../project/review/report-reply.ts";
 import { OUTLINE_REVIEW_VERDICTS } from "../../project/review/report-terms.ts";
 import { ensureTitleHeading } from "../../project/review/teardown-text.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
+import { generatedDocument } from "../../text/generated-document.ts";
 
 const MAX_TOKENS = 4096;
 const SAVED = "大纲已正常保存";
@@ -37,15 +35,8 @@ export async function autoOutlineRecheck(ctx: ProjectContext, project: Project, 
 
 async function recheck(ctx: ProjectContext, project: Project, outline: Outline, signal: AbortSignal): Promise<void> {
   const { notify } = ctx.adapter;
-  const chapterCount = outlineChapters(outline).length;
-  const prompt = buildOutlineReviewPrompt({
-    persona: collectPersonaDocs(project, { includeStyle: false }),
-    scopeLabel: `全书大纲（${outline.volumes.length} 卷，共 ${chapterCount} 章）`,
-    outlineText: serializeOutline(outline),
-    plannedTotal: Math.max(project.premise.chapterCount || DEFAULT_PLANNED_TOTAL, chapterCount),
-    foreshadowText: describeLedgerEntries(project.foreshadow, chapterCount),
-  });
-  warnIfPromptOverBudget(ctx, "全纲复检", prompt.system, prompt.user);
+  const plannedTotal = project.premise.chapterCount || DEFAULT_PLANNED_TOTAL;
+  const prompt = outlineReviewRequest(ctx, project, outline, { name: "全纲复检", plannedTotal });
   const reply = await runCheapTask(ctx, prompt, MAX_TOKENS, {
     tier: "planning",
     category: "大纲复检",
@@ -57,14 +48,14 @@ async function recheck(ctx: ProjectContext, project: Project, outline: Outline, 
     notify.warn(`全纲复检报告被输出上限截断，未写入（${SAVED}）。`);
     return;
   }
-  const report = ensureTitleHeading(stripCodeFence(reply.text), "大纲评审报告");
+  const report = ensureTitleHeading(withPlainFields(generatedDocument(reply.text)), "大纲评审报告");
   const problem = parseOutlineReview(report) ? validateOutlineReview(report)[0] : "没有任何约定小节";
   if (problem) {
     notify.warn(`全纲复检结果不符合约定格式（${problem}），未写入报告（${SAVED}）。`);
     return;
   }
   const diversity = getSettings(ctx).plotDiversityEngine ? renderPlotDiversity(analyzePlotDiversity(outline)) : "";
-  await writeProjectDoc(project, "outlineReview", diversity ? `${report}\n\n${diversity}` : report);
+  await saveReport(project, "outlineReview", diversity ? `${report}\n\n${diversity}` : report);
   notifyProjectChanged();
 
   const verdict = outlineReviewVerdict(report);

@@ -9,6 +9,7 @@ import { formatLlmError } from "../../ai/llm-errors.ts";
 import { getSettings, type Settings } from "../../ai/settings/settings-model.ts";
 import { traceWriteAssist, updateGenerationTrace } from "../../chapters/trace/generation-traces.ts";
 import type { Prompt } from "../../craft/prompt.ts";
+import { listDeadCharacters } from "../../project/bible/entities.ts";
 import { fandomInjectionBudget } from "../../project/bible/fandom-budget.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { expectationVolumeLines } from "../../project/ledgers/expectations.ts";
@@ -60,8 +61,9 @@ export function chapterFormat({ settings }: PlanMaterial): "rolling" | "beats" {
 
 /** What is written up to that chapter. */
 export function writtenDigestUpTo({ project, written }: PlanMaterial, upToChapter: number): string {
-  const { recap, volumeSummaries } = project;
-  return buildWrittenDigest({ recap, volumeSummaries, written, upToChapter });
+  const { recap, volumeSummaries, entities } = project;
+  const dead = listDeadCharacters(entities, upToChapter + 1);
+  return buildWrittenDigest({ recap, volumeSummaries, written, upToChapter, dead });
 }
 
 /** What readers wait for when that chapter begins; nothing unless the author has it sent along. */

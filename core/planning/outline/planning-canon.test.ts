@@ -70,4 +70,6 @@ test("the digest up to an earlier chapter doesn't claim that the book ends there
   expect(text).not.toContain("题40");
   expect(buildWrittenDigest({ ...input, upToChapter: 40 })).toContain("；第 40 章之后的章节都还没写");
   expect(buildWrittenDigest({ ...input, upToChapter: 0 })).toBe("");
+  const dead = [{ name: "周铁", aliases: [], deathChapter: 17 }];
+  expect(buildWrittenDigest({ ...input, upToChapter: 30, dead })).toContain("的人：周铁（第17章）\n");
 });

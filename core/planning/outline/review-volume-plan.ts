@@ -8,8 +8,9 @@ import { buildOutlineReviewPrompt } from "../../craft/prompts/outline-review.ts"
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { parseVolumePlan } from "../../project/outline/volume-plan.ts";
 import { outlineReviewVerdict } from "../../project/review/plan-reports.ts";
+import { withPlainFields } from "../../project/review/report-reply.ts";
 import { OUTLINE_REVIEW_VERDICTS } from "../../project/review/report-terms.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
+import { tidyReply } from "../../text/generated-document.ts";
 import { closeTrace, type PlanMaterial, planningRequest, tracedPrompt } from "./plan-material.ts";
 import { appendTriggeredCanon } from "./planning-canon.ts";
 
@@ -56,7 +57,7 @@ export async function reviewVolumePlan(material: PlanMaterial, input: VolumePlan
     notify.warn("大纲评审意见被输出上限截断，按无评审继续展开各卷。");
     return planText;
   }
-  const review = stripCodeFence(result.text);
+  const review = withPlainFields(tidyReply(result.text));
   if (!review) return planText;
   const decision = await askWhatToDo(material, review);
   if (decision === KEEP) return planText;

@@ -6,7 +6,9 @@ import { withProject } from "../../ai/command-kit.ts";
 import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
 import { runGenerationAuto } from "../../ai/generation/run-generation.ts";
+import { longestReply, promptRoom } from "../../ai/model-limits.ts";
 import { reportFailure } from "../../ai/task-reports.ts";
+import { estimatePromptTokens } from "../../ai/usage/cost-notice.ts";
 import {
   type BriefRevisionInput,
   buildOutlineVolumeBriefRevisePrompt,
@@ -25,6 +27,8 @@ import { currentChaptersText, openingBeats, volumeFrame, volumeStructure } from 
 import { openVolume } from "./volume-operations.ts";
 
 const CATEGORY = "AI 修改";
+/** Title and summary of a chapter in the reply. */
+const SHORTEST_CHAPTER_TOKENS = 100;
 
 interface ReviseVolumeArgs extends VolumeArgs {
   instruction?: string | undefined;
@@ -37,7 +41,7 @@ export async function reviseOutlineVolume(ctx: ProjectContext, args: ReviseVolum
     return;
   }
   await withProject(ctx, async (project) => {
-    const opened = await openVolume(ctx, project, "AI 修改本卷", args);
+    const opened = await openVolume(ctx, project, " AI 修改本卷", args);
     if (!opened) return;
     const { located, material } = opened;
     const input: BriefRevisionInput = {
@@ -46,7 +50,7 @@ export async function reviseOutlineVolume(ctx: ProjectContext, args: ReviseVolum
       instruction,
     };
     const label = `AI 修改本卷 · 卷走向 · ${located.volumeTitle}`;
-    const brief = await reviseBrief(material, label, input);
+    const brief = await reviseBrief(material, label, input, located.chapters.length);
     if (brief === undefined) return;
     const isNew = brief !== located.note.brief;
     let outcome: ChapterListOutcome | undefined;
@@ -72,11 +76,21 @@ async function reviseBrief(
   material: PlanMaterial,
   label: string,
   input: BriefRevisionInput,
+  chapterCount: number,
 ): Promise<string | undefined> {
-  const { ctx, project, trigger } = material;
+  const { ctx, project, settings, trigger } = material;
   const { interaction, notify } = ctx.adapter;
   const current = input.brief.trim();
   const prompt = completePlanPrompt(ctx, project, trigger, buildOutlineVolumeBriefRevisePrompt(input));
+  // The second step says a little more, and answers with all chapters.
+  const room = promptRoom(settings, "planning", settings.maxOutputTokens) - settings.maxOutputTokens;
+  const isReplyTooLong = chapterCount * SHORTEST_CHAPTER_TOKENS > longestReply(settings);
+  if (isReplyTooLong || estimatePromptTokens(prompt.system, prompt.user) > room) {
+    notify.warn(
+      `「${input.volumeTitle}」有 ${chapterCount} 章，AI 一次改不完，大纲未改动。请先在大纲里把它分成几卷，再一卷一卷改。`,
+    );
+    return undefined;
+  }
   // Both steps send the volume whole, and an imported book is one volume.
   warnIfPromptOverBudget(ctx, "AI 修改本卷", prompt.system, prompt.user);
   const request = { ...planningRequest(material, prompt, label), category: CATEGORY };

@@ -1,7 +1,6 @@
 /** Has the summary of one chapter written anew. What the chapter plants and pays off was decided for the whole book: it stays. */
 import { savePendingText } from "../../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
-import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { INSTRUCTION_MAX } from "../../ai/author-text.ts";
@@ -9,6 +8,7 @@ import { requireRealOutline, requireSynopsis, withProject } from "../../ai/comma
 import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
 import { LlmError } from "../../ai/llm-errors.ts";
+import { getSettings, type Settings } from "../../ai/settings/settings-model.ts";
 import { type ChapterArgs, chapterLabel, pickOutlineChapter } from "../../chapters/pick-chapter.ts";
 import {
   type ChapterPlan,
@@ -16,6 +16,7 @@ import {
   gatherChapterPlan,
   volumePlanLines,
 } from "../../chapters/prompts/chapter-plan.ts";
+import { promptWithinBudget } from "../../checks/passage-canon.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { CHAPTER_SYNOPSIS_REWRITE_ROLE } from "../../craft/prompts/chapter-plan-roles.ts";
 import { buildSystem } from "../../craft/prompts/system-prompt.ts";
@@ -31,14 +32,16 @@ import {
   readOutlineBlocks,
 } from "../../project/restructure/outline-commit.ts";
 import { failureText } from "../../text/failure-text.ts";
+import { generatedText } from "../../text/generated-document.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { recordSynopsisRewrite } from "../plot-engine/experiment-log-file.ts";
-import { readParagraph } from "./volume-brief.ts";
 
 const SUMMARY_MAX_TOKENS = 512;
 
 interface SummaryPromptInput extends ChapterPlan {
   persona: PersonaDocs;
+  /** What `persona` lacks of the settings and the chapter names. */
+  settingCards?: string | undefined;
   /** The author's wish, or "". */
   instruction: string;
 }
@@ -70,7 +73,7 @@ async function rewriteSummary(ctx: ProjectContext, project: Project, args: Chapt
     "填写重写要求；留空则由 AI 依据卷走向与相邻章自由重写",
   );
   if (wish === undefined) return;
-  const prompt = summaryPrompt(project, chapter, cutToLength(wish.trim(), INSTRUCTION_MAX));
+  const prompt = summaryPrompt(getSettings(ctx), project, chapter, cutToLength(wish.trim(), INSTRUCTION_MAX));
 
   const label = `第${index}章 梗概重写`;
   try {
@@ -114,7 +117,7 @@ async function generateSummary(
         }),
     );
     if (!reply) return undefined;
-    const prose = splitChapterSummary(readParagraph(reply.text)).prose.trim();
+    const prose = splitChapterSummary(generatedText(reply.text)).prose.trim();
     if (!prose) notify.warn(`第${index}章梗概重写没有得到有效内容，大纲未改动。`);
     return prose || undefined;
   } catch (error) {
@@ -144,17 +147,21 @@ async function prepareSummary(
   return prepareSaveOutline(ctx, project, blocks);
 }
 
-function summaryPrompt(project: Project, chapter: OutlineChapter, instruction: string): Prompt {
-  const persona = collectPersonaDocs(project, { includeStyle: false });
-  return buildChapterSynopsisRewritePrompt({ ...gatherChapterPlan(project, chapter), persona, instruction });
+function summaryPrompt(settings: Settings, project: Project, chapter: OutlineChapter, instruction: string): Prompt {
+  const plan = gatherChapterPlan(project, chapter);
+  const passage = { summary: [chapter.title, chapter.summary, instruction].join("\n"), text: plan.recapText };
+  return promptWithinBudget(settings, project, passage, (persona, settingCards) =>
+    buildChapterSynopsisRewritePrompt({ ...plan, persona, settingCards, instruction }),
+  );
 }
 
 export function buildChapterSynopsisRewritePrompt(input: SummaryPromptInput): Prompt {
-  const { chapter, recapText, instruction } = input;
+  const { chapter, recapText, settingCards, instruction } = input;
   const { index, title } = chapter;
   const { prose } = splitChapterSummary(chapter.summary);
   const lines = [
     ...volumePlanLines(input),
+    ...section("相关设定", settingCards),
     ...section("前情提要（已写章节的关键事件与伏笔，新梗概必须接得住）", recapText),
     ...section(
       `当前梗概（第${index}章 ${title}，待重写）`,

@@ -1,27 +1,18 @@
-/** Replies that are a paragraph of the outline: where a volume goes, or what happens in a chapter. */
+/** Replies that say where a volume goes. */
 import { normalizeMetaLine } from "../../project/outline/chapter-header.ts";
-import { withoutFenceLines } from "../../text/code-fence.ts";
+import { generatedText } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 
-const ANNOUNCEMENT_RE = /[：:]\s*$/;
 const LEAD_IN_RE = /^(?:(?:修改|调整|改写)后的?|新的?)?\s*(?:本卷的?)?\s*/;
 const OWN_LABEL_RE = /^卷?走向\s*[:：]/;
 const OTHER_LABEL_RE = /^(?:建议章数|节奏相位|原作(?:剧情)?进度|卷灵感)\s*[:：]/;
-
-/** The text alone, without a heading or a line that only announces it. */
-export function readParagraph(reply: string): string {
-  const lines = splitLines(withoutFenceLines(reply)).filter((line) => !/^#{1,6}\s/.test(line));
-  const [first = "", ...rest] = lines.slice(lines.findIndex((line) => line.trim()));
-  const isAnnouncement = ANNOUNCEMENT_RE.test(first) && rest.some((line) => line.trim());
-  return (isAnnouncement ? rest : [first, ...rest]).join("\n").trim();
-}
 
 /**
  * A volume's direction. Requests show it under its label, beside the other fields, and models like to copy these: in the
  * outline each stands under a label already.
  */
 export function readBrief(reply: string): string {
-  return splitLines(readParagraph(reply))
+  return splitLines(generatedText(reply))
     .flatMap((line) => {
       const plain = normalizeMetaLine(line, LEAD_IN_RE);
       if (OTHER_LABEL_RE.test(plain)) return [];

@@ -34,7 +34,7 @@ test("two units are no sequence, and of ten the first eight stay", () => {
 
 test.each([
   [["约3-4章", "3章", "2~3"], 10, "合计 10 章"],
-  [["三章", "3", "3"], undefined, "每个单元展开 2~5 章"],
+  [["几章", "3", "3"], undefined, "每个单元展开 2~5 章"],
   [["0", "3", "3"], undefined, "每个单元展开 2~5 章"],
 ])("the volume's length out of %j", (counts, total, words) => {
   const units = counts.map((count, at) => unit(`### 第${at + 1}单元 甲`, count));

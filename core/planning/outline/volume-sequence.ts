@@ -2,7 +2,7 @@
 import { VOLUME_SEQUENCE_ACTS } from "../../craft/prompts/outline-roles.ts";
 import { readChapterCount } from "../../project/outline/volume-plan.ts";
 import { parseChineseNumber } from "../../text/chinese-number.ts";
-import { splitLines } from "../../text/lines.ts";
+import { replyLines } from "../../text/generated-document.ts";
 
 type SequenceAct = (typeof VOLUME_SEQUENCE_ACTS)[number];
 
@@ -55,7 +55,7 @@ interface RawUnit {
 /** Nothing for a reply of fewer than three usable units. */
 export function parseVolumeSequence(reply: string): VolumeSequence | undefined {
   const read: RawUnit[] = [];
-  for (const rawLine of splitLines(reply.replaceAll("**", ""))) {
+  for (const rawLine of replyLines(reply)) {
     const line = rawLine.trim();
     const heading = readHeading(line);
     if (heading) read.push({ ...heading, count: "", fields: emptyFields() });

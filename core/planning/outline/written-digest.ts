@@ -1,4 +1,5 @@
 /** What has really been written so far, for plans that go on from it: the outline alone says what was once meant to happen. */
+import type { DeadCharacter } from "../../project/bible/entities.ts";
 import { formatRecapLines, type RecapEntry } from "../../project/ledgers/recap.ts";
 import { formatVolumeSummaryLines, type VolumeSummary } from "../../project/ledgers/volume-summaries.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
@@ -9,13 +10,16 @@ interface WrittenDigestInput {
   /** The chapters that have a text. */
   written: ReadonlySet<number>;
   upToChapter: number;
+  /** Whom the plan must not bring back: their cards don't say it, and a short digest may have no room for how they died. */
+  dead?: readonly DeadCharacter[];
 }
 
 const RECENT_CHAPTERS = 6;
 const MAX_TOKENS = 700;
 
 /** "" while nothing is written up to that chapter. */
-export function buildWrittenDigest({ recap, volumeSummaries, written, upToChapter }: WrittenDigestInput): string {
+export function buildWrittenDigest(input: WrittenDigestInput): string {
+  const { recap, volumeSummaries, written, upToChapter, dead = [] } = input;
   const chapters = [...written].filter((chapter) => chapter >= 1 && chapter <= upToChapter);
   if (!chapters.length) return "";
   const last = Math.max(...chapters);
@@ -31,6 +35,7 @@ export function buildWrittenDigest({ recap, volumeSummaries, written, upToChapte
     [
       `## 已写正文对照（截至第 ${last} 章；与上面的卷走向、大纲梗概冲突时，以这里实际写出来的为准）`,
       `- 进度：已写出 ${chapters.length} 章，最后一章是第 ${last} 章${goesOn ? "" : `；第 ${last} 章之后的章节都还没写`}`,
+      ...(dead.length ? [`- 已经死去、不能再以活人身份出场的人：${dead.map(deathOf).join("、")}`] : []),
       ...(summaries.length ? ["", "### 卷摘要（粗粒度，已写完的卷）", formatVolumeSummaryLines(summaries)] : []),
       ...(recent.length ? ["", "### 最近几章提要（细粒度，近端脉络）", formatRecapLines(recent)] : []),
     ].join("\n");
@@ -41,4 +46,8 @@ export function buildWrittenDigest({ recap, volumeSummaries, written, upToChapte
     text = render();
   }
   return text;
+}
+
+function deathOf({ name, deathChapter }: DeadCharacter): string {
+  return `${name}（第${deathChapter}章）`;
 }
