@@ -39,7 +39,7 @@ export async function findWebMaterial(
   const settings = getSettings(ctx);
   if (modelWebSearchKind(settings)) return { search: "inline", text: "", calls: 0 };
   hooks.onSearching();
-  const found = await runWebSearchBatch(ctx, settings, { queries, signal, onProgress: hooks.onProgress });
+  const found = await runWebSearchBatch(ctx, { queries, signal, onProgress: hooks.onProgress });
   if (found.aborted) throw cancelledError();
   if (!found.material) throw found.error ?? new Error(hooks.nothingFound);
   return { search: "host", text: found.material, calls: found.calls };

@@ -32,7 +32,9 @@ export async function runEngineGeneration(work: RankscanWork, asked: StitchReque
   const constraints = request?.constraints ?? "";
   return runTopicStep(work, "engines", 1, async (signal) => {
     const book = await deskBook(work);
-    const genreHint = [constraints, ...references.map(({ insight }) => insight.positioning)].filter(Boolean).join("\n");
+    // The books that he learns from may be of another genre than his own.
+    const hints = [constraints, book?.premise.genre, ...references.map(({ insight }) => insight.positioning)];
+    const genreHint = hints.filter(Boolean).join("\n");
     const genre = roundGenre(references, book);
     const sources = { insights: references.map(({ insight }) => insight), primaryTitle: primary.title };
     const pack = buildMarketIntelPack({ ...sources, constraints, genre: book ? genre : genreHint });

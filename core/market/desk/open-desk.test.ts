@@ -172,12 +172,12 @@ test("a revision that can't be read leaves the premise as it was, and the stage 
   await host.press({ type: "stitch-premise" });
   const { premiseText } = host.stitch;
   for (const _ of ["the first run", "the same again"]) {
-    provider.answer([PREMISE_REDTEAM_REPLY, "## 1. 一句话简介\n改好了"]);
+    provider.answer([PREMISE_REDTEAM_REPLY, "一句话简介已经改好了。"]);
     await host.press({ type: "stitch-run-stage", stage: 3, mode: "quality", ...R });
     expect(host.stitch).toMatchObject({
       premiseText,
       notice: "红队已完成；修订失败，可保留 v1 手改或重试。",
-      rawText: "## 1. 一句话简介\n改好了",
+      rawText: "一句话简介已经改好了。",
     });
   }
 });

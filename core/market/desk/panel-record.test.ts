@@ -36,7 +36,8 @@ const CHANGES: readonly ((panel: RankscanPanel, text: string, number: number) =>
     panel.setReportDraft({ index, title: text, text, ...flags, inspirations: [text], dualTimeline: [] });
   },
   (panel, text) => panel.teardownFailed(text),
-  (panel, text, index) => panel.markSaved(index, text),
+  (panel, text, index) =>
+    panel.markSaved(index, { text, incomplete: false, inspirations: [text, text], dualTimeline: [] }),
   (panel, text) => panel.saveNotice(text),
   (panel, text) => panel.setReports([{ id: text, title: text, saved: false }]),
   (panel, text) => panel.markReportSaved(text),

@@ -74,7 +74,7 @@ export function createPanelRecord(outlet: PanelOutlet): RankscanPanel {
     setReportDraft: (report) => tell({ type: "report", saved: false, ...report }),
     teardownFailed: (message, cancelled = false) =>
       tell({ type: "status", phase: "teardown", state: "error", message, cancelled }),
-    markSaved: (index, text) => tell({ type: "mark", index, title: research.draft?.title ?? "", text }),
+    markSaved: (index, content) => tell({ type: "mark", index, title: research.draft?.title ?? "", ...content }),
     saveNotice: (message, i) => tell({ type: "notice", phase: "teardown", message, ...(i !== undefined && { i }) }),
 
     setReports: (reports) =>

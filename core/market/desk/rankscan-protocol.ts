@@ -13,6 +13,7 @@ import type { PremiseRedTeam } from "../topic/premise-review.ts";
 import type { WorldStructure } from "../topic/world-structure.ts";
 import type {
   PoolReportRow,
+  ReportContent,
   ResearchMessage,
   ResearchState,
   TeardownDraft,
@@ -100,8 +101,8 @@ export interface RankscanPanel {
   appendTeardownDelta(text: string): void;
   setReportDraft(report: TeardownResult): void;
   teardownFailed(message: string, cancelled?: boolean): void;
-  /** With the text that was stored: the author may have edited it. */
-  markSaved(index: number, text: string): void;
+  /** With what was stored: the author may have edited it. */
+  markSaved(index: number, content: ReportContent): void;
   /** `inspiration` is the place of an idea that could not be handed on: it can be pressed again. */
   saveNotice(message: string, inspiration?: number): void;
 

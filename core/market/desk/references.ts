@@ -5,6 +5,7 @@ import { loadProjectAt } from "../../../src/platform/book/project-loader.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { paradigmReferenceSection } from "../paradigm/paradigm-files.ts";
 import type { StoryEngine } from "../story-engine.ts";
+import { oneLine } from "../topic/reply-reading.ts";
 import type { StitchRequest } from "./rankscan-protocol.ts";
 import type { RankscanWork, ReportPoolItem } from "./rankscan-work.ts";
 
@@ -29,7 +30,7 @@ export function sourceBriefs(work: RankscanWork): string[] {
   const reports = work.lastRequest ? chosenReports(work, work.lastRequest) : [];
   return reports.map(({ title, insight }) => {
     const ideas = insight.inspirations.slice(0, BRIEF_IDEAS).join("；");
-    const parts = [insight.mechanism || insight.positioning, ideas].filter(Boolean);
+    const parts = [insight.mechanism || oneLine(insight.positioning), ideas].filter(Boolean);
     return cutToLength(`《${title}》：${parts.join("；")}`, BRIEF_MAX);
   });
 }

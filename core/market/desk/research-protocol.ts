@@ -34,11 +34,15 @@ export interface TeardownDraft {
 /** Drafts that belong to no entry of the list: of a title that the author typed, and of a report from the pool. */
 export const DRAFT_WITHOUT_ENTRY = { typedTitle: -2, fromPool: -3 } as const;
 
-export interface TeardownResult {
+export interface TeardownResult extends ReportContent {
   index: number;
   title: string;
-  text: string;
   truncated: boolean;
+}
+
+/** A report with what the panel shows beside its text, which changes when the author edits it. */
+export interface ReportContent {
+  text: string;
   /** A section is missing without which the report is of little use. */
   incomplete: boolean;
   inspirations: readonly string[];
@@ -92,7 +96,7 @@ export type ResearchMessage =
   | { type: "reset"; phase: "teardown" }
   | ({ type: "report"; saved: boolean } & TeardownResult)
   /** The report was stored, with this text. */
-  | { type: "mark"; index: number; title: string; text: string }
+  | ({ type: "mark"; index: number; title: string } & ReportContent)
   /** `i` is the place of an idea that could not be handed on. */
   | { type: "notice"; phase: "teardown"; message: string; i?: number }
   | { type: "reports"; items: readonly PoolReportRow[] }
@@ -149,8 +153,9 @@ function changeBy(message: ResearchMessage, state: Readonly<ResearchState>): Par
     }
     case "mark": {
       const { draft, teardown } = state;
-      if (draft?.index !== message.index) return {};
-      return { draft: { ...draft, saved: true }, teardown: { ...teardown, text: message.text, notice: "" } };
+      const { type: _, index, title: __, ...content } = message;
+      if (draft?.index !== index) return {};
+      return { draft: { ...draft, saved: true }, teardown: { ...teardown, ...content, notice: "" } };
     }
     case "notice":
       return state.teardown.state === "done" ? withPhase(state, "teardown", { notice: message.message }) : {};

@@ -6,7 +6,8 @@ import { type ScriptedProvider, startScriptedProvider } from "../../../testing/s
 import type { Settings } from "../../ai/settings/settings-model.ts";
 import { withTaskLock } from "../../ai/task-lock.ts";
 import { localDayKey } from "../../text/dates.ts";
-import { scanHotList } from "./scan-hot-list.ts";
+import { parseRankScanReport } from "./hot-list-reply.ts";
+import { hotListReply, scanHotList } from "./scan-hot-list.ts";
 import { saveHotListSnapshot } from "./snapshot-files.ts";
 
 const FANQIE = { platform: "番茄", channel: "female" } as const;
@@ -87,6 +88,18 @@ test("a refusal doesn't take the place of the list", async () => {
   expect(provider.requests).toHaveLength(1);
 });
 
+test("an apology doesn't take the place of the list, nor of what was made from it", async () => {
+  const sorry = "抱歉，我无法访问实时榜单。";
+  provider.answer([HOT_LIST_REPLY, sorry]);
+  const { work } = await openDesk();
+  await scanHotList(work, FANQIE);
+  await scanHotList(work);
+  const { entries, scan } = work.panel.research;
+  expect(entries.map(({ title }) => title)).toEqual(["甲书", "乙书"]);
+  expect(scan).toMatchObject({ state: "error", error: expect.stringContaining(sorry) });
+  expect(work.scanScope).toEqual(FANQIE);
+});
+
 test("what the model remembers doesn't pass for today's market", async () => {
   provider.answer([
     { status: 400, body: "enable_search is not supported" },
@@ -97,6 +110,13 @@ test("what the model remembers doesn't pass for today's market", async () => {
   await scanHotList(work);
   expect(work.panel.entries.map(({ unverified }) => unverified)).toEqual([true, true]);
   expect(provider.searches).toHaveLength(0);
+});
+
+test("a table is a list, too", () => {
+  const table =
+    "## 热门书目\n| 排名 | 书名 | 题材 | 来源 |\n|---|---|---|---|\n| 1 | 《甲书》 | 古言 | https://x.test/a |";
+  const { entries } = parseRankScanReport(hotListReply(table));
+  expect(entries).toEqual([{ title: "甲书", genre: "古言", source: "https://x.test/a" }]);
 });
 
 test("the last book of a list that was cut off is left out", async () => {

@@ -3,8 +3,11 @@
 import { requireApiKey } from "../../ai/api-key-dialog.ts";
 import { isCutOff } from "../../ai/generation/reply-text.ts";
 import { formatLlmError } from "../../ai/llm-errors.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
 import { failureClause } from "../../text/failure-text.ts";
+import { tidyReply } from "../../text/generated-document.ts";
+import { collapseBlanks } from "../../text/one-line.ts";
+import { withoutTables } from "../../text/reply-tables.ts";
+import { truncateWithEllipsis } from "../../text/word-count.ts";
 import { keepingStream, type RankscanWork, runLocked, startNewRound } from "../desk/rankscan-work.ts";
 import { askAnalyst, canSearchWeb, findWebMaterial, stepFailure } from "../market-call.ts";
 import { hotNovelRankingQueries } from "../search-queries.ts";
@@ -13,6 +16,7 @@ import { buildRankScanPrompt } from "./scan-prompt.ts";
 import { type HotListScope, scanFocusText } from "./scan-scope.ts";
 
 const SCAN_MAX_TOKENS = 2048;
+const REPLY_QUOTE_LENGTH = 80;
 
 export async function scanHotList(work: RankscanWork, scope: HotListScope = {}): Promise<void> {
   const { ctx, panel } = work;
@@ -64,10 +68,15 @@ async function scan(work: RankscanWork, scope: HotListScope, signal: AbortSignal
       return;
     }
     const truncated = isCutOff(reply);
-    const { entries, overview, rawText } = parseRankScanReport(stripCodeFence(reply.text), { truncated });
+    const { entries, overview, rawText } = parseRankScanReport(hotListReply(reply.text), { truncated });
     if (entries.length > 0) {
       startNewRound(work);
       work.scanScope = scope;
+    } else if (panel.entries.length > 0) {
+      // An apology of the model is no new list.
+      const said = truncateWithEllipsis(collapseBlanks(rawText), REPLY_QUOTE_LENGTH);
+      panel.scanFailed(`没能从回复里读出书目，上一份榜单还在，可以重扫。模型回的是：「${said}」`);
+      return;
     }
     const checked = search === "host" ? markUnverifiedEntries(entries, text) : markedIf(!reply.webSearchUsed, entries);
     panel.setEntries(checked, rawText, { truncated, overview });
@@ -85,6 +94,13 @@ async function scan(work: RankscanWork, scope: HotListScope, signal: AbortSignal
     panel.setEntries(entries, rawText, { truncated: true, overview });
     ctx.adapter.notify.warn(`${failureClause(message)}。先列出已收到的 ${entries.length} 本，可以重扫。`);
   }
+}
+
+/** Searching models like to make a table of the books. */
+export function hotListReply(reply: string): string {
+  return withoutTables(tidyReply(reply), ([book, ...fields]) => [
+    `- ${[book?.value, ...fields.map(({ label, value }) => `${label}：${value}`)].join("｜")}`,
+  ]);
 }
 
 /** A provider that refuses to search is asked without, and the model then lists what it remembers. */

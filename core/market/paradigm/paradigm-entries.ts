@@ -38,6 +38,11 @@ export function emptyParadigmFile(category: ParadigmCategory, date: string): str
   return `${paradigmHead(category, 0, date)}\n`;
 }
 
+/** One of the lines that `paradigmFileHeader` writes. */
+export function isParadigmHeader(line: string): boolean {
+  return /^(?:# 范式库 · |> 最后更新：)/.test(line);
+}
+
 function paradigmHead(category: ParadigmCategory, count: number, date: string): string {
   const { title } = PARADIGM_CATEGORIES.find(({ id }) => id === category) ?? PARADIGM_CATEGORIES[0];
   return `# 范式库 · ${title}（拆书沉淀，只借机制与结构；不会注入正文）\n> 最后更新：${date} · 条目 ${count} 条`;

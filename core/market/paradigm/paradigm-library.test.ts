@@ -96,6 +96,15 @@ test("a category that can't be read just now is not replaced", async () => {
   await expect(loadParadigmLibrary(store)).rejects.toThrow("设备忙");
 });
 
+test("the author's notes stay beside the entries that they are about", () => {
+  const before = merge("", idea(LONG, "甲"), idea("先欠后还，再翻案", "甲")).text;
+  const [title, count, first, second] = before.trimEnd().split("\n");
+  const noted = `${title}\n${count}\n${first}\n  ↑ 我试过，读者买账\n\n## 自己的想法\n${second}\n`;
+  expect(merge(noted, idea("先欠后还，再翻案", "乙"), idea("当众验货后反转", "乙")).text).toBe(
+    `${title}\n${count?.replace("2 条", "3 条")}\n${first}\n  ↑ 我试过，读者买账\n\n## 自己的想法\n- 〔跨书×2〕都市｜先欠后还，再翻案｜来源：《甲》《乙》\n- 〔单书〕都市｜当众验货后反转｜来源：《乙》\n`,
+  );
+});
+
 test("two reports stored at once both arrive", async () => {
   const store = new MemoryFileStore();
   const text = report("- 情绪曲线：压 → 爆 → 余波再起");

@@ -3,9 +3,12 @@
  * of both, which is what makes the library worth reading; and no category outgrows what one can look through.
  */
 
+import { trimBlankLines } from "../../project/outline/outline-headings.ts";
+import { splitLines } from "../../text/lines.ts";
 import { compareKey } from "../topic/text-likeness.ts";
 import {
   formatParadigmEntry,
+  isParadigmHeader,
   type ParadigmCategory,
   type ParadigmEntry,
   paradigmFileHeader,
@@ -50,8 +53,22 @@ export function mergeParadigmEntries(
   }
   const { added, upgraded } = counts;
   if (added + upgraded === 0) return { text: fileText, added, upgraded };
-  const lines = Array.from(known.values(), ({ entry }) => `${formatParadigmEntry(entry)}\n`);
-  return { text: paradigmFileHeader(category, lines.length, date) + lines.join(""), added, upgraded };
+  const lines = mergedLines(fileText, category, known).map((line) => `${line}\n`);
+  return { text: paradigmFileHeader(category, known.size, date) + lines.join(""), added, upgraded };
+}
+
+/** What stands below the header: entries and the author's notes between them where they stood, new entries behind. */
+function mergedLines(fileText: string, category: ParadigmCategory, known: ReadonlyMap<string, KnownEntry>): string[] {
+  const left = new Map(known);
+  const lines = splitLines(fileText).flatMap((line) => {
+    const [written] = parseParadigmEntries(line, category);
+    if (!written) return isParadigmHeader(line) ? [] : [line];
+    const key = entryKey(written);
+    const entry = left.get(key)?.entry;
+    left.delete(key);
+    return entry ? [formatParadigmEntry(entry)] : [];
+  });
+  return [...trimBlankLines(lines), ...Array.from(left.values(), ({ entry }) => formatParadigmEntry(entry))];
 }
 
 /** By key, in the order of the file. Of two entries with one key the later stays, in the place of the first. */

@@ -10,6 +10,7 @@ import { MATERIALS_DIR, PAYOFF_REPORT_FILE } from "../../../src/platform/project
 import { joinPath } from "../../../src/platform/store-paths.ts";
 import { readDevPack } from "../development-pack.ts";
 import { askPlanner, type StepInput, type StepResult } from "../topic/calls/planning-call.ts";
+import { plannerReply } from "../topic/planner-reply.ts";
 import { buildPayoffCheckPrompt } from "../topic/prompts/payoff-prompts.ts";
 import { buildChapterEvidence } from "./chapter-evidence.ts";
 import { type PayoffReview, parsePayoffReview, validatePayoffReview } from "./payoff-reply.ts";
@@ -30,7 +31,9 @@ export async function loadPayoffSources(project: Project): Promise<PayoffSources
     readDevPack(project),
     indexes.size ? listChapters(project, { indexes }) : [],
   ]);
-  const written = currentChapters(project, chapters).filter(({ content }) => content.trim());
+  const written = currentChapters(project, chapters).filter(
+    ({ index, content }) => indexes.has(index) && content.trim(),
+  );
   return {
     markdown,
     volumeTitle: volume?.title.trim() || "第一卷",
@@ -73,7 +76,7 @@ export async function runPayoffCheck(
   const prompt = buildPayoffCheckPrompt({ title, promises, precheck, evidence: evidence.text });
   const reply = await askPlanner(ctx, { ...prompt, step: "承诺兑现核对", temperature: 0.2, maxTokens: 4096 }, signal);
   if (!reply.ok) return reply;
-  const review = parsePayoffReview(reply.text);
+  const review = parsePayoffReview(plannerReply(reply.text));
   const warnings = validatePayoffReview(review);
   if (evidence.skipped) {
     warnings.push(`正文太长：中间 ${evidence.skipped} 章的节选被略过，结论只覆盖首尾章节。`);

@@ -13,6 +13,7 @@ import { generateChecked } from "../../ai/generation/checked-reply.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { buildTeardownReviewPrompt } from "../../craft/prompts/teardown.ts";
+import { withPlainFields } from "../../project/review/report-reply.ts";
 import { mergePreviewIntoReport, parseTeardownPreview } from "../../project/review/teardown-preview.ts";
 import { describeQuoteCheck, type QuoteCheck, verifyReportQuotes } from "../../project/review/teardown-quotes.ts";
 import {
@@ -21,7 +22,7 @@ import {
   validateTeardownReport,
 } from "../../project/review/teardown-report.ts";
 import { ensureTitleHeading } from "../../project/review/teardown-text.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
+import { tidyReply } from "../../text/generated-document.ts";
 import { estimateTokens, headByTokens } from "../../text/token-budget.ts";
 import {
   type BenchmarkBook,
@@ -110,7 +111,7 @@ async function generateTeardownReport(
   } as const;
   return generateChecked(ctx, project, request, {
     read(reply) {
-      const titled = ensureTitleHeading(stripCodeFence(reply), `拆书报告：《${name}》`);
+      const titled = ensureTitleHeading(withPlainFields(tidyReply(reply)), `拆书报告：《${name}》`);
       const preview = parseTeardownPreview(previewMarkdown);
       const text = preview ? mergePreviewIntoReport(titled, preview) : titled;
       const [problem] = validateTeardownReport(text, { chapterWords: sentChapterWords(chapters, picks, sent) });

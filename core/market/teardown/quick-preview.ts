@@ -6,12 +6,13 @@ import { textTokenBudget } from "../../ai/context/text-budget.ts";
 import { generateChecked } from "../../ai/generation/checked-reply.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { buildTeardownPreviewPrompt } from "../../craft/prompts/teardown.ts";
+import { withPlainFields } from "../../project/review/report-reply.ts";
 import {
   parseTeardownPreview,
   type TeardownPreview,
   validateTeardownPreview,
 } from "../../project/review/teardown-preview.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
+import { tidyReply } from "../../text/generated-document.ts";
 import { headByTokens } from "../../text/token-budget.ts";
 import { type BenchmarkBook, renderPickedChapters } from "./benchmark-chapters.ts";
 
@@ -51,7 +52,7 @@ export async function generateQuickPreview(
   return generateChecked(ctx, project, request, {
     read(reply) {
       const date = new Date().toISOString().slice(0, 10);
-      const body = stripLeadingTitle(stripCodeFence(reply));
+      const body = stripLeadingTitle(withPlainFields(tidyReply(reply)));
       const markdown = `# ${previewTitle(name)}\n\n> 只读${rangeLabel}｜${date}\n\n${body}`;
       const preview = parseTeardownPreview(markdown);
       if (!preview) return { problem: "没有小节" };

@@ -129,7 +129,7 @@ const ITEMS_MIN = 4;
 export function parseGreenlightDoctor(reply: string): GreenlightReview {
   const raw = reply.trim();
   const lines = replyLines(raw);
-  const conclusion = replySection(lines, "结论");
+  const conclusion = replySection(lines, "结论").replace(/^[-*]\s*/, "");
   const items = labelledListLines(splitLines(replySection(lines, "逐项"))).flatMap(({ label, value }) =>
     label && value ? { label, status: itemStatus(value), reason: itemReason(value) } : [],
   );

@@ -46,6 +46,16 @@ test("long reports never cost the author his own words", () => {
   expect(buildMarketIntelPack({ insights: [], primaryTitle: "", constraints, genre: "" }).text).toBe("");
 });
 
+test("a long account of a book leaves room for what can be borrowed from it", () => {
+  const facts = { positioning: "- 赛道与标签：古言。\n- 目标读者：追虐文的人", opening: "开".repeat(900) };
+  const ideas = ["让旁人先看出他动心", "休书写到一半再来圣旨"];
+  const { text } = buildMarketIntelPack({ insights: [insight("甲", ideas, facts)], primaryTitle: "甲", genre: "古言" });
+  expect(text).toContain("\n- 定位：赛道与标签：古言；目标读者：追虐文的人\n- 黄金三章：开开");
+  expect(text).toMatch(
+    /开…\n- 可借鉴：\n {2}- 〔单书假设〕让旁人先看出他动心\n {2}- 〔单书假设〕休书写到一半再来圣旨$/,
+  );
+});
+
 test("what the pack may borrow: no titles, no power words in a love story, whole clauses", () => {
   const ideas = [
     "**每章一次打脸**，读者才追得下去",

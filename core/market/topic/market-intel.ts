@@ -8,6 +8,7 @@ import { cutToLength } from "../../text/word-count.ts";
 import { plainIdea } from "../web-teardown/report-sections.ts";
 import type { TeardownInsight } from "../web-teardown/teardown-insight.ts";
 import { wantedGenre } from "./genre-hint.ts";
+import { oneLine } from "./reply-reading.ts";
 import { clipText, compareKey } from "./text-likeness.ts";
 
 interface InspirationEntry {
@@ -93,7 +94,10 @@ export function buildMarketIntelPack(input: MarketIntelInput): MarketIntelPack {
       pack.truncated = true;
       break;
     }
-    const { text, truncated } = clipText(renderInsightBlock(insight, isPrimary, payoffLabel, entries, pack), limit);
+    const ideas = renderIdeas(insight, entries, pack);
+    const facts = [`### ${isPrimary ? "主" : "辅"}参考《${insight.title}》`, ...factLines(insight, payoffLabel)];
+    if (facts.length === 1 && !ideas) facts.push("- 资料不足：这份报告没有可提取的定位/机制/灵感。");
+    const { text, truncated } = fitBlock(facts.join("\n"), ideas, limit);
     pack.truncated ||= truncated;
     blocks.push(text);
     room -= text.length;
@@ -105,14 +109,14 @@ export function buildMarketIntelPack(input: MarketIntelInput): MarketIntelPack {
   return { ...pack, text: reports.text + wishes, truncated: pack.truncated || reports.truncated };
 }
 
-/** Takes the ideas that it writes out of `unused`, so that no later block repeats them, and counts them. */
-function renderInsightBlock(
-  insight: TeardownInsight,
-  isPrimary: boolean,
-  payoffLabel: string,
-  unused: Map<string, InspirationEntry>,
-  counts: Pick<MarketIntelPack, "crossBookCount" | "singleBookCount">,
-): string {
+/** The ideas stand last, and are what the author has taken the book apart for: long facts make room for them. */
+function fitBlock(facts: string, ideas: string, limit: number): ReturnType<typeof clipText> {
+  const roomForFacts = limit - ideas.length;
+  if (!ideas || facts.length <= roomForFacts || roomForFacts < BLOCK_MIN) return clipText(facts + ideas, limit);
+  return { text: clipText(facts, roomForFacts).text + ideas, truncated: true };
+}
+
+function factLines(insight: TeardownInsight, payoffLabel: string): string[] {
   const facts = [
     ["定位", insight.positioning],
     ["核心机制", insight.mechanism],
@@ -120,7 +124,15 @@ function renderInsightBlock(
     ["题材耦合", insight.coupling],
     ["黄金三章", insight.opening],
   ];
-  const lines = facts.flatMap(([label, value]) => (value ? [`- ${label}：${value}`] : []));
+  return facts.flatMap(([label, value]) => (value ? [`- ${label}：${oneLine(value)}`] : []));
+}
+
+/** Takes the ideas that it writes out of `unused`, so that no later block repeats them, and counts them. */
+function renderIdeas(
+  insight: TeardownInsight,
+  unused: Map<string, InspirationEntry>,
+  counts: Pick<MarketIntelPack, "crossBookCount" | "singleBookCount">,
+): string {
   const ideas = insight.inspirations.flatMap((line) => {
     const key = compareKey(line);
     const entry = unused.get(key);
@@ -129,9 +141,7 @@ function renderInsightBlock(
     unused.delete(key);
     return `  - ${evidenceMark(entry)}${clipText(line, INSPIRATION_LINE_MAX).text}`;
   });
-  if (ideas.length) lines.push("- 可借鉴：", ...ideas);
-  if (!lines.length) lines.push("- 资料不足：这份报告没有可提取的定位/机制/灵感。");
-  return [`### ${isPrimary ? "主" : "辅"}参考《${insight.title}》`, ...lines].join("\n");
+  return ideas.map((idea, at) => (at === 0 ? `\n- 可借鉴：\n${idea}` : `\n${idea}`)).join("");
 }
 
 // For the development pack

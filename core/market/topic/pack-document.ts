@@ -7,13 +7,13 @@ import { maskMaterialHeaders } from "../../../src/platform/book/materials.ts";
 import { type Premise, parsePremise } from "../../project/bible/premise.ts";
 import { bareTitle } from "../../text/bare-title.ts";
 import { splitLines } from "../../text/lines.ts";
-import { trimEndOf } from "../../text/trim-end.ts";
 import { formatTopicReasonLine } from "../development-pack.ts";
 import { antagonistWithoutLevels, type StoryEngine } from "../story-engine.ts";
 import type { CharacterBible } from "./character-bible.ts";
 import type { OpeningPlan, ReaderSimulation } from "./opening-test.ts";
 import { PACK_HEADINGS, PACK_PERSON_LABELS as PERSON } from "./pack-format.ts";
 import type { PackRedTeam, PackRevision } from "./pack-review.ts";
+import { oneLine } from "./reply-reading.ts";
 import type { WorldStructure } from "./world-structure.ts";
 
 interface DevPackInput {
@@ -66,12 +66,6 @@ export function renderDevelopmentPack(input: DevPackInput): string {
 }
 
 // Lines
-
-/** Each line of the document is one field: a list within a value would pass for fields of its own. */
-function oneLine(text: string): string {
-  const lines = splitLines(text).flatMap((line) => line.trim().replace(/^[-*·•]\s*/, "") || []);
-  return lines.map((line, at) => (at < lines.length - 1 ? trimEndOf(line, "；;。 ") : line)).join("；");
-}
 
 function field(label: string, value: string): string[] {
   const text = oneLine(value);

@@ -4,6 +4,7 @@
  */
 
 import { splitLines } from "../../text/lines.ts";
+import { trimEndOf } from "../../text/trim-end.ts";
 
 /** Shorter than any sentence that happens to hold a colon. */
 const LABEL_MAX_LENGTH = 12;
@@ -118,6 +119,12 @@ export function listItem(line: string): string | undefined {
   const text = line.trim();
   const mark = /^(?:[-*]|[0-9]+[.、．])/.exec(text)?.[0];
   return mark === undefined ? undefined : text.slice(mark.length).trim();
+}
+
+/** For a labelled line: a list within its value would pass for lines of their own. */
+export function oneLine(text: string): string {
+  const lines = splitLines(text).flatMap((line) => line.trim().replace(/^[-*·•]\s*/, "") || []);
+  return lines.map((line, at) => (at < lines.length - 1 ? trimEndOf(line, "；;。 ") : line)).join("；");
 }
 
 /** Every list line of the text. One without a colon is a value alone, or one of several below a label that has none. */

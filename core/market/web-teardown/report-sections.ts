@@ -4,6 +4,7 @@
  */
 
 import { type ChapterProfileId, chapterProfileOf } from "../../craft/genre/genre-matching.ts";
+import { replyLines } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 
 /** The section on what drives the book and how it pays off, by the kind of book. */
@@ -42,7 +43,7 @@ export function teardownPayoffSectionTitle(genre: string): string {
 
 /** The lines of a report, without the stars of bold text. */
 export function reportLines(text: string): string[] {
-  return splitLines(text.replaceAll("**", ""));
+  return replyLines(text);
 }
 
 export function isMarkdownHeading(line: string): boolean {

@@ -7,23 +7,18 @@ import { isCutOff, type ReplyText } from "../../ai/generation/reply-text.ts";
 import { formatLlmError } from "../../ai/llm-errors.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import type { Prompt } from "../../craft/prompt.ts";
+import { isPremiseFieldFilled, PREMISE_SECTION_KEYS, type Premise } from "../../project/bible/premise.ts";
 import { bareTitle } from "../../text/bare-title.ts";
-import { stripCodeFence } from "../../text/code-fence.ts";
 import { failureClause } from "../../text/failure-text.ts";
+import { tidyReply } from "../../text/generated-document.ts";
 import { headByTokens } from "../../text/token-budget.ts";
 import { DRAFT_WITHOUT_ENTRY } from "../desk/rankscan-protocol.ts";
 import { keepingStream, type RankscanWork, type ReportPoolItem, runLocked } from "../desk/rankscan-work.ts";
 import type { HotListEntry } from "../hot-list/hot-list-reply.ts";
 import { askAnalyst, canSearchWeb, findWebMaterial, stepFailure } from "../market-call.ts";
 import { bookTeardownQueries } from "../search-queries.ts";
-import {
-  missingOptionalTeardownSections,
-  missingTeardownSections,
-  reportLines,
-  TEARDOWN_SECTIONS,
-  teardownInspirationItems,
-} from "./report-sections.ts";
-import { extractTeardownInsight } from "./teardown-insight.ts";
+import { missingOptionalTeardownSections, missingTeardownSections, TEARDOWN_SECTIONS } from "./report-sections.ts";
+import { extractTeardownInsight, readReportContent } from "./teardown-insight.ts";
 import { buildRankTeardownContinuationPrompt, buildRankTeardownPrompt } from "./teardown-prompt.ts";
 
 const TEARDOWN_MAX_TOKENS = 4096;
@@ -113,7 +108,7 @@ async function report(
 
 /** What had arrived of a report is paid for. It takes the place of no whole one. */
 export function poolBrokenReport(work: RankscanWork, entry: HotListEntry, text: string): ReportPoolItem | undefined {
-  const begun = stripCodeFence(text).trim();
+  const begun = tidyReply(text);
   if (!begun || work.pool.some(({ title }) => title === entry.title)) return undefined;
   return poolReport(work, entry, { text: begun, truncated: true });
 }
@@ -147,7 +142,7 @@ async function writeToTheEnd(
     nextPart,
     autoContinueOnTruncate ? autoContinueMaxRounds : 0,
   );
-  return { text: stripCodeFence(joinContinuation(text, brokenOff)).trim(), truncated };
+  return { text: tidyReply(joinContinuation(text, brokenOff)), truncated };
 }
 
 /** One report for each title: a new one takes the place of the old. */
@@ -171,9 +166,8 @@ function poolReport(work: RankscanWork, entry: HotListEntry, { text, truncated }
 }
 
 function showReport({ panel }: RankscanWork, report: ReportPoolItem, index: number): void {
-  const { title, text, truncated, incomplete, insight } = report;
-  const inspirations = teardownInspirationItems(reportLines(text));
-  panel.setReportDraft({ index, title, text, truncated, incomplete, inspirations, dualTimeline: insight.dualTimeline });
+  const { title, text, truncated } = report;
+  panel.setReportDraft({ index, title, truncated, ...readReportContent(text) });
 }
 
 function reportNotice({ text, incomplete }: ReportPoolItem, isFromMemory: boolean): string {
@@ -209,6 +203,12 @@ async function teardownProjectBrief({ ctx, root }: RankscanWork, brief: string):
     return lines.filter(Boolean).join("\n");
   }
   const project = await findProjectAt(ctx, root);
-  const premise = headByTokens(project?.rawDocs.premise ?? "", PREMISE_HEAD_TOKENS).trim();
+  const premise = project ? headByTokens(filledPremise(project.premise), PREMISE_HEAD_TOKENS).trim() : "";
   return [project?.meta.title, wish && `一句话定位：${wish}`, premise].filter(Boolean).join("\n");
+}
+
+/** The hints of a form that isn't filled in say nothing of the book. */
+function filledPremise(premise: Premise): string {
+  const fields = [...PREMISE_SECTION_KEYS].filter(([, field]) => isPremiseFieldFilled(premise[field]));
+  return fields.map(([title, field]) => `${title}：${premise[field].trim()}`).join("\n");
 }

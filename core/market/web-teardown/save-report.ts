@@ -19,7 +19,7 @@ import {
   teardownReportFileName,
   timeDiffFileName,
 } from "./saved-report.ts";
-import { extractTeardownInsight } from "./teardown-insight.ts";
+import { extractTeardownInsight, readReportContent } from "./teardown-insight.ts";
 
 const REPORT_MAX_LENGTH = 200_000;
 const NOT_OVERWRITTEN = "已取消覆盖，原文件未改动。";
@@ -47,14 +47,16 @@ export async function saveTeardownReport(work: RankscanWork, editedText = ""): P
     notify.error(message);
     return;
   }
+  const content = readReportContent(text);
   const pooled = work.pool.find((report) => report.title === title);
   if (pooled) {
-    if (pooled.text !== text) Object.assign(pooled, { text, insight: extractTeardownInsight(text, title) });
+    const { incomplete } = content;
+    if (pooled.text !== text) Object.assign(pooled, { text, incomplete, insight: extractTeardownInsight(text, title) });
     pooled.saved = true;
     panel.markReportSaved(pooled.id);
   }
   // Another report may be on the screen by now.
-  if (panel.draft?.title === title) panel.markSaved(index, text);
+  if (panel.draft?.title === title) panel.markSaved(index, content);
   work.saveSession();
   notifyProjectChanged();
   notify.info(`拆书灵感已存入素材箱（全局）：${name}。`);

@@ -3,9 +3,11 @@
 import { formatBorrowableStructure, parseTeardownReport } from "../../project/review/teardown-report.ts";
 import { bulletFieldValue } from "../../project/review/teardown-text.ts";
 import { escapeRegExp } from "../../text/escape-regexp.ts";
+import type { ReportContent } from "../desk/research-protocol.ts";
 import { type DualTimelineRow, parseDualTimeline } from "./dual-timeline.ts";
 import {
   INSPIRATIONS_MAX,
+  missingTeardownSections,
   payoffSectionText,
   reportLines,
   sectionText,
@@ -76,6 +78,16 @@ export function extractTeardownInsight(text: string, title: string): TeardownIns
     dualTimeline: parseDualTimeline(text),
   };
   return { ...insight, ...deepReportFacts(text) };
+}
+
+/** What the author can do something with while the report is on the screen. */
+export function readReportContent(text: string): ReportContent {
+  return {
+    text,
+    incomplete: missingTeardownSections(text).length > 0,
+    inspirations: teardownInspirationItems(reportLines(text)),
+    dualTimeline: parseDualTimeline(text),
+  };
 }
 
 /** A report made from the text of the book itself has sections of its own. */

@@ -5,6 +5,7 @@ import { SHORT_TEARDOWN_REPLY } from "../../../testing/reply-samples/market-samp
 import type { ScriptedAnswer } from "../../../testing/scripted-author.ts";
 import { type ScriptedProvider, startScriptedProvider } from "../../../testing/scripted-provider.ts";
 import type { TestContextOptions } from "../../../testing/test-context.ts";
+import { premiseTemplate } from "../../project/bible/premise.ts";
 import { rebuildParadigmLibrary } from "../paradigm/paradigm-files.ts";
 import { importReportsFromMaterials } from "./import-reports.ts";
 import { openPoolReport, tearDownEntry, tearDownTitle } from "./run-web-teardown.ts";
@@ -141,12 +142,26 @@ test("who learns a secret when becomes a material of its own", async () => {
   await tearDownEntry(work, 0);
   await saveTimeDiffMaterial(work);
   expect(notice()).toContain("这份报告没有「读者知道的和角色知道的」小节");
+  // The author follows that advice, and finds what he wrote beside the report.
+  await saveTeardownReport(work, SHORT_TEARDOWN_REPLY + rows);
+  expect(work.panel.research.teardown.dualTimeline.map(({ secret }) => secret)).toEqual(["他是死者"]);
   await tearDownEntry(work, 1);
   await saveTimeDiffMaterial(work);
   expect(notice()).toBe("已存为素材：时间差·《Re夜班司机》.md（1 条时间差）。");
   expect(store.text("global-materials/时间差·《Re夜班司机》.md")).toContain(
     "### 秘密：他是死者\n- 实际发生：第1章\n- 读者知道：第3章\n- 角色知道：资料未提及\n- 效果：替他急\n",
   );
+});
+
+test("the ideas are asked for the author's own book, as far as he has described it", async () => {
+  const premise = premiseTemplate({ genre: "规则怪谈" });
+  const { work } = await openDesk({
+    projectRoot: "夜班",
+    files: { "夜班/novel.json": '{"title":"夜班"}', "夜班/premise.md": premise },
+  });
+  await tearDownEntry(work, 0, "女频");
+  const asked: string = provider.requests[0]?.body.messages[1].content;
+  expect(/## 对照背景.*\n([^#]*)\n\n/.exec(asked)?.[1]).toBe("夜班\n一句话定位：女频\n题材：规则怪谈");
 });
 
 test("a saved report that names the topic's book may settle its guess", async () => {

@@ -7,8 +7,8 @@ import { comparedSides } from "./comparison.ts";
 import { desk, remember, shownZone, stage, stitchRequest } from "./desk.ts";
 import { engineFields } from "./fields.ts";
 import { setFold } from "./folds.ts";
-import { editOf, newEdit } from "./page-memory.ts";
-import { editedReport } from "./teardown-report.ts";
+import { newEdit } from "./page-memory.ts";
+import { editedReport, ideasOnScreen, landedIdeas } from "./teardown-report.ts";
 import { ZONES } from "./zones.ts";
 
 /** What to ask the host for; nothing where the page alone is concerned. */
@@ -39,22 +39,15 @@ function saveReport(): RankscanRequest | undefined {
 }
 
 function landIdea(type: "inspiration-save" | "inspiration-inject", subject: string): RankscanRequest {
-  const { text } = desk.research.teardown;
   const i = Number(subject);
-  remember({ landedIdeas: newEdit(text, [...(editOf(desk.memory.landedIdeas, text) ?? []), i]) });
+  remember({ landedIdeas: newEdit(ideasOnScreen(), [...landedIdeas(), i]) });
   return { type, i };
 }
 
 /** An idea that couldn't be handed on can be pressed again. */
 export function takeBackIdea(i: number): void {
-  const { text } = desk.research.teardown;
-  const landed = editOf(desk.memory.landedIdeas, text) ?? [];
-  remember({
-    landedIdeas: newEdit(
-      text,
-      landed.filter((other) => other !== i),
-    ),
-  });
+  const landed = landedIdeas().filter((other) => other !== i);
+  remember({ landedIdeas: newEdit(ideasOnScreen(), landed) });
 }
 
 export const ACTIONS: Readonly<Record<string, Action>> = {

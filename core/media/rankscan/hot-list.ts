@@ -46,7 +46,8 @@ export function drawFilter(): Markup {
 
 export function drawHotList(): Markup[] {
   const { scan, entries, raw, overview, snapshotSaved } = desk.research;
-  const isDone = scan.state === "done";
+  // An older list stays of use below a scan that failed.
+  const hasList = entries.length > 0 && (scan.state === "done" || scan.state === "error");
   const badges = {
     idle: badge("待扫"),
     searching: badge("检索中…", "streaming"),
@@ -55,8 +56,7 @@ export function drawHotList(): Markup[] {
     done: html`${badge(`${entries.length} 本热门书`, "done")}${scan.truncated && badge("截断", "truncated")}`,
   };
   const archive =
-    isDone &&
-    entries.length > 0 &&
+    hasList &&
     requestButton(
       snapshotSaved ? "快照已存档 ✓" : "存档榜单快照",
       { type: "snapshot-save" },
@@ -66,12 +66,11 @@ export function drawHotList(): Markup[] {
       },
     );
   const head = html`<header class="r-head" data-anchor="scan"><h2>热门榜单</h2>${badges[scan.state]}<span class="r-space"></span>${archive}</header>`;
-  const hasList = entries.length > 0 && (isDone || scan.state === "error");
   return [
     head,
     drawScanState(),
-    html`${isDone && entries.length > 0 && overview && html`<p class="r-overview">${overview}</p>`}`,
-    html`${isDone && entries.length > 0 && raw && fold("scan-raw", "榜单速览原文", verbatim(raw))}`,
+    html`${hasList && overview && html`<p class="r-overview">${overview}</p>`}`,
+    html`${hasList && raw && fold("scan-raw", "榜单速览原文", verbatim(raw))}`,
     ...(hasList ? drawRankList(entries) : []),
     drawSnapshotHistory(),
   ];

@@ -80,9 +80,9 @@ function drawPage(): void {
   if (stage() !== drawnStage) {
     drawnStage = stage();
     forgetFolds("stage-");
-    // What has just come stays in view, though the author is a stage further by it.
-    if (resultStage) setFold(`stage-${resultStage}`, true);
   }
+  // What has just come is in view, though the author may be a stage further by it, or not that far yet.
+  if (resultStage) setFold(`stage-${resultStage}`, true);
   resultStage = undefined;
   // Whoever comes back finds his zone, unless it has been emptied since.
   const { zone: chosen } = desk.memory;

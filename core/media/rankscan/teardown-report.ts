@@ -26,6 +26,16 @@ export function editedReport(): string | undefined {
   return draft?.saved === false ? editOf(desk.memory.reportEdit, teardown.text) : undefined;
 }
 
+/** An edit elsewhere in the report leaves them the same. */
+export function ideasOnScreen(): string {
+  return desk.research.teardown.inspirations.join("\n");
+}
+
+/** Places of the ideas that were handed on. */
+export function landedIdeas(): readonly number[] {
+  return editOf(desk.memory.landedIdeas, ideasOnScreen()) ?? [];
+}
+
 export function drawTeardown(): Markup[] {
   const { teardown, draft } = desk.research;
   if (teardown.state === "idle") return [drawPlaceholder()];
@@ -147,7 +157,7 @@ function drawTimeline(secrets: readonly DualTimelineRow[]): Markup {
 }
 
 function drawIdeas(ideas: readonly string[]): Markup {
-  const landed = editOf(desk.memory.landedIdeas, desk.research.teardown.text) ?? [];
+  const landed = landedIdeas();
   return html`<section class="r-part">
     <h3>可借鉴灵感 · 一键落地</h3>
     ${ideas.map(

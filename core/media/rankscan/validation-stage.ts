@@ -10,17 +10,20 @@ import { drawChanges } from "./pack-stage.ts";
 import { drawRevertBlock } from "./revert-block.ts";
 
 export function drawValidationStage(): Markup {
-  const { redteam, openingPlan, openingVerdict, qualityWarnings } = desk.stitch;
+  const { redteam, openingPlan, openingVerdict, trialResult } = desk.stitch;
   const opening = openingVerdict?.ok ? badge("开篇通过", "done") : badge("开篇待改", "truncated");
   const head = html`<div class="r-entryhead"><h4>质量校验</h4>${
     redteam ? badge("已红队", "done") : badge("未红队")
   }${openingPlan && opening}</div>
     ${note("红队、修订稿、开篇验证与绿灯改判跟着这个引擎：换引擎或重扫会清空，关面板不丢。")}`;
-  if (!redteam) {
-    const hint = "先红队评审再定稿：检查主角是否主动、机制是否有代价、承诺是否一致；修订稿会保留 v1 供对照。";
-    return html`${head}${note(hint)}${requestButton("红队评审并修订（约 2 次调用）", { type: "stitch-review" })}`;
-  }
-  return html`${head}${drawRedTeam(redteam)}${drawRevision()}${warnings(qualityWarnings)}${drawOpening()}${drawTrial()}`;
+  // A stage that runs as a whole tests the opening of a premise that no red team has seen; a chapter may be tried already.
+  const next = (redteam || openingPlan || trialResult) && html`${drawOpening()}${drawTrial()}`;
+  return html`${head}${redteam ? drawRedTeam(redteam) : drawRedTeamOffer()}${next}`;
+}
+
+function drawRedTeamOffer(): Markup {
+  const hint = "先红队评审再定稿：检查主角是否主动、机制是否有代价、承诺是否一致；修订稿会保留 v1 供对照。";
+  return html`${note(hint)}${requestButton("红队评审并修订（约 2 次调用）", { type: "stitch-review" })}`;
 }
 
 const CONCLUSIONS = { pass: "可定稿", rethink: "回炉", revise: "需修订", unknown: "需修订" } as const;
@@ -43,7 +46,7 @@ function drawRedTeam(redteam: PremiseRedTeam): Markup {
     ${scores.length > 0 && fold("redteam-scores", "10 项评分", rows(...grades), { open: true })}
     ${issues.length > 0 && fold("redteam-issues", "问题与改法", html`${problems}`, { open: true })}
     ${rows(row("与参考书重合", `${OVERLAPS[overlap.verdict]}${overlap.points && ` · ${overlap.points}`}`))}
-    ${rawFold("redteam-raw", "红队原文", redteam)}`;
+    ${rawFold("redteam-raw", "红队原文", redteam)}${drawRevision()}${warnings(desk.stitch.qualityWarnings)}`;
 }
 
 function drawRevision(): Markup {

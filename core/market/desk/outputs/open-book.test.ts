@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createRankingDesk } from "../../../../testing/ranking-desk.ts";
 import { PREMISE_REPLY, rankingReply } from "../../../../testing/ranking-replies.ts";
+import { SHORT_TEARDOWN_REPLY } from "../../../../testing/reply-samples/market-samples.ts";
 import { BIBLE_REPLY } from "../../../../testing/reply-samples/topic-replies.ts";
 import type { ScriptedAnswer } from "../../../../testing/scripted-author.ts";
 import {
@@ -10,8 +11,10 @@ import {
 } from "../../../../testing/scripted-provider.ts";
 import { BatchController } from "../../../ai/batch/batch-controller.ts";
 import { FULL_REVIEW_ROLE } from "../../../craft/prompts/chapter-review.ts";
+import { premiseTemplate } from "../../../project/bible/premise.ts";
 import { EMPTY_STORY_ENGINE } from "../../story-engine.ts";
 import { parseCharacterBible } from "../../topic/character-bible.ts";
+import { runEngineGeneration } from "../engine-steps.ts";
 import { runPayoffCheckStep, savePayoffReport } from "./payoff.ts";
 import { saveDevPack } from "./save-pack.ts";
 import { runTrialChapter } from "./trial-chapter.ts";
@@ -21,7 +24,7 @@ const REVIEW = (kind: string) =>
   `### 她一口咬定\n- 类型：${kind}\n- 维度：${kind === "一致性" ? "事实" : "章末悬念"}\n- 严重度：高\n- 引文：「这方子是假的。」\n- 问题：太早\n- 建议：晚一章`;
 const FILES = {
   "雨夜/novel.json": '{"title":"雨夜"}',
-  "雨夜/premise.md": PREMISE_REPLY,
+  "雨夜/premise.md": `${PREMISE_REPLY}\n\n## 写作口径\n\n- 平台：番茄\n`,
   "雨夜/characters.md": "# 人物设定\n\n## 林青\n医女，太医院里唯一认得假方子的人。\n",
   "雨夜/world.md": "# 世界观设定\n\n## 时代背景\n太医院管着全城的方子。\n",
   "雨夜/synopsis.md": "# 故事主线\n\n## 主线梗概\n收信，验方，翻案。\n",
@@ -58,6 +61,21 @@ async function openBook(review = "") {
   return { ...desk, panel: desk.work.panel, trial: () => runTrialChapter(desk.work, batch) };
 }
 
+test("engines for a book are of its own genre, whatever the books are that it learns from", async () => {
+  provider.requests.length = 0;
+  provider.answer(rankingReply);
+  const { work } = await createRankingDesk({
+    files: { ...FILES, "雨夜/premise.md": premiseTemplate({ genre: "古言" }) },
+    projectRoot: "雨夜",
+    settings: { baseUrl: provider.baseUrl },
+    secrets: { "novel.apiKey.deepseek": "sk-1234567890" },
+    fetch,
+    reports: [{ title: "旧物当铺", text: SHORT_TEARDOWN_REPLY }],
+  });
+  await runEngineGeneration(work, { reports: ["r1"], primary: "r1" });
+  expect(provider.requests[0]?.body.messages[1].content).toContain("## 题材口径（古代言情：");
+});
+
 test("a pack among the materials is what the written chapters are held against", async () => {
   const { work, panel, store } = await openBook();
   await runPayoffCheckStep(work);
@@ -71,7 +89,7 @@ test("a pack among the materials is what the written chapters are held against",
   expect(store.text("雨夜/materials/选题开发.md")).toContain("- 主角：林青（医女）");
   expect(panel.stitch).toMatchObject({
     devPackSaved: true,
-    payoffInfo: { devPack: true, volumeTitle: "第一卷 收信", planned: 2 },
+    payoffInfo: { devPack: true, volumeTitle: "第一卷 收信", planned: 2, premiseText: PREMISE_REPLY },
   });
 
   await store.writeFile("雨夜/chapters/001-假方.md", `<!-- cid:aaaaaaaa -->\n${PROSE}`);

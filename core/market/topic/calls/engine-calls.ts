@@ -11,6 +11,7 @@ import {
   parseGreenlightDoctor,
 } from "../greenlight.ts";
 import type { MarketIntelPack } from "../market-intel.ts";
+import { plannerReply } from "../planner-reply.ts";
 import {
   buildEngineReviewPrompt,
   buildGreenlightDoctorPrompt,
@@ -43,7 +44,7 @@ export async function generateStoryEngines(
   const call = { ...prompt, step: "故事引擎", temperature: planningTemperature(ctx, 0.85), maxTokens: 4096 };
   const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
-  const { candidates: parsed, unparsed, rawText } = parseStoryEngines(reply.text);
+  const { candidates: parsed, unparsed, rawText } = parseStoryEngines(plannerReply(reply.text));
   if (unparsed) {
     const error = "故事引擎解析不足 2 个候选，可能被截断或格式跑偏。可换一批重试。";
     return { ok: false, error, text: rawText };
@@ -73,7 +74,7 @@ export async function reviewEngines(
   const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
   const indexes = request.engines.map(({ index }) => index);
-  const review = parseEditorRanking(reply.text, indexes);
+  const review = parseEditorRanking(plannerReply(reply.text), indexes);
   return { ok: true, review, warnings: validateEditorRanking(review, indexes) };
 }
 
@@ -90,5 +91,5 @@ export async function reviewGreenlight(
   const precheck = greenlightPrecheck(engine, sourceTitles);
   const prompt = buildGreenlightDoctorPrompt(engine, precheck);
   const reply = await askPlanner(ctx, { ...prompt, step: "绿灯评审", temperature: 0.2, maxTokens: 3072 }, signal);
-  return reply.ok ? { ok: true, review: parseGreenlightDoctor(reply.text), precheck } : reply;
+  return reply.ok ? { ok: true, review: parseGreenlightDoctor(plannerReply(reply.text)), precheck } : reply;
 }

@@ -13,6 +13,7 @@ import {
   validatePackRedTeam,
   validatePackRevision,
 } from "../pack-review.ts";
+import { plannerReply } from "../planner-reply.ts";
 import {
   buildCharacterBiblePrompt,
   buildDevelopmentPackReviewPrompt,
@@ -39,7 +40,7 @@ export async function generateCharacterBible(
   const call = { ...prompt, step: "人物圣经", temperature: planningTemperature(ctx, 0.55), maxTokens: 4096 };
   const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
-  const bible = parseCharacterBible(reply.text);
+  const bible = parseCharacterBible(plannerReply(reply.text));
   return { ok: true, bible, warnings: validateCharacterBible(bible) };
 }
 
@@ -51,7 +52,7 @@ export async function generateWorldStructure(
   const call = { ...prompt, step: "世界与结构", temperature: planningTemperature(ctx, 0.5), maxTokens: 6144 };
   const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
-  const pack = parseWorldStructure(reply.text);
+  const pack = parseWorldStructure(plannerReply(reply.text));
   return { ok: true, pack, warnings: validateWorldStructure(pack) };
 }
 
@@ -62,7 +63,7 @@ export async function reviewDevelopmentPack(
   const prompt = buildDevelopmentPackReviewPrompt(request);
   const reply = await askPlanner(ctx, { ...prompt, step: "开发包红队", temperature: 0.25, maxTokens: 4096 }, signal);
   if (!reply.ok) return reply;
-  const review = parsePackRedTeam(reply.text);
+  const review = parsePackRedTeam(plannerReply(reply.text));
   return { ok: true, review, warnings: validatePackRedTeam(review) };
 }
 
@@ -86,8 +87,8 @@ export async function reviseDevelopmentPack(
   const prompt = buildDevelopmentPackRevisionPrompt(request);
   const reply = await askPlanner(ctx, { ...prompt, step: "开发包修订", temperature: 0.4, maxTokens: 8192 }, signal);
   if (!reply.ok) return reply;
-  const parsed = parsePackRevision(reply.text);
-  const brokeOff = reply.truncated && !hasChangeNotes(reply.text);
+  const parsed = parsePackRevision(plannerReply(reply.text));
+  const brokeOff = reply.truncated && !hasChangeNotes(plannerReply(reply.text));
   const revision = brokeOff ? { ...parsed, parsed: false } : parsed;
   return {
     ok: true,

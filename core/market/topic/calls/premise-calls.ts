@@ -15,6 +15,7 @@ import {
   type ReaderSimulation,
   validateOpening,
 } from "../opening-test.ts";
+import { plannerReply } from "../planner-reply.ts";
 import { checkPremiseText } from "../premise-check.ts";
 import {
   type PremiseRedTeam,
@@ -80,7 +81,7 @@ export async function redTeamPremise(
   const prompt = buildPremiseRedTeamPrompt(request);
   const reply = await askPlanner(ctx, { ...prompt, step: "红队评审", temperature: 0.25, maxTokens: 4096 }, signal);
   if (!reply.ok) return reply;
-  const redteam = parsePremiseRedTeam(reply.text);
+  const redteam = parsePremiseRedTeam(plannerReply(reply.text));
   return { ok: true, redteam, warnings: validatePremiseRedTeam(redteam) };
 }
 
@@ -125,7 +126,7 @@ export async function testOpening(
   const planCall = { ...planPrompt, step: "开篇三章", temperature: 0.5, maxTokens: 4096, pendingSlot };
   const planned = await askPlanner(ctx, planCall, signal);
   if (!planned.ok) return planned;
-  const plan = parseOpeningPlan(planned.text);
+  const plan = parseOpeningPlan(plannerReply(planned.text));
 
   const readerPrompt = buildReaderSimulationPrompt({
     premiseText,
@@ -138,6 +139,6 @@ export async function testOpening(
   // The plan is paid for, too.
   if (!answer.ok) return { ...answer, text: [planned.text, answer.text].filter(Boolean).join("\n\n---\n\n") };
   await deletePendingArchive(ctx, pendingSlot);
-  const reader = parseReaderSimulation(answer.text);
+  const reader = parseReaderSimulation(plannerReply(answer.text));
   return { ok: true, plan, reader, verdict: validateOpening(plan, reader) };
 }

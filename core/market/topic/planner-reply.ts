@@ -1,0 +1,40 @@
+/**
+ * A reply of topic development in the form in which it was asked for. Its readers know "## 候选 1" and "## 第 1 章" as headings, and
+ * none with a title behind the number: what the model adds there must not cost the author the whole round.
+ */
+import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
+import { replyLines, withEntryHeadings } from "../../text/generated-document.ts";
+import { headingLevel } from "../../text/reply-headings.ts";
+import { withoutTables } from "../../text/reply-tables.ts";
+
+const CANDIDATE_RE = new RegExp(`^#{1,4} 候选\\s*(${NUMERAL_PATTERN})[\\s：:·—-]*(.*)$`, "s");
+const CHAPTER_RE = new RegExp(`^#{1,4} 第\\s*(${NUMERAL_PATTERN})\\s*章[\\s：:·—-]*(.*)$`, "s");
+const CHAPTER_IN_LABEL_RE = new RegExp(`^([^#：:]*?)第\\s*(${NUMERAL_PATTERN})\\s*章`);
+/** "## 问题" has them below it. */
+const ISSUE_RE = /^#{1,4} (?=问题\s*[0-9])/;
+
+export function plannerReply(reply: string): string {
+  const listed = withoutTables(reply, ([name, ...parts]) => [
+    `- ${name?.value}：${parts.map(({ value }) => value).join("——")}`,
+  ]);
+  const written = replyLines(listed);
+  // With the sections on the level of their parts, none of them would end where the next begins.
+  const extra = Math.max(0, Math.min(...written.flatMap((line) => headingLevel(line) || [])) - 2);
+  const lines = written.map((line) => (headingLevel(line) > 0 && extra < 9 ? line.slice(extra) : line));
+  const planned = lines.flatMap((line, at) => {
+    const [, candidate, name] = CANDIDATE_RE.exec(line) ?? [];
+    if (candidate) return withTitleLine(`## 候选 ${parseChineseNumber(candidate)}`, "暂定名", name);
+    const next = lines.slice(at + 1, at + 3).find((other) => other.trim());
+    const [, chapter, title] = (next?.startsWith("- 目标") && CHAPTER_RE.exec(line)) || [];
+    if (chapter) return withTitleLine(`## 第 ${parseChineseNumber(chapter)} 章`, "标题", title);
+    return line
+      .replace(ISSUE_RE, "### ")
+      .replace(CHAPTER_IN_LABEL_RE, (_, before = "", number = "") => `${before}第 ${parseChineseNumber(number)} 章`);
+  });
+  // The promises of a payoff check.
+  return withEntryHeadings(planned, 3, (line) => line.startsWith("- 承诺：")).join("\n");
+}
+
+function withTitleLine(heading: string, label: string, title = ""): string[] {
+  return title ? [heading, `- ${label}：${title}`] : [heading];
+}
