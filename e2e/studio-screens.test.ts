@@ -184,7 +184,7 @@ test("names in a chapter lead to their cards, and leave its lines and passages a
   await studio.locator("h2.hit-flash", { hasText: "林青（少年）" }).waitFor();
 });
 
-test("a passage is rewritten only where the saved text has it", async () => {
+test("a model goes on from the saved text alone", async () => {
   const opened = await openStudio({ state: { volumes: outline(1) }, texts: { 1: "夜深了，雨还在下。" } });
   const { studio, heard, say } = opened;
   await openChapter(opened, 1);
@@ -197,6 +197,9 @@ test("a passage is rewritten only where the saved text has it", async () => {
   await chip.click();
   await studio.getByText("改写用的是已保存的正文：先点上面的「保存」，再划选一次。").waitFor();
   expect(await heard("command")).toEqual([]);
+  await studio.getByRole("button", { name: "续写本章" }).click();
+  await studio.getByText(/^第1章有未保存的修改/).waitFor();
+  expect(await heard("continueChapter")).toEqual([]);
   await editor.press("Control+s");
   await say({ type: "saved", kind: "chapter", index: 1, ok: true });
   await studio.getByRole("button", { name: "编辑" }).click();
@@ -246,8 +249,13 @@ test("an idea is noted once it is in its file, and the right one is deleted", as
   await field.press("Enter");
   expect(await heard("inboxAppend")).toEqual([{ type: "inboxAppend", text: "丙" }]);
   expect(await field.inputValue()).toBe("丙");
-  await say({ type: "state", data: { inbox: [idea(2, "甲"), idea(3, "乙"), idea(4, "丙")] } });
-  expect(await field.inputValue()).toBe("");
+  // He goes on before the first is in its file.
+  await field.pressSequentially("丁");
+  await field.press("Enter");
+  await field.pressSequentially("戊");
+  expect((await heard("inboxAppend")).map(({ text }) => text)).toEqual(["丙", "丁"]);
+  await say({ type: "state", data: { inbox: [idea(2, "甲"), idea(3, "乙"), idea(4, "丙"), idea(5, "丁")] } });
+  expect(await field.inputValue()).toBe("戊");
   await studio.getByRole("button", { name: "删除：乙" }).click();
   expect(await heard("inboxRemove")).toEqual([{ type: "inboxRemove", line: 3, text: "乙" }]);
 });

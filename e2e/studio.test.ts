@@ -265,6 +265,20 @@ test("a new material opens at once, under a name that every device takes", async
   expect(await studio.locator(".view-title").textContent()).toBe("笔记.md");
 });
 
+test("a slip of the thumb from 保存 to 取消 costs nothing", async () => {
+  const opened = await openStudio({ state: { volumes: outline(13) }, texts: { 12: "甲", 13: "乙" } });
+  const { studio } = opened;
+  await openChapter(opened, 12);
+  await studio.getByRole("button", { name: "编辑" }).click();
+  await studio.locator(".chapter-paper").fill("甲甲");
+  await studio.getByRole("button", { name: "取消" }).click();
+  await openChapter(opened, 13);
+  await studio.getByText("乙", { exact: true }).waitFor();
+  await studio.getByRole("button", { name: "恢复" }).click();
+  expect(await studio.locator(".chapter-paper").inputValue()).toBe("甲甲");
+  await studio.getByText("● 有未保存修改").waitFor();
+});
+
 test("a conflict is never settled with another chapter's text", async () => {
   const opened = await openStudio({ state: { volumes: outline(13) }, texts: { 12: "甲", 13: "乙" } });
   const { studio, say, heard } = opened;

@@ -1,7 +1,11 @@
 /** What a review costs before the model is asked. */
+import { promptRoom } from "../../core/ai/model-limits.ts";
+import { getSettings } from "../../core/ai/settings/settings-model.ts";
+import { estimatePromptTokens } from "../../core/ai/usage/cost-notice.ts";
 import { localFindings } from "../../core/checks/chapter-review/local-findings.ts";
 import { buildReviewRequest } from "../../core/checks/chapter-review/review-request.ts";
 import { checkChapterNameDrift, recordNameDriftToReview } from "../../core/checks/names/name-drift.ts";
+import { outlineReviewRequest } from "../../core/checks/reports/outline-review-request.ts";
 import { outlineChapters } from "../../core/project/outline/outline-model.ts";
 import { estimateTokens } from "../../core/text/token-budget.ts";
 import { readChapterText } from "../../src/platform/book/chapter-store.ts";
@@ -28,6 +32,29 @@ const reviewRequest: Row = {
         const length = (await readChapterText(project, chapter?.index ?? 0))?.trim().length;
         const isWhole = request?.sentText.length === length;
         return [{ text: `${tokens} tokens, the chapter ${isWhole ? "whole" : "cut"}`, holds: isWhole }];
+      },
+    };
+  },
+};
+
+const outlineRequest: Row = {
+  id: "outline-review-request",
+  title: "a review of the whole outline, up to its request",
+  bound: 150,
+  growth: "linear",
+  sharesBook: true,
+  async prepare(chapters) {
+    const { context, project } = await openLongBook({ chapters });
+    const about = { name: "大纲评审", plannedTotal: chapters };
+    const build = () => outlineReviewRequest(context, project, project.outline, about);
+    return {
+      run: build,
+      findings() {
+        const { system, user } = build();
+        const tokens = estimatePromptTokens(system, user);
+        const settings = getSettings(context);
+        const room = promptRoom(settings, "planning", settings.maxOutputTokens);
+        return [{ text: `${tokens} tokens`, holds: tokens <= room }];
       },
     };
   },
@@ -78,4 +105,4 @@ const nameReplaced: Row = {
   },
 };
 
-export const REVIEW_ROWS = [reviewRequest, nameCheck, nameReplaced];
+export const REVIEW_ROWS = [reviewRequest, outlineRequest, nameCheck, nameReplaced];

@@ -48,6 +48,13 @@ test.each<[string, unknown, unknown]>([
   expect(validateCastList(entries)).toEqual(cast);
 });
 
+test("people whom a model described at length don't keep the author from adding one", () => {
+  const long = { name: "沈舟", blurb: "字".repeat(121), tier: "明面上是盟友，暗地里替旧王城守着那盏灯的人" };
+  const other = { name: "林青", blurb: "", tier: "" };
+  expect(validateCastList([long, other], [long])).toEqual([long, other]);
+  expect(validateCastList([{ ...long, blurb: `${long.blurb}字` }, other], [long])).toBeUndefined();
+});
+
 test("of the drafts, what is sound is kept", () => {
   const text = { current: "新", baseline: "旧" };
   const chapters = Array.from({ length: 600 }, (_, i) => ({ id: "", index: i + 1, ...text }));

@@ -75,9 +75,13 @@ function readStructureOp(op: Record<string, unknown>): StructureOp | undefined {
   }
 }
 
-/** Undefined when any row breaks the rules: the list is saved whole or not at all. */
-export function validateCastList(entries: unknown): CastEntry[] | undefined {
-  if (!Array.isArray(entries) || entries.length > CAST_LIST_MAX) return undefined;
+/**
+ * Undefined when any row breaks the rules: the list is saved whole or not at all. Rows that are `written` already may be as
+ * long and as many as their author, or a model, has made them.
+ */
+export function validateCastList(entries: unknown, written: readonly CastEntry[] = []): CastEntry[] | undefined {
+  if (!Array.isArray(entries) || entries.length > Math.max(CAST_LIST_MAX, written.length)) return undefined;
+  const known = new Set(written.map(rowKey));
   const cast = new Map<string, CastEntry>();
   for (const entry of entries) {
     if (!isRecord(entry)) return undefined;
@@ -85,12 +89,14 @@ export function validateCastList(entries: unknown): CastEntry[] | undefined {
     if (!fields.every((field) => typeof field === "string")) return undefined;
     const [name = "", blurb = "", tier = ""] = fields.map((field) => field.trim());
     if (!name) continue;
-    if (name.length > CAST_NAME_MAX || /[：:\r\n]/.test(name)) return undefined;
-    if (blurb.length > CAST_BLURB_MAX || tier.length > CAST_TIER_MAX) return undefined;
+    const isShort = name.length <= CAST_NAME_MAX && blurb.length <= CAST_BLURB_MAX && tier.length <= CAST_TIER_MAX;
+    if (/[：:\r\n]/.test(name) || !(isShort || known.has(rowKey({ name, blurb, tier })))) return undefined;
     if (!cast.has(name)) cast.set(name, { name, blurb, tier });
   }
   return [...cast.values()];
 }
+
+const rowKey = ({ name, blurb, tier }: CastEntry) => JSON.stringify([name, blurb, tier]);
 
 /** Keeps every sound draft; undefined for what is no record of drafts at all. */
 export function validateDraftPayload(drafts: unknown): StudioDrafts | undefined {

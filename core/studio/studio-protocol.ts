@@ -250,7 +250,8 @@ export type StudioRequest =
   | { type: "inboxAppend"; text: string }
   | ({ type: "inboxToggle"; done: boolean } & InboxAddress)
   | ({ type: "inboxRemove" | "inboxInject" } & InboxAddress)
-  | { type: "volumeNote"; volumeIndex: number; volumeTitle: string; inspiration: string }
+  /** `before` is the text that the author began with. */
+  | { type: "volumeNote"; volumeIndex: number; volumeTitle: string; inspiration: string; before?: string }
   | { type: "entityAlias"; title: string; alias: string }
   | { type: "profanityWhitelist" | "clicheWhitelist"; word: string }
   | { type: "phraseWhitelist"; text: string }

@@ -1,9 +1,11 @@
 /** How screens start commands: one way for all, which knows whether the host can run them at all. */
-import type { CommandFields, CommandId } from "../../studio/studio-protocol.ts";
+import type { ChapterState, CommandFields, CommandId, DocKind } from "../../studio/studio-protocol.ts";
+import { DOC_KINDS, DOC_LABELS, GEN_COMMAND } from "./doc-table.ts";
+import { chapterKey } from "./editing/edit-session.ts";
 import type { Feature } from "./feature.ts";
 import { beginBusy } from "./frame/busy.ts";
 import { withdrawToast } from "./frame/toasts.ts";
-import { panel, post, redraw, toast } from "./panel.ts";
+import { chapters, isDirty, panel, post, redraw, toast } from "./panel.ts";
 
 /** Commands that can't do anything without a model. Each also stands for those whose ids begin with it. */
 const AI_COMMANDS = [
@@ -63,15 +65,43 @@ export const commandsWithKey: Feature = {
   },
 };
 
-/** False when the command was not sent, because it needs a key that is missing. */
+const isChapterDirty = (chapter: ChapterState) => panel.chapters.get(chapterKey(chapter))?.dirty === true;
+
+/**
+ * A model works on what is in the chapter's file. With unsaved edits beside it, its text and the author's would meet in a
+ * conflict, and one of them would have to go. False when he is asked to save first.
+ */
+export function requireSaved(chapter: { id?: string | undefined; index?: number | undefined }): boolean {
+  const listed = chapters().find(chapter);
+  if (!listed || !isChapterDirty(listed)) return true;
+  toast(`第${listed.index}章有未保存的修改，AI 只看得到已保存的正文：请先保存，再点一次。`, { level: "error" });
+  return false;
+}
+
+/** False when the command was not sent: it needs a key that is missing, or would write over unsaved edits. */
 export function postCommand(command: CommandId, fields: CommandFields = {}): boolean {
-  if (!canStart(command, () => postCommand(command, fields))) return false;
+  const ledger = DOC_KINDS.find((kind) => fields.ledgerTargets?.includes(kind));
+  if (!canStart(command, () => postCommand(command, fields), ledger)) return false;
   post({ type: "command", command, ...fields, reqId: beginBusy(`cmd:${command}`) });
   redraw();
   return true;
 }
 
 /** For what opens a dialog first: nobody writes an instruction for a command that can't run. */
-export function canStart(command: CommandId, goOn: () => void): boolean {
+export function canStart(command: CommandId, goOn: () => void, written = documentOf(command)): boolean {
+  if (written && isDirty(written)) {
+    toast(`「${DOC_LABELS[written]}」有未保存的修改：请先保存或取消，再点一次。`, { level: "error" });
+    return false;
+  }
+  if (command === "novel.batchGenerate") {
+    // What he has typed into a new chapter is in no file yet: it would count as one to be written.
+    const begun = chapters().all.find((chapter) => !chapter.written && isChapterDirty(chapter));
+    if (begun && !requireSaved(begun)) return false;
+  }
   return !AI_COMMAND_RE.test(command) || requireKey(goOn);
+}
+
+/** What the command writes anew as a whole. */
+function documentOf(command: CommandId): DocKind | undefined {
+  return DOC_KINDS.find((kind) => GEN_COMMAND[kind] === command);
 }

@@ -38,6 +38,8 @@ export interface PanelRecord {
   shelf: ShelfFilter;
   charactersTab: "doc" | "graph";
   conflict: SaveConflict | undefined;
+  /** The premise is being edited as text instead of in its form. */
+  premiseAsText: boolean;
   /** Where to go once the premise is saved. */
   leaveTarget: ViewId | undefined;
   /** Done by the first state that comes: a chapter to open again, a document to open for editing. */
@@ -61,6 +63,7 @@ export function newPanelRecord(): PanelRecord {
     shelf: { query: "", onlyUnwritten: false, collapsed: new Set() },
     charactersTab: "doc",
     conflict: undefined,
+    premiseAsText: false,
     leaveTarget: undefined,
     restoreChapter: undefined,
     autoEdit: undefined,

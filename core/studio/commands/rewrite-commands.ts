@@ -39,7 +39,8 @@ export async function rewriteIssueAt({ ctx, openCandidates }: CommandHost, args:
   const place = await validateRewriteIssue(ctx, { index, line, character, length, quote });
   const selection = placeOrWarning(ctx, place);
   if (!selection) return;
-  const instruction = wish + ONLY_THIS_PLACE;
+  // Most findings are whole sentences.
+  const instruction = wish.replace(/。$/, "") + ONLY_THIS_PLACE;
   const action = { mode: "instruction", instruction, label: "按体检意见改这一处" } as const;
   await runRewriteSelection(ctx, openCandidates, selection, action);
 }

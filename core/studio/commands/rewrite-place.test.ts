@@ -59,6 +59,16 @@ test("a flagged word stands for its sentence, and a short one is too little to a
   });
 });
 
+test("an indented line and a long one are known by what the finding quotes of them", async () => {
+  const line = `　　${"雨下了一整夜，谁也没有出门，".repeat(10)}天亮了。`;
+  const place = { index: 1, line: 0, character: 0, length: line.length };
+  const context = await chapter(`${MARKER}${line}`);
+  expect(await validateRewriteIssue(context, { ...place, quote: line.trim().slice(0, 120) })).toMatchObject({
+    ok: true,
+  });
+  expect(await validateRewriteIssue(context, { ...place, quote: "雪下了一整夜" })).toMatchObject({ reason: "stale" });
+});
+
 test.each([
   [1, 1, 4],
   [1, 9, 5],

@@ -55,7 +55,14 @@ export function validateRewriteIssue(
   return inChapter(ctx, index, (body) => {
     const start = offsetOfLineColumn(body, line, character);
     if (!isPositiveInteger(length) || start < 0 || start + length > body.length) return "bad-range";
-    if (quote && body.slice(start, start + length) !== quote) return "stale";
+    // A finding quotes a long passage by its beginning, and an indented line without its blanks.
+    if (
+      !body
+        .slice(start, start + length)
+        .trim()
+        .startsWith(quote.trim())
+    )
+      return "stale";
     return { ...expandToSentence(body, start, start + length), least: SENTENCE_MIN_CHARS, tooShort: "short-sentence" };
   });
 }

@@ -122,6 +122,7 @@ export async function buildStudioState(
     canonInjection: canonInjectionCoverage({
       enabled: settings.canonTriggerInjection,
       file: injections,
+      chapters: outlineChapters(project.outline),
       appearances: checks.appearances.characters,
       entities: project.entities,
       alwaysInclude: splitNameList(settings.canonTriggerAlwaysInclude),

@@ -21,13 +21,16 @@ export async function changeStructure(desk: BookDesk, { op }: Fields): Promise<v
 }
 
 export async function saveVolumeNote(desk: BookDesk, message: Fields): Promise<void> {
-  const { volumeIndex, volumeTitle, inspiration } = message;
+  const { volumeIndex, volumeTitle, inspiration, before } = message;
   if (!isPosition(volumeIndex)) return;
   const { notify } = desk.ctx.adapter;
   const note = (typeof inspiration === "string" && normalizeInspiration(inspiration)) || "";
-  const title = typeof volumeTitle === "string" ? volumeTitle : "";
+  const seen = {
+    title: typeof volumeTitle === "string" ? volumeTitle : "",
+    ...(typeof before === "string" && { inspiration: before }),
+  };
   try {
-    await saveVolumeInspiration(desk.ctx, desk.project, volumeIndex, { inspiration: note }, title);
+    await saveVolumeInspiration(desk.ctx, desk.project, volumeIndex, { inspiration: note }, seen);
   } catch (error) {
     return notify.error(failureText(error, "保存卷灵感失败，请重试。"));
   }

@@ -136,6 +136,17 @@ test.each([
   if (ok) expect(said).toMatch(answers.length ? /^已保存 2 人；1 人还没有卡/ : /^人物总览已保存：1 人/);
 });
 
+test("who put the missing cards off is asked again when he saves the list once more", async () => {
+  const { ask, author } = await open({ "characters.md": CARDS }, { answers: ["稍后", "稍后"] });
+  const entries = [{ name: "林青" }, { name: "沈清" }];
+  await ask({ type: "rosterSave", entries });
+  await ask({ type: "rosterSave", entries });
+  expect(author.questions.map(({ text }) => text.slice(0, 11))).toEqual([
+    "人物总览已保存。清单里",
+    "人物总览没有变化。清单",
+  ]);
+});
+
 // What the checks are to leave alone
 
 test("a word that is allowed is no dismissed finding any more", async () => {

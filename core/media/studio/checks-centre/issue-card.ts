@@ -3,7 +3,7 @@ import type { IssueOccurrence } from "../../../project/review/issue-occurrence.t
 import type { MentionedChapter } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { growing } from "../../shared/growing-list.ts";
-import { postCommand } from "../commands.ts";
+import { postCommand, requireSaved } from "../commands.ts";
 import type { Feature } from "../feature.ts";
 import { isFoldOpen } from "../folds.ts";
 import { actionButton } from "../frame/controls.ts";
@@ -111,6 +111,7 @@ export const findingActions: Feature = {
     },
     "cs-fix": (button) => {
       const { index, line, character, length } = placeOf(button);
+      if (!requireSaved({ index })) return;
       postCommand("novel.rewriteIssueAt", {
         chapterIndex: index,
         issueLine: line,

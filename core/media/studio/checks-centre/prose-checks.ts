@@ -19,7 +19,10 @@ import { chapterJump, fixButton, ignoreButton, issueCard, miniButton, placeButto
 const PHRASE_REVIEW_LABELS = { mechanical: "可机械改写", semantic: "需人工判断" } as const;
 
 /** Rules about a whole chapter name no passage that could be mended. */
-const CHAPTER_RULES: ReadonlySet<string> = new Set(["dialogueRatio", "wordCountOver"]);
+const CHAPTER_RULES: ReadonlySet<string> = new Set([
+  ...["dialogueRatio", "wordCountOver"],
+  ...["adverbDensity", "exclaimDensity", "ellipsisDensity"],
+]);
 /** What is missing, or what the model refused, nobody can write but the author. */
 const AUTHOR_KINDS: ReadonlySet<string> = new Set(["truncated", "refusal"]);
 

@@ -7,7 +7,7 @@ import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
 import { closeMenu } from "../frame/menus.ts";
 import { openOverlay } from "../frame/overlays.ts";
-import { redraw } from "../panel.ts";
+import { redraw, toast } from "../panel.ts";
 import { forgetText, keepText, recallText } from "./kept-texts.ts";
 
 interface DialogInput {
@@ -205,8 +205,15 @@ function cancel(): void {
 
 function submit(): void {
   if (!open || submitButton()?.disabled) return;
-  const { dialog, text } = open;
-  const result = dialog.submit(text.trim());
+  const { dialog } = open;
+  const text = open.text.trim();
+  const most = dialog.input?.maxLength ?? 0;
+  // What the field began with may be longer than it lets him type: the host would cut off the end of it.
+  if (text.length > most && most > 0) {
+    toast(`最多 ${most} 字，现在有 ${text.length} 字：请先删短再提交。`, { level: "error" });
+    return;
+  }
+  const result = dialog.submit(text);
   // The dialog may have opened another in its place.
   if (result === false || open?.dialog !== dialog) return;
   if (result === "keep") {

@@ -3,7 +3,7 @@ import { INSPIRATION_MAX, INSTRUCTION_MAX } from "../../../ai/author-text.ts";
 import { STRUCTURE_TITLE_MAX } from "../../../project/outline/structure-ops.ts";
 import type { CommandId, DocKind, RevisableDocKind, StudioRequest } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
-import { canStart, postCommand } from "../commands.ts";
+import { canStart, postCommand, requireSaved } from "../commands.ts";
 import { DOC_LABELS } from "../doc-table.ts";
 import type { Feature } from "../feature.ts";
 import { anyBusy, beginBusy } from "../frame/busy.ts";
@@ -33,6 +33,7 @@ export function sendText(send: () => unknown, said: string): "keep" | undefined 
 export function openInspiration(command: CommandId, chapter: ChapterReference = {}): void {
   if (!canStart(command, () => openInspiration(command, chapter))) return;
   const writesChapter = command === "novel.writeChapter";
+  if (writesChapter && !requireSaved(chapter)) return;
   const prefilled = writesChapter ? (panel.state?.pendingChapterInspiration ?? "") : "";
   openDialog({
     title: "本次灵感 / 特别要求",
@@ -62,6 +63,7 @@ export function openInspiration(command: CommandId, chapter: ChapterReference = 
 /** `text` stands in the dialog already, as when a finding says what to change. */
 export function openRevise(kind: DocKind | "chapter", chapter: ChapterReference = {}, text = ""): void {
   const { id = "", index } = chapter;
+  if (kind === "chapter" && !requireSaved(chapter)) return;
   const subject =
     kind === "chapter" ? `第${index}章 ${chapters().atIndex(index ?? 0)?.title ?? ""}`.trimEnd() : DOC_LABELS[kind];
   const about = kind === "chapter" ? id || index || "" : "";

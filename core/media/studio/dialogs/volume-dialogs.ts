@@ -31,7 +31,7 @@ export function openVolumeNote(volumeIndex: number): void {
     keep: keyOf("volumeNote", volume),
     confirmLabel: "保存",
     submit(inspiration) {
-      post({ type: "volumeNote", ...volume.at, inspiration });
+      post({ type: "volumeNote", ...volume.at, inspiration, before: volume.inspiration });
       // The host says whether it is written; until the volume has it, the text comes back.
       return "keep";
     },

@@ -8,7 +8,7 @@ import { countWords } from "../../../text/word-count.ts";
 import { actionButton } from "../frame/controls.ts";
 import { panel, persist, redraw, sessionOf } from "../panel.ts";
 import { showSelected } from "../reveal/editor-place.ts";
-import { type EditKind, type EditSession, typeText } from "./edit-session.ts";
+import { caretAfter, type EditKind, type EditSession, typeText } from "./edit-session.ts";
 
 /** A long text is counted when the author pauses. */
 const COUNT_DELAY_MS = 300;
@@ -89,7 +89,12 @@ export function fillEditors(root: ParentNode): void {
     const isNew = !sessionIn.has(field);
     sessionIn.set(field, session);
     const text = normalizeNewlines(session.current);
-    if (field.value !== text) field.value = text;
+    if (field.value !== text) {
+      const caret = caretAfter(field.value, text, field.selectionEnd);
+      field.value = text;
+      // Else it goes to the end, and so does what he writes next.
+      if (!isNew) field.setSelectionRange(caret, caret);
+    }
     if (isNew && session.caret) showSelected(field, session.caret, session.caret);
     showStatus(kind);
   }

@@ -1,8 +1,18 @@
 /** Beginning and ending an edit, the same for documents, chapters and materials. */
 
-import { panel, persist, redraw, requestText, sessionOf, show } from "../panel.ts";
+import { openChapter, openMaterial, panel, persist, redraw, requestText, sessionOf, show, toast } from "../panel.ts";
 import { editWhereHeRead, linesInReader } from "../reveal/same-place.ts";
-import { dropEdits, type EditKind, noteFound } from "./edit-session.ts";
+import {
+  type ChapterSession,
+  chapterKey,
+  dropEdits,
+  type EditKind,
+  type EditSession,
+  type MaterialSession,
+  materialKey,
+  noteFound,
+  restoreEdits,
+} from "./edit-session.ts";
 
 export function startEdit(kind: EditKind): void {
   const session = sessionOf(kind);
@@ -10,8 +20,10 @@ export function startEdit(kind: EditKind): void {
   const read = kind === "chapter" ? linesInReader() : undefined;
   session.mode = "edit";
   if (kind !== "chapter" && kind !== "material") panel.editedDoc = kind;
-  if (kind === "premise") show("premise-edit");
-  else {
+  if (kind === "premise") {
+    panel.premiseAsText = false;
+    show("premise-edit");
+  } else {
     persist();
     redraw();
   }
@@ -19,10 +31,24 @@ export function startEdit(kind: EditKind): void {
   if (read) editWhereHeRead(read);
 }
 
-/** Takes the edits back without a question: the text is what the file says. */
+/** On the overview, as the file has it: the form leaves out what the author added under headings of his own. */
+export function editPremiseAsText(): void {
+  const session = panel.docs.get("premise");
+  if (!session) return;
+  session.mode = "edit";
+  panel.premiseAsText = true;
+  redraw();
+  focusEditor("premise");
+}
+
+/**
+ * Takes the edits back without a question: the text is what the file says. "取消" lies beside "保存", so a slip of the thumb
+ * must not cost what was typed.
+ */
 export function cancelEdit(kind: EditKind): void {
   const session = sessionOf(kind);
   if (!session) return;
+  const { current, baseline, dirty } = session;
   const isDoc = kind !== "chapter" && kind !== "material";
   dropEdits(session, isDoc ? panel.state?.docs[kind] : undefined);
   if (panel.chapter === session) noteFound(panel.chapter);
@@ -31,10 +57,32 @@ export function cancelEdit(kind: EditKind): void {
   if (!isDoc) requestText();
   persist();
   redraw();
+  if (dirty) toast("没保存的修改已放弃。", { undo: () => bringBack(kind, session, { current, baseline }) });
 }
 
+/** Wherever the author is by now. */
+function bringBack(kind: EditKind, session: EditSession, edits: Pick<EditSession, "current" | "baseline">): void {
+  // He has begun anew: what he types now isn't to be replaced.
+  if (session.dirty) return;
+  restoreEdits(session, edits);
+  const { chapters, materials } = panel;
+  if (kind === "chapter") {
+    const chapter = session as ChapterSession;
+    chapters.set(chapterKey(chapter), chapter);
+    openChapter(chapter.id, chapter.index);
+  } else if (kind === "material") {
+    const material = session as MaterialSession;
+    materials.set(materialKey(material), material);
+    openMaterial(material);
+  } else {
+    startEdit(kind);
+  }
+}
+
+/** The premise has its form, or its text. */
 function focusEditor(kind: EditKind): void {
-  const fields = [...document.querySelectorAll<HTMLElement>("[data-editor], .premise-form [data-input]")];
-  const wanted = kind === "premise" ? fields[0] : fields.find((field) => field.dataset.editor === kind);
-  wanted?.focus({ preventScroll: kind !== "premise" });
+  const fields = [...document.querySelectorAll<HTMLElement>("[data-editor]")];
+  const form = kind === "premise" ? document.querySelector<HTMLElement>(".premise-form [data-input]") : undefined;
+  const wanted = form ?? fields.find((field) => field.dataset.editor === kind);
+  wanted?.focus({ preventScroll: form === undefined });
 }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import {
+  caretAfter,
   dropEdits,
   type EditSession,
   newSession,
@@ -53,4 +54,14 @@ test("typing back to the old text is no way to lose what is in the file by now",
   const untouched = edited("甲\r\n", "甲\n乙");
   typeText(untouched, "甲\n");
   expect(untouched.dirty).toBe(false);
+});
+
+test.each([
+  ["a passage behind it changed", "甲乙|丙丁", "甲乙|丙戊己"],
+  ["a passage before it changed", "甲乙丙|丁", "戊丙|丁"],
+  ["the passage that it ends was written anew", "甲乙丙|丁", "甲戊己庚|丁"],
+  ["everything around it is gone", "甲乙|丙", "|"],
+])("the caret stays where it was: %s", (_, before, after) => {
+  const texts = [before, after].map((text) => text.replace("|", "")) as [string, string];
+  expect(caretAfter(...texts, before.indexOf("|"))).toBe(after.indexOf("|"));
 });

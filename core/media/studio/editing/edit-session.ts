@@ -153,3 +153,10 @@ export function dropEdits(session: EditSession, text = session.baseline): void {
 export function noteFound(session: ChapterSession | MaterialSession): void {
   session.found = !isBlank(session.current);
 }
+
+/** Where the caret stands once a part of the text was replaced, as by a passage that a model has written anew. */
+export function caretAfter(before: string, after: string, caret: number): number {
+  let same = 0;
+  while (same < caret && before[same] === after[same]) same++;
+  return same === caret ? caret : Math.max(same, after.length - (before.length - caret));
+}

@@ -2,7 +2,7 @@
 
 import type { ReviewMode } from "../../../project/review/review-cadence.ts";
 import type { CommandFields, CommandId, DocKind } from "../../../studio/studio-protocol.ts";
-import { postCommand, requireKey } from "../commands.ts";
+import { postCommand, requireKey, requireSaved } from "../commands.ts";
 import { openInspiration, openRevise } from "../dialogs/text-dialogs.ts";
 import { isHubDoc } from "../doc-table.ts";
 import { cancelEdit, startEdit } from "../editing/edit-mode.ts";
@@ -58,8 +58,8 @@ function openSource(control: HTMLElement): void {
 }
 
 function continueChapter(control: HTMLElement): void {
-  if (!requireKey(() => continueChapter(control))) return;
   const { id, index } = chapterOf(control);
+  if (!requireSaved({ id, index }) || !requireKey(() => continueChapter(control))) return;
   post({ type: "continueChapter", id, index, reqId: beginBusy(`continue:${id || index}`) });
   redraw();
 }

@@ -1,7 +1,8 @@
 /** Notices of the page itself, one at a time. */
 
 const INFO_MS = 2600;
-const ERROR_MS = 8000;
+/** For what somebody may have to act on. */
+const LONG_MS = 8000;
 const TOAST_QUEUE_MAX = 3;
 /** Between the window's lower edge and the toast. */
 const BOTTOM_PX = 56;
@@ -10,6 +11,8 @@ const ABOVE_BAR_PX = 8;
 interface Toast {
   text: string;
   isError: boolean;
+  /** Takes back what the notice tells of. */
+  undo?: (() => void) | undefined;
 }
 
 const element = document.createElement("div");
@@ -25,8 +28,8 @@ const queue: Toast[] = [];
 /** Belongs into the page once, at its end. */
 export const toastElement: HTMLElement = element;
 
-export function toast(text: string, { level }: { level?: "info" | "error" } = {}): void {
-  const next: Toast = { text, isError: level === "error" };
+export function toast(text: string, { level, undo }: { level?: "info" | "error"; undo?: () => void } = {}): void {
+  const next: Toast = { text, isError: level === "error", undo };
   if (!shown) show(next);
   else if (shown.text === text) stay(next);
   else if (!queue.some((waiting) => waiting.text === text)) {
@@ -42,6 +45,14 @@ export function withdrawToast(text: string): void {
 
 function show(next: Toast): void {
   element.textContent = next.text;
+  if (next.undo) {
+    const button = document.createElement("button");
+    button.type = "button";
+    button.className = "secondary toast-undo";
+    button.textContent = "恢复";
+    button.addEventListener("click", next.undo);
+    element.append(button);
+  }
   element.classList.toggle("toast-error", next.isError);
   element.setAttribute("role", next.isError ? "alert" : "status");
   element.classList.add("show");
@@ -52,7 +63,7 @@ function show(next: Toast): void {
 function stay(next: Toast): void {
   shown = next;
   window.clearTimeout(timer);
-  timer = window.setTimeout(dismiss, next.isError ? ERROR_MS : INFO_MS);
+  timer = window.setTimeout(dismiss, next.isError || next.undo ? LONG_MS : INFO_MS);
 }
 
 function dismiss(): void {

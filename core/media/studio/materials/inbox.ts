@@ -10,9 +10,15 @@ import { isResting, restAfterPress } from "../resting.ts";
 
 const FOLD_KEY = "inbox";
 
-/** The field empties once the idea is in its file: a failed write would lose it. */
 let typed = "";
+/**
+ * The beginning of what is typed, and the ideas in it that are on their way. It leaves the field once they are in their file,
+ * as a failed write would lose them. In a long book that takes a second or two, and he may be writing the next one.
+ */
 let sent = "";
+let awaited: string[] = [];
+
+const unsent = () => (typed.startsWith(sent) ? typed.slice(sent.length) : typed);
 
 export function inboxSection(): Markup {
   const items = panel.state?.inbox ?? [];
@@ -72,9 +78,10 @@ function drawIdea(item: InboxItem | undefined): Markup {
 }
 
 function append(): void {
-  const idea = typed.trim();
-  if (!idea || idea === sent) return;
-  sent = idea;
+  const idea = unsent().trim();
+  if (!idea) return;
+  sent = typed;
+  awaited.push(idea);
   post({ type: "inboxAppend", text: idea });
 }
 
@@ -87,7 +94,12 @@ function once({ dataset }: HTMLElement, act: (idea: { line: number; text: string
 
 export function fillInbox(content: Element): void {
   const field = content.querySelector<HTMLInputElement>(".inbox-input");
-  if (field && field.value !== typed) field.value = typed;
+  if (!field) return;
+  if (awaited.length === 0) {
+    typed = unsent();
+    sent = "";
+  }
+  if (field.value !== typed) field.value = typed;
 }
 
 document.addEventListener("keydown", (event) => {
@@ -122,12 +134,12 @@ export const inbox: Feature = {
   },
   messages: {
     notice: ({ level }) => {
-      if (level === "error") sent = "";
+      if (level !== "error") return;
+      sent = "";
+      awaited = [];
     },
   },
   stateCame({ inbox: items }) {
-    if (!sent || !items?.some(({ text }) => text === sent)) return;
-    if (typed.trim() === sent) typed = "";
-    sent = "";
+    if (items) awaited = awaited.filter((idea) => !items.some(({ text }) => text === idea));
   },
 };

@@ -1,11 +1,11 @@
 /** One material, to be read or edited. */
 import { html, type Markup } from "../../../text/markup.ts";
 import { editorBar } from "../editing/document-editor.ts";
-import { materialKey } from "../editing/edit-session.ts";
+import { type MaterialKeyParts, materialKey } from "../editing/edit-session.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
 import { LOADING } from "../frame/loading.ts";
-import { panel, post } from "../panel.ts";
+import { panel, persist, post, requestText } from "../panel.ts";
 import { paper } from "../text-paper.ts";
 
 function drawMaterial(): Markup | Markup[] {
@@ -35,10 +35,39 @@ function withoutComments(text: string): string {
 const about = ({ dataset: { name = "", scope } }: HTMLElement) =>
   ({ name, ...(scope === "global" && { scope }) }) as const;
 
+const isOwn = (name: string) => (listed: MaterialKeyParts) => materialKey(listed) === materialKey({ name });
+
+/** The shared material of which a copy for this book is being made. */
+let copied: string | undefined;
+
+/** He is told that what he changes from now on is this book's alone. Edits that aren't saved yet go along. */
+function goOnInCopy(): void {
+  const { material } = panel;
+  if (material && materialKey(material) === materialKey({ name: copied ?? "", scope: "global" })) {
+    panel.materials.delete(materialKey(material));
+    material.scope = "";
+    panel.materials.set(materialKey(material), material);
+    persist();
+    requestText();
+  }
+  copied = undefined;
+}
+
 export const materialView: Feature = {
   screens: { material: { draw: drawMaterial } },
+  messages: {
+    notice: ({ level }) => {
+      if (level === "error") copied = undefined;
+    },
+  },
+  stateCame({ materials }) {
+    if (copied && materials?.some(isOwn(copied))) goOnInCopy();
+  },
   actions: {
-    "material-copy": ({ dataset: { name = "" } }) => post({ type: "materialCopyToProject", name }),
+    "material-copy": ({ dataset: { name = "" } }) => {
+      copied = panel.state?.materials.some(isOwn(name)) ? undefined : name;
+      post({ type: "materialCopyToProject", name });
+    },
     "material-promote": ({ dataset: { name = "" } }) => post({ type: "materialPromote", name }),
   },
   inputs: {

@@ -3,6 +3,7 @@ import type { PremiseField } from "../../../project/bible/premise.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { formatThousands } from "../../../text/number-format.ts";
 import { countWords } from "../../../text/word-count.ts";
+import { DOC_LABELS } from "../doc-table.ts";
 import { editorBlock } from "../editing/document-editor.ts";
 import type { EditSession } from "../editing/edit-session.ts";
 import { actionButton, commandButton } from "../frame/controls.ts";
@@ -33,7 +34,11 @@ export function bookDocuments(premise: PremiseValues): Markup[] {
 const changedOnDisk = (session: EditSession | undefined) =>
   session?.serverChanged && html`<p class="fm-doc-warn">磁盘已更新</p>`;
 
+const openEditor = (kind: "premise" | "style") =>
+  html`<section class="fm-doc is-editing"><h4 class="fm-doc-t">${DOC_LABELS[kind]}</h4><div class="fm-doc-body">${editorBlock(kind, DOC_LABELS[kind])}</div></section>`;
+
 function premiseRow(premise: PremiseValues, session: EditSession | undefined): Markup {
+  if (panel.premiseAsText && session?.mode === "edit") return openEditor("premise");
   const summary = premise.summary.trim();
   const filled = MORE_FIELDS.filter(([field]) => premise[field].trim() !== "");
   return html`<section class="fm-doc">
@@ -50,15 +55,13 @@ function premiseRow(premise: PremiseValues, session: EditSession | undefined): M
     </div>
     <div class="fm-doc-acts">
       ${actionButton("编辑", "edit", { ...documentAction, spokenName: "编辑创作要求", data: { kind: "premise" } })}
-      ${actionButton("源文件", "source", { ...documentAction, data: { kind: "premise" } })}
+      ${actionButton("源文件", "premise-source", documentAction)}
     </div>
   </section>`;
 }
 
 function styleRow(session: EditSession | undefined): Markup {
-  if (session?.mode === "edit") {
-    return html`<section class="fm-doc is-editing"><h4 class="fm-doc-t">文风样例</h4><div class="fm-doc-body">${editorBlock("style", "文风样例")}</div></section>`;
-  }
+  if (session?.mode === "edit") return openEditor("style");
   const words = countWords(session?.current ?? "");
   return html`<section class="fm-doc">
     <h4 class="fm-doc-t">文风样例</h4>
@@ -69,7 +72,7 @@ function styleRow(session: EditSession | undefined): Markup {
     <div class="fm-doc-acts">
       ${actionButton("编辑", "edit", { ...documentAction, spokenName: "编辑文风样例", data: { kind: "style" } })}
       ${commandButton("用范例", "novel.styleSample", documentAction)}
-      ${actionButton("源文件", "source", { ...documentAction, data: { kind: "style" } })}
+      ${actionButton("源文件", "edit", { ...documentAction, data: { kind: "style" } })}
     </div>
   </section>`;
 }

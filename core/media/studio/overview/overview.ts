@@ -4,6 +4,7 @@ import { html, type Markup } from "../../../text/markup.ts";
 import { formatThousands } from "../../../text/number-format.ts";
 import { parts } from "../../shared/growing-list.ts";
 import { firstUnwritten } from "../chapter-list.ts";
+import { editPremiseAsText } from "../editing/edit-mode.ts";
 import type { Feature } from "../feature.ts";
 import { anyBusy } from "../frame/busy.ts";
 import { actionButton, commandButton } from "../frame/controls.ts";
@@ -103,6 +104,7 @@ export const overview: Feature = {
       const fold = summary.parentElement as HTMLDetailsElement;
       noteFold(panel.state?.title ?? "", Number(summary.dataset.step), !fold.open);
     },
+    "premise-source": editPremiseAsText,
     "ignore-hint": () => {
       if (restAfterPress(CANON_TRIGGER_HINT_ID)) post({ type: "ignoreIssue", issueId: CANON_TRIGGER_HINT_ID });
     },

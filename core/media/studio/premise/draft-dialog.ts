@@ -5,7 +5,8 @@ import { sameText, typeText } from "../editing/edit-session.ts";
 import type { Feature } from "../feature.ts";
 import { flushMemory, panel, post, show, toast } from "../panel.ts";
 import {
-  assemblePremise,
+  editPremise,
+  mergePremiseValues,
   PREMISE_CHAPTER_TITLE,
   PREMISE_FIELDS,
   type PremiseValues,
@@ -51,7 +52,7 @@ function drawRows(drafted: PremiseValues, current: PremiseValues): Markup {
     ([title, field]) => html`<div class="pf-draft-row">
       <span class="pf-draft-label">${title}</span>
       <span class="pf-draft-val">${drafted[field].trim() ? drafted[field] : html`<span class="muted">（未填）</span>`}</span>
-      ${!sameText(drafted[field], current[field]) && html`<span class="pf-changed">改动</span>`}
+      ${drafted[field] && !sameText(drafted[field], current[field]) && html`<span class="pf-changed">改动</span>`}
     </div>`,
   )}</div></div>`;
 }
@@ -69,11 +70,12 @@ function settle(text: string): void {
   post({ type: "docDraftSettled", kind: "premise" });
 }
 
-function adopt(values: PremiseValues): void {
+function adopt(drafted: PremiseValues): void {
   const session = panel.docs.get("premise");
   if (!session) return;
+  const values = mergePremiseValues(parsePremiseForm(session.current, session.baseline), drafted);
   session.serverChanged = false;
-  typeText(session, assemblePremise(session.baseline, values, panel.state?.premiseHookTitle));
+  typeText(session, editPremise(session, values, panel.state?.premiseHookTitle));
   session.mode = "edit";
   show("premise-edit");
   toast("AI 草稿已填入表单，点「保存」才写入 premise.md。");

@@ -1,5 +1,12 @@
 import { expect, test } from "vitest";
-import { assemblePremise, parsePremiseForm, premiseCountInvalidMessage, premiseFieldTitle } from "./premise-fields.ts";
+import {
+  assemblePremise,
+  editPremise,
+  mergePremiseValues,
+  parsePremiseForm,
+  premiseCountInvalidMessage,
+  premiseFieldTitle,
+} from "./premise-fields.ts";
 
 const DOC = "# 创作要求\n\n## 卖点（情感钩子）\n\n重逢\n\n\n## 备忘\n别动我\n\n## 基调\n冷\n\n## 计划章数\n150章左右\n";
 
@@ -21,6 +28,16 @@ test("only what changed is written, under the document's own headings", () => {
 test("a line that looks like a heading stays in its field", () => {
   const text = assemblePremise(DOC, { ...parsePremiseForm(DOC), tone: "冷\n## 要点\n热\n### 小节" });
   expect(parsePremiseForm(text).tone).toBe("冷\n要点\n热\n### 小节");
+});
+
+test("what the author has just written beside the fields outlives the form and a draft", () => {
+  const type = (current: string, tone: string) =>
+    editPremise({ baseline: DOC, current }, { ...parsePremiseForm(current, DOC), tone });
+  expect(type(type(DOC, ""), "冷")).toBe(DOC);
+  const noted = DOC.replace("别动我", "别动我\n还有：少写雨");
+  expect(type(noted, "热血")).toBe(noted.replace("冷", "热血"));
+  const merged = mergePremiseValues(parsePremiseForm(DOC), parsePremiseForm("## 主题\n归途"));
+  expect(assemblePremise(DOC, merged)).toBe(DOC.replace("## 基调", "## 主题\n\n归途\n\n## 基调"));
 });
 
 test("a count that is no number stays in sight until it is one", () => {

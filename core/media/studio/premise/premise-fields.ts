@@ -11,7 +11,7 @@ import {
 } from "../../../project/bible/premise.ts";
 import { splitLines } from "../../../text/lines.ts";
 import { sectionTitle, sectionTitles } from "../../../text/markdown-sections.ts";
-import { sameText } from "../editing/edit-session.ts";
+import { type EditSession, sameText } from "../editing/edit-session.ts";
 
 export const PREMISE_FIELDS: readonly PremiseField[] = [...PREMISE_SECTION_KEYS.values()];
 
@@ -67,6 +67,25 @@ export function assemblePremise(baseline: string, values: PremiseValues, hookTit
     text = setPremiseSection(text, field, withoutHeadings(values[field]), premiseFieldTitle(field, text, hookTitle));
   }
   return String(count) === before.chapterCount ? text : setPremiseSection(text, "chapterCount", String(count));
+}
+
+/**
+ * The text that is being edited, with other values in its fields. It is made of the baseline, so that a value typed back
+ * leaves no change; unless the author has also written beside the fields, where the form shows nothing.
+ */
+export function editPremise(
+  { baseline, current }: Pick<EditSession, "baseline" | "current">,
+  values: PremiseValues,
+  hookTitle = "",
+): string {
+  const isFormAlone = assemblePremise(baseline, parsePremiseForm(current, baseline), hookTitle) === current;
+  return assemblePremise(isFormAlone ? baseline : current, values, hookTitle);
+}
+
+/** What a draft says; where it says nothing, the author's own text stays. */
+export function mergePremiseValues(own: PremiseValues, drafted: PremiseValues): PremiseValues {
+  const fields = Object.entries(own).map(([field, value]) => [field, drafted[field as keyof PremiseValues] || value]);
+  return Object.fromEntries(fields) as PremiseValues;
 }
 
 /** A line that reads as a heading would begin a section, and take what follows out of its field. */

@@ -8,7 +8,7 @@ import { isBusy } from "../frame/busy.ts";
 import { LOADING } from "../frame/loading.ts";
 import { panel, persist, redraw } from "../panel.ts";
 import {
-  assemblePremise,
+  editPremise,
   PREMISE_CHAPTER_TITLE,
   PREMISE_FIELDS,
   type PremiseValues,
@@ -32,6 +32,7 @@ function valuesOf({ current, baseline }: EditSession): PremiseValues {
 function drawForm(): Markup {
   const session = panel.docs.get("premise");
   if (!session) return LOADING;
+  const saved = parsePremiseForm(session.baseline);
   return html`<div class="premise-form">
     ${
       isBusy("cmd:novel.generatePremise") &&
@@ -39,7 +40,7 @@ function drawForm(): Markup {
     }
     <p class="pf-meta" data-premise-status></p>
     <p class="pf-intro">逐字段填写创作要求，保存后写回 premise.md；未改动的字段不动原文。</p>
-    ${PREMISE_FIELDS.map((field) => drawField(field, session))}
+    ${PREMISE_FIELDS.map((field) => drawField(field, session, saved[field].includes("\n")))}
     <label class="pf-field">
       <span class="pf-label">${PREMISE_CHAPTER_TITLE}</span>
       <span class="pf-hint">全书预计多少章，填纯数字即可（如 150）；留空表示未定。</span>
@@ -49,14 +50,15 @@ function drawForm(): Markup {
   </div>`;
 }
 
-function drawField(field: (typeof PREMISE_FIELDS)[number], session: EditSession): Markup {
+/** A field of one line would run the lines together that the author has written in the document. */
+function drawField(field: (typeof PREMISE_FIELDS)[number], session: EditSession, hasLines: boolean): Markup {
   const title = premiseFieldTitle(field, session.baseline, panel.state?.premiseHookTitle);
   const attributes = html`data-input="premise-field" data-field="${field}" spellcheck="false" autocomplete="off"`;
   return html`<label class="pf-field">
     <span class="pf-label">${title}</span>
     <span class="pf-hint">${premiseFieldHint(field, title)}</span>
     ${
-      SINGLE_LINE_FIELDS.has(field)
+      SINGLE_LINE_FIELDS.has(field) && !hasLines
         ? html`<input class="pf-input pf-single" type="text" ${attributes}>`
         : html`<textarea class="pf-input pf-multi" rows="3" ${attributes}></textarea>`
     }
@@ -95,15 +97,18 @@ function showFacts(root: ParentNode, session: EditSession, { chapterCount, summa
 }
 
 function setPremiseFieldError(line: HTMLElement, message: string): void {
+  const isNew = line.hidden && message !== "";
   line.textContent = message;
   line.hidden = message === "";
+  // While he types the number: it stands below the form's last field, and says why 保存 rests.
+  if (isNew && line.parentElement?.contains(document.activeElement)) line.scrollIntoView({ block: "nearest" });
 }
 
 function typeField({ dataset, value }: Field): void {
   const session = panel.docs.get("premise");
   if (!session) return;
   const values = { ...valuesOf(session), [dataset.field as FieldKey]: value };
-  typeText(session, assemblePremise(session.baseline, values, panel.state?.premiseHookTitle));
+  typeText(session, editPremise(session, values, panel.state?.premiseHookTitle));
   typed = { text: session.current, values };
   persist();
   // The top bar's save button rests while the count can't be read; the fields stay as they are.

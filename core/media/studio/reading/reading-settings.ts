@@ -90,7 +90,7 @@ function makeSheet(): HTMLElement {
         <div class="rp-row" role="group" aria-label="字号"><span class="rp-label">字号</span>${[...SIZES].map(([value, label]) => drawOption("size", value, label))}</div>
         <div class="rp-row" role="group" aria-label="行距"><span class="rp-label">行距</span>${[...LINES].map(([value, label]) => drawOption("line", value, label))}</div>
         <figure class="rp-sample"><figcaption>实时预览</figcaption><p>夜色落在窗台上。她把台灯拧亮了一点，纸上的字便清楚起来。</p></figure>
-        <div class="rp-foot"><span>正文页左右滑动可切换上一章 / 下一章</span><button type="button" class="rp-reset" data-rp-reset>恢复默认</button></div>
+        <div class="rp-foot"><span>${navigator.maxTouchPoints > 0 && "正文页左右滑动可切换上一章 / 下一章"}</span><button type="button" class="rp-reset" data-rp-reset>恢复默认</button></div>
         <div class="rp-status" role="status"></div>
       </section>`,
   );

@@ -7,7 +7,7 @@ import { fieldLine } from "../../../text/field-lines.ts";
 import { splitLines } from "../../../text/lines.ts";
 import { growAll } from "../../shared/growing-list.ts";
 import { isDocKind } from "../doc-table.ts";
-import { startEdit } from "../editing/edit-mode.ts";
+import { editPremiseAsText, startEdit } from "../editing/edit-mode.ts";
 import type { Feature, MessageOf } from "../feature.ts";
 import { setFold } from "../folds.ts";
 import { openMaterial, panel, show, toast } from "../panel.ts";
@@ -87,7 +87,7 @@ function tryRevealHit(hit: Hit): boolean {
   const paper = document.querySelector<HTMLElement>(".content > .md");
   if (paper) return showInPaper(paper, text, readPaper(text).blocks, hit);
   if (kind === "material") return false;
-  if (kind === "premise") return showPiece(".fm-doc-field, .fm-doc-lead", hit);
+  if (kind === "premise") return showPiece(".fm-doc-field, .fm-doc-lead", hit) || showInEditor(kind, hit);
   return showCard(text, hit) || showInEditor(kind, hit);
 }
 
@@ -102,7 +102,8 @@ function showIdea({ line }: Hit): boolean {
 }
 
 function showInEditor(kind: DocKind, hit: Hit): boolean {
-  startEdit(kind);
+  if (kind === "premise") editPremiseAsText();
+  else startEdit(kind);
   const editor = editorOf(kind);
   return editor !== undefined && revealHitInTextarea(editor, hit);
 }
