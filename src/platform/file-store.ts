@@ -51,8 +51,13 @@ export interface FileStore {
   /** Writes all of the files or none. */
   writeTextMany?(files: readonly TextFile[]): Promise<void>;
   /**
-   * Moves files to places where nothing is, all of them or none. Fails with "路径不存在：<from>" for what is no file, and with
-   * "「<to>」已存在" for a place that is taken.
+   * Writes a file that nobody reads before the next step of the program: if that never comes, half a text may stay. The
+   * quicker way where `writeFile` takes several steps.
+   */
+  writeUnseenFile?(path: string, text: string): Promise<void>;
+  /**
+   * Moves files to places where nothing is. Fails with "路径不存在：<from>" for what is no file, and with "「<to>」已存在" for a
+   * place that is taken; then nothing has moved. Only trouble with the device may leave some of them moved.
    */
   moveFiles?(moves: readonly FileMove[]): Promise<void>;
   /** Sorted names of everything directly inside the folder. */

@@ -74,7 +74,10 @@ export interface NativeHttpResponse {
   data: unknown;
 }
 
-/** Not bound by the web view's cross-origin rules; the reply arrives whole. */
+/**
+ * Not bound by the web view's cross-origin rules; the reply arrives whole. As in a web view, a request that is sent on to
+ * another server goes there without its `Authorization`.
+ */
 export type NativeHttp = (request: NativeHttpRequest) => Promise<NativeHttpResponse>;
 
 export interface StorageAccess {

@@ -106,6 +106,8 @@ export function wrapFsWithGrantRecovery(fs: FileStore, deps: GrantRecovery): Fil
     ...(fs.listNames && { listNames: recovering(fs.listNames) }),
     ...(fs.listTree && { listTree: recovering(fs.listTree) }),
     ...(fs.readTextMany && { readTextMany: recovering(fs.readTextMany) }),
+    ...(fs.writeUnseenFile && { writeUnseenFile: recovering(fs.writeUnseenFile) }),
+    ...(fs.moveFiles && { moveFiles: recovering(fs.moveFiles) }),
   };
 }
 

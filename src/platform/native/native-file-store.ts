@@ -4,10 +4,10 @@
  */
 import { compareChinese } from "../../../core/text/collation.ts";
 import { errorMessage } from "../../../core/text/failure-text.ts";
-import { type DirEntry, type FileStore, isPermissionError } from "../file-store.ts";
+import { type DirEntry, type FileMove, type FileStore, isPermissionError } from "../file-store.ts";
 import { mapFullDevice } from "../quota-error.ts";
-import { mapSideBySide } from "../side-by-side.ts";
-import { differsInCaseOnly, isMoveLossy } from "../store-paths.ts";
+import { inGroups, mapSideBySide, settleAll } from "../side-by-side.ts";
+import { differsInCaseOnly, isMoveLossy, pathKey } from "../store-paths.ts";
 import { connectedDevice } from "./connected-device.ts";
 import type { Device, DeviceDirEntry, DeviceFileTarget } from "./device.ts";
 import { PathTurns } from "./path-turns.ts";
@@ -23,6 +23,9 @@ const READY_SUFFIX = "~new";
 const FILES_PER_BATCH = 64;
 const BATCHES_AT_ONCE = 4;
 const READS_AT_ONCE = 8;
+const MOVES_AT_ONCE = 8;
+/** So many files are looked at one by one sooner than a long folder as a whole. */
+const FEW_FILES = 8;
 
 type EntryType = DeviceDirEntry["type"];
 
@@ -33,6 +36,10 @@ function climbs(path: string): boolean {
 function devicePath(path: string): string {
   if (climbs(path)) throw new Error(`非法路径：${path}`);
   return [NATIVE_ROOT_PREFIX, ...path.split("/").filter((segment) => segment !== "")].join("/");
+}
+
+function folderOf(target: string): string {
+  return target.slice(0, target.lastIndexOf("/"));
 }
 
 function on(path: string): DeviceFileTarget {
@@ -89,27 +96,20 @@ export class NativeFileStore implements FileStore {
     return paths.map((path) => textOf.get(path));
   }
 
-  async writeFile(path: string, text: string): Promise<void> {
-    const target = devicePath(path);
-    if (target === NATIVE_ROOT_PREFIX) throw new Error(`非法路径：${path}`);
-    try {
-      await this.#turns.change([target], () => this.#write(target, text));
-    } catch (error) {
-      throw mapFullDevice(error);
-    }
+  writeFile(path: string, text: string): Promise<void> {
+    return this.#change(path, (target) => this.#write(target, text));
   }
 
-  async readDir(path: string): Promise<DirEntry[]> {
+  writeUnseenFile(path: string, text: string): Promise<void> {
+    return this.#change(path, (target) => this.#writeAsIs(target, text));
+  }
+
+  async readDir(path: string, beginnings?: readonly string[]): Promise<DirEntry[]> {
     if (climbs(path)) throw new Error(`目录不存在：${path}`);
     const target = devicePath(path);
     return this.#turns.read([target], async () => {
-      if (target !== NATIVE_ROOT_PREFIX && (await this.#typeOf(target)) !== "directory") {
-        throw new Error(`目录不存在：${path}`);
-      }
-      const { files } = await this.#device.files.readdir(on(target)).catch((error: unknown) => {
-        if (target === NATIVE_ROOT_PREFIX && isAbsence(error)) return { files: [] };
-        throw error;
-      });
+      const files = (beginnings && (await this.#listFew(target, beginnings))) ?? (await this.#list(target));
+      if (!files) throw new Error(`目录不存在：${path}`);
       return visibleEntries(files).map(({ name, type, mtime }) => ({ name, isDirectory: type === "directory", mtime }));
     });
   }
@@ -162,11 +162,47 @@ export class NativeFileStore implements FileStore {
         await this.#write(target, text);
         await this.#delete(source);
       } else {
-        await this.#makeFolder(target.slice(0, target.lastIndexOf("/")));
+        await this.#makeFolder(folderOf(target));
         await this.#delete(target);
         await this.#rename(source, target);
       }
     });
+  }
+
+  /** Only renames: in a long book, copying would take minutes. */
+  async moveFiles(moves: readonly FileMove[]): Promise<void> {
+    const steps = moves.map(({ from, to }) => ({ from, to, source: devicePath(from), target: devicePath(to) }));
+    const folders = [...new Set(steps.flatMap(({ source, target }) => [folderOf(source), folderOf(target)]))];
+    await this.#turns.change(folders, async () => {
+      const listings = await Promise.all(folders.map((folder) => this.#list(folder)));
+      const pathsOf = (entries: readonly DeviceDirEntry[] | undefined, at: number) =>
+        (entries ?? []).map(({ name, type }): [string, EntryType] => [`${folders[at]}/${name}`, type]);
+      const present = new Map(listings.flatMap(pathsOf));
+      const visible = new Map(listings.map((entries) => entries && visibleEntries(entries)).flatMap(pathsOf));
+      await this.#requireMovable(steps, visible);
+      for (const [at, folder] of folders.entries()) if (!listings[at]) await this.#makeFolder(folder);
+      for (const group of inGroups(steps, MOVES_AT_ONCE)) {
+        await settleAll(
+          group.map(async ({ source, target }) => {
+            if (!present.has(source)) await this.#finishWrite(source);
+            // What an interrupted write left would stand for the file that is gone.
+            else if (present.has(source + READY_SUFFIX)) await this.#discardLeftovers(source);
+            await this.#rename(source, target);
+          }),
+        );
+      }
+    });
+  }
+
+  /** One change of a file, which is not the root. */
+  async #change(path: string, task: (target: string) => Promise<void>): Promise<void> {
+    const target = devicePath(path);
+    if (target === NATIVE_ROOT_PREFIX) throw new Error(`非法路径：${path}`);
+    try {
+      await this.#turns.change([target], () => task(target));
+    } catch (error) {
+      throw mapFullDevice(error);
+    }
   }
 
   // Below, paths are the device's, and the caller has taken the turn.
@@ -174,6 +210,52 @@ export class NativeFileStore implements FileStore {
   /** Undefined only when nothing is there: a book that the device can't reach just now must not look like a free place. */
   async #typeOf(target: string): Promise<EntryType | undefined> {
     return (await this.#askType(target)) ?? ((await this.#finishWrite(target)) ? "file" : undefined);
+  }
+
+  /** `visible` is all that the folders of these files hold. */
+  async #requireMovable(
+    steps: readonly (FileMove & { source: string; target: string })[],
+    visible: ReadonlyMap<string, EntryType>,
+  ): Promise<void> {
+    // For some storage, names that differ only in their capital letters are one.
+    const taken = new Set([...visible.keys()].map(pathKey));
+    const placed = new Set<string>();
+    for (const { from, to, source, target } of steps) {
+      if ((visible.get(source) ?? (await this.#typeOf(source))) !== "file") throw new Error(`路径不存在：${from}`);
+      const key = pathKey(target);
+      const isOneOfTwo = taken.has(key) && key !== pathKey(source);
+      if (visible.has(target) || placed.has(key) || (isOneOfTwo && (await this.#askType(target)))) {
+        throw new Error(`「${to}」已存在`);
+      }
+      placed.add(key);
+    }
+  }
+
+  /** Undefined for what is no folder. */
+  async #list(target: string): Promise<DeviceDirEntry[] | undefined> {
+    const isRoot = target === NATIVE_ROOT_PREFIX;
+    try {
+      const { files } = await this.#device.files.readdir(on(target));
+      // A device may answer for a file as for an empty folder.
+      return files.length > 0 || isRoot || (await this.#askType(target)) === "directory" ? files : undefined;
+    } catch (error) {
+      if (isAbsence(error)) return isRoot ? [] : undefined;
+      if (!isPermissionError(error) && (await this.#askType(target)) === "file") return undefined;
+      throw error;
+    }
+  }
+
+  /** Names cost little, a look at each file much. Undefined where the folder has to be listed as a whole. */
+  async #listFew(target: string, beginnings: readonly string[]): Promise<DeviceDirEntry[] | undefined> {
+    try {
+      const { files } = await this.#device.directories.list({ path: target });
+      const wanted = files.filter((name) => beginnings.some((beginning) => name.startsWith(beginning)));
+      if (files.length === 0 || wanted.length > FEW_FILES) return undefined;
+      const stats = await Promise.all(wanted.map((name) => this.#device.files.stat(on(`${target}/${name}`))));
+      return stats.map(({ type, mtime }, at) => ({ name: wanted[at] ?? "", type, mtime }));
+    } catch {
+      return undefined;
+    }
   }
 
   /** Under exactly this name. */
@@ -245,7 +327,7 @@ export class NativeFileStore implements FileStore {
   /** The file holds its old text or its new one, whole, wherever the app ends. */
   async #write(target: string, text: string): Promise<void> {
     const draft = target + DRAFT_SUFFIX;
-    await this.#writeDraft(draft, text);
+    await this.#writeAsIs(draft, text);
     try {
       await this.#rename(draft, target);
     } catch (refusal) {
@@ -259,13 +341,13 @@ export class NativeFileStore implements FileStore {
     }
   }
 
-  async #writeDraft(draft: string, text: string): Promise<void> {
-    const request = { ...on(draft), data: text, encoding: "utf8", recursive: true } as const;
+  async #writeAsIs(target: string, text: string): Promise<void> {
+    const request = { ...on(target), data: text, encoding: "utf8", recursive: true } as const;
     try {
       await this.#device.files.writeFile(request);
     } catch (error) {
       if (isPermissionError(error)) throw error;
-      await this.#makeFolder(draft.slice(0, draft.lastIndexOf("/")));
+      await this.#makeFolder(folderOf(target));
       await this.#device.files.writeFile(request);
     }
   }
