@@ -20,3 +20,18 @@ test.each([
   expect([await book.reopenLast(), ctx.projectRoot]).toEqual([opened, opened]);
   expect(readLastProjectRoot(ctx.adapter.kv)).toBe("雨夜");
 });
+
+test("a book that froze the program doesn't freeze every start", async () => {
+  vi.useFakeTimers();
+  try {
+    const { context: ctx, notices } = await createTestContext({ files: { "雨夜/novel.json": "{}" } });
+    const start = () => new OpenBook({ ctx, views: { dropMain() {} }, storage: memoryPageStorage() }).reopenLast();
+    await writeLastProjectRoot(ctx.adapter.kv, "雨夜");
+    expect([await start(), await start(), await start()]).toEqual(["雨夜", undefined, "雨夜"]);
+    expect(notices).toEqual([{ level: "warn", text: "上次打开《雨夜》时墨灯没有响应，这次先停在书架。" }]);
+    vi.advanceTimersByTime(10_000);
+    expect(await start()).toBe("雨夜");
+  } finally {
+    vi.useRealTimers();
+  }
+});

@@ -5,10 +5,16 @@
 import { removePanelState, requestStudioAutoEdit } from "../../panels/panel-state.ts";
 import type { PanelViewManager } from "../../panels/panel-view-manager.ts";
 import { refuseWhileTaskRuns } from "../../platform/book/busy-book.ts";
+import { onPageHidden } from "../../platform/page-hidden.ts";
 import type { PageStorage, ProjectContext } from "../../platform/platform-adapter.ts";
 import { type DocKind, PROJECT_META_FILE } from "../../platform/project-layout.ts";
 import { joinPath } from "../../platform/store-paths.ts";
 import { clearLastProjectRoot, readLastProjectRoot, writeLastProjectRoot } from "../bookshelf/known-books.ts";
+
+/** Holds the book that is being opened. A start that finds one knows that the last run never got over it. */
+const OPENING_KEY = "novel.openingBook";
+/** By then a book has been read and drawn, on a slow phone too. */
+const OPENED_AFTER_MS = 10_000;
 
 export interface OpenBookDeps {
   ctx: ProjectContext;
@@ -27,12 +33,21 @@ export class OpenBook {
     this.#deps = deps;
   }
 
-  /** Opens the book of the last visit, if it is still there. One that can't be looked for now stays the last. */
+  /**
+   * Opens the book of the last visit, if it is still there. One that can't be looked for now stays the last. After one that
+   * froze the program the shelf comes first: a single text would else keep the author from all his books.
+   */
   async reopenLast(): Promise<string | undefined> {
     const { ctx } = this.#deps;
-    const { fs, kv } = ctx.adapter;
+    const { fs, kv, notify } = ctx.adapter;
     const root = readLastProjectRoot(kv);
+    const isFrozen = kv.get(OPENING_KEY) === root;
+    await kv.delete(OPENING_KEY);
     if (!root) return undefined;
+    if (isFrozen) {
+      notify.warn(`上次打开《${root}》时墨灯没有响应，这次先停在书架。`);
+      return undefined;
+    }
     try {
       if (!(await fs.exists(joinPath(root, PROJECT_META_FILE)))) return undefined;
     } catch (error) {
@@ -40,7 +55,21 @@ export class OpenBook {
       return undefined;
     }
     ctx.projectRoot = root;
+    await this.#noteOpening(root);
     return root;
+  }
+
+  async #noteOpening(root: string): Promise<void> {
+    const { kv } = this.#deps.ctx.adapter;
+    await kv.set(OPENING_KEY, root);
+    const forget = () => {
+      clearTimeout(timer);
+      hidden.dispose();
+      if (kv.get(OPENING_KEY) === root) void kv.delete(OPENING_KEY);
+    };
+    const timer = setTimeout(forget, OPENED_AFTER_MS);
+    // A page that still hears of this isn't frozen.
+    const hidden = onPageHidden(forget);
   }
 
   /** False, with a word to the author, when a running task writes into another book. */
@@ -57,6 +86,7 @@ export class OpenBook {
     const { ctx, storage } = this.#deps;
     if (!this.switchTo(root)) return false;
     await writeLastProjectRoot(ctx.adapter.kv, root);
+    await this.#noteOpening(root);
     if (autoEditDoc) {
       this.dropStudio();
       requestStudioAutoEdit(storage, root, autoEditDoc);
