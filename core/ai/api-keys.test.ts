@@ -114,8 +114,9 @@ test.each([
   ["api.deepseek.com/", "https://api.deepseek.com/models"],
   ["/api.deepseek.com/v1", "https://api.deepseek.com/v1/models"],
   ["https：//api.deepseek.com", "https://api.deepseek.com/models"],
+  ["http://api.moonshot.cn/v1", "https://api.moonshot.cn/v1/models"],
   ["HTTP://192.168.1.5:11434/v1", "HTTP://192.168.1.5:11434/v1/models"],
-])("the key never goes to the site that the program comes from: %s", async (baseUrl, asked) => {
+])("the key goes nowhere else, and to a known provider never in the clear: %s", async (baseUrl, asked) => {
   const urls: string[] = [];
   const { context } = await device({
     settings: { baseUrl },

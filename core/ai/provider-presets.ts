@@ -106,9 +106,11 @@ export function providerPreset(id: string): ProviderPreset {
 /**
  * A path below a service's base address, which authors like to end with "/". `path` begins with one. What is typed without
  * "https://", or with a Chinese colon, is no address to a browser but a place on the site that the program itself comes
- * from, which would get the author's key.
+ * from, which would get the author's key. Nor does a key travel in the clear to a provider that needn't be asked that way.
  */
 export function serviceUrl(baseUrl: string, path: string): string {
   const [, scheme = "https", rest = ""] = /^(?:(https?)[:：])?\/*(.*)$/is.exec(baseUrl.trim()) ?? [];
-  return `${scheme}://${rest.replace(/\/+$/, "")}${path}`;
+  const host = rest.split("/", 1)[0]?.toLowerCase();
+  const isProvider = PROVIDER_PRESETS.some((preset) => new URL(preset.baseUrl).host === host);
+  return `${isProvider ? "https" : scheme}://${rest.replace(/\/+$/, "")}${path}`;
 }
