@@ -29,10 +29,17 @@ test.each([
   ["```", "```", false],
   ["好的，我知道了。", "希望你会喜欢。", true],
   ["以下是我的供词：", "以上是第三小队的名单。", true],
+  ["这是他第三次修改遗嘱：", "他写道：\n\n以上是遗嘱的第三个版本。", true],
+  ["以下是润色后的段落，保留了原意：", "希望你喜欢这个版本。", false],
 ])("a chapter between %j and %j keeps both: %j", (first, last, keeps) => {
   const story = "他把灯吹灭，推门出去，外面还在下雨。";
   const reply = `${first}\n\n${story}\n\n${last}`;
   expect(generatedProse(reply)).toBe(keeps ? reply : story);
+});
+
+test("what a screen in the story shows costs no line around it", () => {
+  const [before, shown, after] = ["他打开终端。", "警告：余额不足，请在三日内补齐。", "他按了回车。"];
+  expect(generatedProse([before, "```", shown, "```", after].join("\n"))).toBe([before, shown, after].join("\n"));
 });
 
 test.each([

@@ -66,17 +66,23 @@ export function generatedText(reply: string): string {
   return (isAnnouncement ? rest : [first, ...rest]).join("\n").trim();
 }
 
-/** A story may begin with 好的，我知道了。 */
+const REWRITING = "(?:改写|修改|润色|扩写|缩写|续写|重写)";
+/** A story may begin with 好的，我知道了。 or 这是他第三次修改遗嘱： */
 const ANNOUNCEMENTS = [
   "(?:好的|当然|没问题|明白了?|收到)[，,。！!]\\s*(?:以下|下面|这)是.{0,40}[：:]",
-  `(?:以下|下面|这)是.{0,30}(?:正文|改写|修改|润色|扩写|缩写|续写|重写|版本|第${NUMERAL_PATTERN}章).{0,20}[：:]`,
+  `(?:以下|下面|这)是[^他她]{0,30}(?:正文|版本|第${NUMERAL_PATTERN}章|${REWRITING}后).{0,20}[：:]`,
+  `(?:以下|下面|这)是[^他她]{0,30}${REWRITING}(?:结果|稿|[好过完]?的[^，。]{0,12})?[：:]`,
   "(?:好的|当然|没问题|明白了?|收到)[，,。！!].{0,20}(?:章|后)的?正文(?:如下)?[：:。]",
 ];
 const ANNOUNCEMENT_RE = new RegExp(`^(?:${ANNOUNCEMENTS.join("|")})$`);
 
+/** How a model begins to speak of what it has written. */
+const REMARK_START_RE = /^(?:好的|当然|没问题|明白|收到|以下|下面|这是|根据|按照?[你您])/;
+
 /** A piece of the story. It may hold lines that look like marks of ours, so only what the model surely said itself goes. */
 export function generatedProse(reply: string): string {
-  const lines = unwrappedLines(reply);
+  // 屏幕亮了： above a fenced message is the story's own.
+  const lines = unwrappedLines(reply, (line) => REMARK_START_RE.test(line) || isOffer(line));
   const first = nextWritten(lines);
   const isAnnounced = ANNOUNCEMENT_RE.test(withoutBold(lines[first] ?? "").trim());
   const second = nextWritten(lines, first + 1);
@@ -137,6 +143,10 @@ const OFFER_RE = new RegExp(OFFERS.join("|"));
 const STORY_OFFER_RE =
   /^[（(]?(?:如需(?:调整|修改|继续|续写).{0,20}(?:告[诉知]|随时)|以上(?:是|为|就是).{0,12}(?:正文|全文|版本)|希望[你您]会?喜欢(?:这一?章|本章|这个版本))/;
 
+function isOffer(line: string): boolean {
+  return OFFER_RE.test(line) || STORY_OFFER_RE.test(line);
+}
+
 /** Without the words at the end in which the model offers more. */
 function withoutOffer(lines: readonly string[], offer: RegExp): string[] {
   const isOut = (line = "") => !line.trim() || RULE_LINE_RE.test(line);
@@ -144,20 +154,23 @@ function withoutOffer(lines: readonly string[], offer: RegExp): string[] {
   const line = lines[last] ?? "";
   const before = lines[last - 1] ?? "";
   const isApart = last > 0 && (isOut(before) || LIST_LINE_RE.test(before));
-  const isOffer = isApart && line.length <= REMARK_MAX_LENGTH && !LIST_LINE_RE.test(line) && !/[「“『：:]/.test(line);
-  if (!isOffer || !offer.test(line)) return [...lines];
+  const isRemark = isApart && line.length <= REMARK_MAX_LENGTH && !LIST_LINE_RE.test(line) && !/[「“『：:]/.test(line);
+  if (!isRemark || !offer.test(line)) return [...lines];
   const end = lines.slice(0, last).findLastIndex((other) => !isOut(other)) + 1;
+  // 他写道： somebody else says it. The last field of an entry may be empty.
+  const above = lines[end - 1] ?? "";
+  if (/[：:]\s?$/.test(above) && !LIST_LINE_RE.test(above)) return [...lines];
   return withoutOffer(lines.slice(0, end), offer);
 }
 
 /** Around a single block there may be a word to the author, which goes with the fence. Of a part there is one fence only. */
-function unwrappedLines(reply: string): string[] {
+function unwrappedLines(reply: string, mayBeRemark: (line: string) => boolean = () => true): string[] {
   const lines = splitLines(stripCodeFence(reply));
   const fences = lines.flatMap((line, at) => (line.trimStart().startsWith("```") ? at : []));
   const [first = 0, last = first] = fences;
   const isRemark = (around: readonly string[], block: readonly string[]) =>
     around.join("").length <= Math.min(REMARK_MAX_LENGTH, block.join("").length) &&
-    !around.some((line) => LIST_LINE_RE.test(line));
+    !around.some((line) => LIST_LINE_RE.test(line) || (line.trim() !== "" && !mayBeRemark(line.trim())));
   const [before, within, after] = [lines.slice(0, first), lines.slice(first + 1, last), lines.slice(last + 1)];
   if (fences.length === 2 && isRemark([...before, ...after], within)) return within;
   if (fences.length === 1 && isRemark(before, after)) return after;

@@ -37,6 +37,7 @@ import {
 } from "./report-terms.ts";
 import { REVIEW_FIELD_LABELS } from "./review-document.ts";
 import { CONSISTENCY_DIMENSIONS, FANDOM_DIMENSIONS, PACING_DIMENSIONS, saysNoIssue } from "./review-issues.ts";
+import { withPlainTeardownLists } from "./teardown-reply.ts";
 
 const LABELS = [
   ...new Set(
@@ -80,19 +81,24 @@ const CHOICES: ReadonlyMap<string, readonly string[]> = new Map([
 
 /** The reply with its headings and field lines as they were asked for. A value that is none of its list stays as it is. */
 export function withPlainFields(reply: string): string {
-  const listed = withoutTables(reply, ([name, ...fields]) => [
-    `### ${name?.value}`,
-    ...fields.map(({ label, value }) => `- ${label}：${value}`),
-  ]);
+  const listed = withoutTables(reply, (row) => {
+    const [name, ...fields] = row;
+    return fields.some(({ label }) => LABELS.includes(label))
+      ? [`### ${name?.value}`, ...fields.map(({ label, value }) => `- ${label}：${value}`)]
+      : [`- ${row.map(({ value }) => value).join("：")}`];
+  });
   const written = splitLines(listed).map((line) => line.replace(/^(\s*-\s+)\*\*([^*]+)\*\*$/, "$1$2"));
   const titled = splitLines(withKnownTitles(withPlainHeadings(written).join("\n"), SECTION_TITLES));
+  const isPreview = titled.includes(`## ${TEARDOWN_PREVIEW_SECTIONS.dimension}`);
   const lines = withFieldLines(titled, LABELS).map((line) => {
     const [, label = "", value = ""] = /^- ([^：]+)：(.*)$/s.exec(line) ?? [];
-    return CHOICES.has(label) || label === "评分" ? `- ${label}：${plainValue(label, value)}` : line;
+    if (label === "评分") return `- 评分：${plainScore(value, isPreview ? 5 : 10)}`;
+    return CHOICES.has(label) ? `- ${label}：${plainChoice(value, CHOICES.get(label))}` : line;
   });
   const entries = withEntryHeadings(lines, 3, (line) => FIELD_RE.test(line));
   // Some sections have fields of their own.
-  return entries.map((line, at) => (SECTION_TITLES.includes(titleOf(line)) ? (lines[at] ?? line) : line)).join("\n");
+  const sections = entries.map((line, at) => (SECTION_TITLES.includes(titleOf(line)) ? (lines[at] ?? line) : line));
+  return withPlainTeardownLists(sections);
 }
 
 /** A review of a chapter that found no fault, whatever stands around these words. */
@@ -101,9 +107,8 @@ export function findsNoFault(reply: string): boolean {
   return saysNoIssue(/^#/m.test(text) ? text : generatedText(text));
 }
 
-function plainValue(label: string, value: string): string {
-  if (label !== "评分") return plainChoice(value, CHOICES.get(label));
-  // A half point is no reason to refuse the whole report.
-  const [, score, best] = /^[\s*`]*(\d{1,2})(?:\.\d+)?\s?[/／]\s?(5|10)(?!\d)/.exec(value) ?? [];
-  return score ? `${score}/${best}` : value;
+/** Neither a half point nor a missing "/10" is a reason to refuse the whole report. */
+function plainScore(value: string, best: number): string {
+  const [, score, outOf] = /^[\s*`]*(\d{1,2})(?:\.\d+)?\s?(?:分|[/／]\s?(5|10)(?!\d)|[*`\s]*$)/.exec(value) ?? [];
+  return score ? `${score}/${outOf ?? best}` : value;
 }

@@ -115,10 +115,15 @@ function noteProblems({ title, plot, points }: TeardownChapterNote): string[] {
   return problems;
 }
 
+/** How many points the notes on a chapter of so many words must have. */
+export function fewestPoints(words = 0): number {
+  return Math.max(TEARDOWN_NOTE_POINTS_MIN, Math.floor(words / TEARDOWN_NOTE_WORDS_PER_POINT));
+}
+
 function pointProblems({ title, points }: TeardownChapterNote, chapterWords: ReadonlyMap<number, number>): string[] {
   const name = `速记「${shownName(title)}」`;
   const words = chapterWords.get(chapterNumberIn(title) ?? 0);
-  const fewest = Math.max(TEARDOWN_NOTE_POINTS_MIN, Math.floor((words ?? 0) / TEARDOWN_NOTE_WORDS_PER_POINT));
+  const fewest = fewestPoints(words);
   const count = points.length;
   if (count === 0) return [`${name}没有情节点（新格式每章至少 ${fewest} 条）`];
   const problems: string[] = [];
