@@ -3,6 +3,7 @@ import { untidyDocuments } from "../../../testing/untidy-documents.ts";
 import {
   addEntityAlias,
   buildEntityNameIndex,
+  deadToWarnOf,
   entityAliasMap,
   listDeadCharacters,
   parseEntities,
@@ -76,4 +77,15 @@ test("only people who died in an earlier chapter are dead, the first first", () 
   expect(listDeadCharacters(entries, 10).map(({ name }) => name)).toEqual(["甲", "乙"]);
   expect(listDeadCharacters(entries, 10, 1)).toHaveLength(1);
   expect(listDeadCharacters(entries, Number.NaN)).toEqual([]);
+});
+
+test("of many dead those are told whom the book's texts name, then the latest", () => {
+  const names = [..."甲乙丙丁戊己庚辛壬癸"];
+  const entries = parseEntities(names.map((name, at) => `## ${name}\n- 状态：死亡\n- 死亡章：${at + 1}\n`).join("\n"));
+  const told = (texts: string[]) =>
+    deadToWarnOf(entries, 20, texts)
+      .map(({ name }) => name)
+      .join("");
+  expect(told(["乙留下的刀"])).toBe("乙丁戊己庚辛壬癸");
+  expect(told([])).toBe("丙丁戊己庚辛壬癸");
 });

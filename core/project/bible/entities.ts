@@ -114,23 +114,47 @@ export function entityAliasMap(entries: readonly NamedEntity[]): Map<string, str
 /** Adds an alias to the entry's line, or a line below its heading. The same text when there is nothing to add. */
 export function addEntityAlias(text: string, title: string, alias: string): string {
   const names = splitNameList(alias);
-  const entry = headingSpans(text).find(({ heading }) => heading === title.trim());
   // What comes in several lines is no name.
-  if (names.length === 0 || /[\r\n]/.test(alias.trim()) || !entry) return text;
+  if (names.length === 0 || /[\r\n]/.test(alias.trim())) return text;
+  return changeField(text, title, "aliases", (value) => {
+    const aliases = splitNameList(value);
+    const added = names.filter((name) => !aliases.includes(name));
+    return added.length === 0 ? value : [...aliases, ...added].join("、");
+  });
+}
 
-  // Of several alias lines the last is in force.
+/** Those who have died since the list was made. Of their entries only the two lines that say so change. */
+export function withReportedDeaths(text: string, reported: readonly EntityEntry[]): string {
+  const alive = new Set(parseEntities(text).flatMap((entry) => (entry.deathChapter === undefined ? entry.title : [])));
+  return reported.reduce((list, { title, status, deathChapter }) => {
+    if (deathChapter === undefined || !status.includes("死亡") || !alive.has(title)) return list;
+    const dead = changeField(list, title, "status", () => "死亡");
+    return changeField(dead, title, "deathChapter", () => String(deathChapter));
+  }, text);
+}
+
+/** A line that is missing is added below the entry's heading. */
+function changeField(
+  text: string,
+  title: string,
+  field: keyof typeof ENTITY_FIELD_LABELS,
+  change: (value: string) => string,
+): string {
+  const label = ENTITY_FIELD_LABELS[field];
+  const entry = headingSpans(text).find(({ heading }) => heading === title.trim());
+  if (!entry) return text;
+  // Of several lines with one label the last is in force.
   const line = lineSpans(text.slice(0, entry.end)).findLast(({ start, end }) => {
-    return start > entry.headingEnd && fieldLine(text.slice(start, end))?.label === ENTITY_FIELD_LABELS.aliases;
+    return start > entry.headingEnd && fieldLine(text.slice(start, end))?.label === label;
   });
   if (!line) {
-    const added = `${detectLineEnding(text)}- ${ENTITY_FIELD_LABELS.aliases}：${names.join("、")}`;
+    const added = `${detectLineEnding(text)}- ${label}：${change("")}`;
     return text.slice(0, entry.headingEnd) + added + text.slice(entry.headingEnd);
   }
   const valueStart = line.start + text.slice(line.start, line.end).search(/[：:]/) + 1;
-  const aliases = splitNameList(text.slice(valueStart, line.end));
-  const added = names.filter((name) => !aliases.includes(name));
-  if (added.length === 0) return text;
-  return text.slice(0, valueStart) + [...aliases, ...added].join("、") + text.slice(line.end);
+  const value = text.slice(valueStart, line.end);
+  const changed = change(value);
+  return changed === value ? text : text.slice(0, valueStart) + changed + text.slice(line.end);
 }
 
 /** People who died before the chapter and must not act in it, the first dead first. */
@@ -145,4 +169,22 @@ export function listDeadCharacters(
     return died && !NON_PERSON_TYPE_RE.test(type) ? [{ name: title, aliases, deathChapter }] : [];
   });
   return dead.sort((a, b) => a.deathChapter - b.deathChapter || compareChinese(a.name, b.name)).slice(0, limit);
+}
+
+/**
+ * The dead of whom a request has to warn. A long book has more than there is room for: those whom the book's own texts name
+ * are the likeliest to be brought back, then those who died last.
+ */
+export function deadToWarnOf(
+  entries: readonly EntityEntry[],
+  chapter: number,
+  texts: readonly string[],
+): DeadCharacter[] {
+  const dead = listDeadCharacters(entries, chapter, Number.POSITIVE_INFINITY);
+  if (dead.length <= DEAD_CHARACTERS_MAX) return dead;
+  const isNamed = ({ name, aliases }: DeadCharacter) =>
+    [name, ...aliases].some((written) => written !== "" && texts.some((text) => text.includes(written)));
+  const named = new Set(dead.filter(isNamed));
+  const chosen = new Set([...dead.filter((one) => !named.has(one)), ...named].slice(-DEAD_CHARACTERS_MAX));
+  return dead.filter((one) => chosen.has(one));
 }

@@ -2,7 +2,7 @@
 
 import { fieldLine } from "../../text/field-lines.ts";
 import { detectLineEnding, eachLine, lineSpans, splitLines } from "../../text/lines.ts";
-import { sectionTitle } from "../../text/markdown-sections.ts";
+import { sectionSpans, sectionTitle } from "../../text/markdown-sections.ts";
 
 export const DEFAULT_WORLD_SECTIONS: readonly string[] = ["时代背景", "力量体系", "主要势力", "地理"];
 
@@ -46,6 +46,11 @@ export function hasRealContent(text: string): boolean {
   // Of a ledger with thousands of entries the first ones will do.
   for (const line of eachLine(text)) if (isWritten(line)) return true;
   return false;
+}
+
+/** A new book's characters begin with the form of a card, which is nobody's: it goes once there are people. */
+export function withoutEmptyForm(characters: string): string {
+  return hasRealContent(characters) ? characters : characters.slice(0, sectionSpans(characters)[0]?.start);
 }
 
 /** In how many of its sections the author has written something. What stands before the first heading counts as one. */

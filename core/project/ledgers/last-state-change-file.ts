@@ -34,13 +34,15 @@ function parse(text: string): LastStateChange | undefined {
 /** The ledger at the beginning of a chapter. `text` is what it holds now: an edit by the author since then has to stay. */
 export function stateTextBefore(
   last: LastStateChange | undefined,
-  { outline }: Pick<Project, "outline">,
+  { outline, recap }: Pick<Project, "outline" | "recap">,
   { index }: Pick<OutlineChapter, "index">,
   text: string,
 ): string {
   if (!last || last.after !== text) return text;
   const changedIn = outlineChapters(outline).find(({ id }) => id && id === last.id)?.index ?? last.index;
-  return changedIn > 0 && changedIn < index ? text : last.before;
+  // The newest chapter has happened, too, when this one fills a gap far behind it; a finale drafted early has not.
+  const isGap = recap.some((told) => told.index > index && told.index < changedIn);
+  return isGap || (changedIn > 0 && changedIn < index) ? text : last.before;
 }
 
 /** A record that can't be written is told by its text: it fits no longer. */

@@ -10,7 +10,7 @@ import {
   type RecapEntry,
   recapEntryTokens,
   serializeRecap,
-  withPlannedRecaps,
+  toldChapters,
   withRecapEntry,
 } from "./recap.ts";
 
@@ -122,7 +122,7 @@ test("a recap that doesn't fit leaves its room to a smaller one", () => {
   expect(excludeCoveredRecap(entries, new Set([1]))).toEqual([entries[1]]);
 });
 
-test("a chapter that the author wrote by himself is told as the outline has it", () => {
+test("chapters without a recap are told by the timeline, or else as the outline has them", () => {
   const chapter = (index: number, summary: string, purpose?: string) => ({
     index,
     title: "夜探",
@@ -135,14 +135,21 @@ test("a chapter that the author wrote by himself is told as the outline has it",
     chapter(3, "", "逼他出城"),
     chapter(4, ""),
     chapter(5, "还没写。"),
+    chapter(6, "他要出城。"),
   ];
-  const told = withPlannedRecaps([recap(1), recap(9)], chapters, new Set([1, 2, 3, 4, 9]));
+  const outline = { title: "", volumes: [{ title: "", chapters }] };
+  const event = (chapter: number, title: string, content: string) => ({ chapter, title, content });
+  const timeline = [event(6, "落锁", "城门落锁。"), event(1, "进城", "他来了。"), event(6, "翻墙", "")];
+  const book = { recap: [recap(1), recap(9)], outline, timeline };
+  const told = toldChapters(book, new Set([1, 2, 3, 4, 6, 9]));
   expect(told.map(({ index, summary }) => [index, summary])).toEqual([
     [1, "出城。"],
     [2, "（按大纲）被追。"],
     [3, "（按大纲）逼他出城"],
+    [6, "城门落锁。 翻墙"],
     [9, "出城。"],
   ]);
+  expect(toldChapters(book).map(({ index }) => index)).toEqual([1, 6, 9]);
 });
 
 test("a recap of several lines takes one line in the prompt", () => {

@@ -7,9 +7,15 @@ import { splitLines } from "../../text/lines.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { cutToBytes, truncateWithEllipsis, utf8Length } from "../../text/word-count.ts";
-import { type OutlineChapter, PLACEHOLDER_CHAPTER_SUMMARY } from "../outline/outline-model.ts";
+import {
+  type Outline,
+  type OutlineChapter,
+  outlineChapters,
+  PLACEHOLDER_CHAPTER_SUMMARY,
+} from "../outline/outline-model.ts";
 import { splitChapterSummary } from "../outline/scene-beats.ts";
 import { readNumberedEntries, withNumberedEntry } from "./numbered-entries.ts";
+import type { TimelineEvent } from "./timeline.ts";
 
 export interface RecapEntry {
   /** Book-wide chapter number, unique within the list. */
@@ -20,9 +26,17 @@ export interface RecapEntry {
   weight: number;
 }
 
+interface ToldBook {
+  recap: readonly RecapEntry[];
+  outline: Outline;
+  timeline: readonly Pick<TimelineEvent, "chapter" | "title" | "content">[];
+}
+
 const DEFAULT_RECAP_WEIGHT = 2;
 /** As long as a recap is meant to be. */
-const PLANNED_RECAP_CHARS = 200;
+const MISSING_RECAP_CHARS = 200;
+/** Room for the whole book in a request that goes through all of it. */
+const TOLD_BOOK_MAX_TOKENS = 24_000;
 const RECAP_SUMMARY_MAX_BYTES = 3072;
 /** The newest recaps that a chapter prompt tries before it goes by weight. */
 export const RECAP_GUARANTEED_RECENT = 5;
@@ -93,21 +107,35 @@ export function parseRecapReply(reply: string): { summary: string; weight: numbe
   };
 }
 
-/** Chapters that the author wrote by himself have no recap. The outline says at least what they were to tell. */
-export function withPlannedRecaps(
-  recaps: readonly RecapEntry[],
-  chapters: readonly OutlineChapter[],
-  written: ReadonlySet<number>,
+/**
+ * What is known of each chapter. Those that were imported, or that the author wrote by himself, have no recap: the timeline
+ * says what happens in them, or else the outline what they were to tell. Without `written` the outline's word isn't taken.
+ */
+export function toldChapters(
+  { recap, outline, timeline }: ToldBook,
+  written?: ReadonlySet<number>,
 ): readonly RecapEntry[] {
-  const told = new Set(recaps.map(({ index }) => index));
-  const untold = chapters.filter(({ index }) => written.has(index) && !told.has(index));
-  const planned = untold.flatMap(({ index, title, summary, purpose = "" }) => {
-    const plan = collapseBlanks(splitChapterSummary(summary).prose) || collapseBlanks(purpose);
-    if (!plan || summary.trim() === PLACEHOLDER_CHAPTER_SUMMARY) return [];
-    const text = truncateWithEllipsis(plan, PLANNED_RECAP_CHARS);
-    return [{ index, title, summary: `（按大纲）${text}`, weight: DEFAULT_RECAP_WEIGHT }];
+  const told = new Set(recap.map(({ index }) => index));
+  const events = new Map<number, string[]>();
+  for (const { chapter, title, content } of timeline) {
+    if (chapter === null) continue;
+    const event = collapseBlanks(content) || title;
+    events.set(chapter, [...(events.get(chapter) ?? []), event]);
+  }
+  const untold = outlineChapters(outline).filter(({ index }) => !told.has(index) && written?.has(index) !== false);
+  const added = untold.flatMap((chapter) => {
+    const { index, title } = chapter;
+    const happened = truncateWithEllipsis((events.get(index) ?? []).join(" "), MISSING_RECAP_CHARS);
+    const summary = happened || (written ? plannedRecap(chapter) : "");
+    return summary ? [{ index, title, summary, weight: DEFAULT_RECAP_WEIGHT }] : [];
   });
-  return planned.length > 0 ? [...recaps, ...planned].sort(byIndex) : recaps;
+  return added.length > 0 ? [...recap, ...added].sort(byIndex) : recap;
+}
+
+function plannedRecap({ summary, purpose = "" }: OutlineChapter): string {
+  const plan = collapseBlanks(splitChapterSummary(summary).prose) || collapseBlanks(purpose);
+  if (!plan || summary.trim() === PLACEHOLDER_CHAPTER_SUMMARY) return "";
+  return `（按大纲）${truncateWithEllipsis(plan, MISSING_RECAP_CHARS)}`;
 }
 
 export interface CappedSummary {
@@ -168,4 +196,9 @@ export function pickRecapEntries(
 /** The recaps of chapters that no picked volume summary speaks for. */
 export function excludeCoveredRecap(entries: readonly RecapEntry[], covered: ReadonlySet<number>): RecapEntry[] {
   return entries.filter(({ index }) => !covered.has(index));
+}
+
+/** For ledgers that are drawn up once a book is written: much of what they list began, or was settled, long ago. */
+export function toldWithinRequest(book: ToldBook): readonly RecapEntry[] {
+  return pickRecapEntries(toldChapters(book), Number.POSITIVE_INFINITY, TOLD_BOOK_MAX_TOKENS);
 }

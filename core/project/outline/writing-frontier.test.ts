@@ -19,7 +19,7 @@ test.each([
     { written: 0, window: 0 },
     "细纲覆盖到第 1 章 · 已写第 0 章 · 进度落点第 1 章（往后看 1 章）——在可写范围内，不用动。",
   ],
-  ["no planning depth", planned(undefined, 1, 2), { written: 2 }, "旧大纲没有细纲标记，暂不判断进度落点。"],
+  ["no planning depth", planned(undefined, 1, 2), { written: 2 }, "大纲没有细纲标记，暂不判断进度落点。"],
 ])("writing frontier: %s", (_, chapters, options, line) =>
   expect(describeOutlineFrontier(outlineFrontier(chapters, options))).toBe(line),
 );

@@ -57,7 +57,7 @@ export function outlineFrontier(
 
 export function describeOutlineFrontier(frontier: OutlineFrontier): string {
   const { written, window, detailThrough, purposeFrom, outOfWindow, outOfWindowCount } = frontier;
-  if (!detailThrough && !purposeFrom) return "旧大纲没有细纲标记，暂不判断进度落点。";
+  if (!detailThrough && !purposeFrom) return "大纲没有细纲标记，暂不判断进度落点。";
   const head = `细纲覆盖到第 ${detailThrough} 章 · 已写第 ${written} 章 · 进度落点第 ${frontier.frontier} 章（往后看 ${window} 章）`;
   if (!outOfWindow.length) return `${head}——在可写范围内，不用动。`;
   const runs = outOfWindow.map(({ from, to }) => (from === to ? `第${from}章` : `第${from}~${to}章`)).join("、");

@@ -1,9 +1,10 @@
 /** Finds out which chapter each file in "chapters/" belongs to: by the id on its first line, for old files by number. */
-import { chapterFileName, chapterIndexFromFileName } from "../../../src/platform/store-paths.ts";
+import { chapterIndexFromFileName } from "../../../src/platform/store-paths.ts";
 import { isChapterId } from "../outline/chapter-id.ts";
 import type { ChapterListEntry, OutlineBlocks } from "../outline/outline-blocks.ts";
 import { outlineChapters } from "../outline/outline-model.ts";
 import { settleChapterIds } from "../outline/structure-ops.ts";
+import { lostChapterIds } from "./lost-chapter-ids.ts";
 
 export interface ChapterFileInfo {
   fileName: string;
@@ -28,35 +29,12 @@ export interface ChapterFileMatch {
   warnings: string[];
 }
 
-/** What of a file's name a chapter has to agree with, the surest sign first. */
-const NAME_KEYS = [(name: string) => name, (name: string) => name.slice(name.indexOf("-"))];
-const numberKey = (name: string) => String(chapterIndexFromFileName(name));
-
-/**
- * Afterwards every chapter has an id of its own. An outline that was worked on elsewhere and pasted in has lost them, but
- * the files still have theirs: each goes back to the chapter of that title. The number decides only where no chapter has an
- * id: otherwise a file that an older outline left behind would become the text of a new chapter.
- */
+/** Afterwards every chapter has an id of its own: its file's, where the outline has lost it. */
 export function settleIdsByFiles(
   blocks: OutlineBlocks,
   files: readonly Pick<ChapterFileInfo, "fileName" | "markerId">[],
 ): void {
-  const chapters = outlineChapters(blocks);
-  const carried = new Set(chapters.map(({ id }) => id).filter(isChapterId));
-  const keys = carried.size > 0 ? NAME_KEYS : [...NAME_KEYS, numberKey];
-  const named = chapters.flatMap((chapter, at) =>
-    isChapterId(chapter.id) ? [] : [{ chapter, name: chapterFileName(at + 1, chapter.title) }],
-  );
-  for (const keyOf of named.length > 0 ? keys : []) {
-    const open = named.filter(({ chapter }) => !isChapterId(chapter.id)).reverse();
-    const byKey = new Map(open.map(({ chapter, name }) => [keyOf(name), chapter]));
-    for (const { fileName, markerId } of files) {
-      const chapter = byKey.get(keyOf(fileName));
-      if (!chapter || isChapterId(chapter.id) || !isChapterId(markerId) || carried.has(markerId)) continue;
-      chapter.id = markerId;
-      carried.add(markerId);
-    }
-  }
+  for (const [id, chapter] of lostChapterIds(outlineChapters(blocks), files)) chapter.id = id;
   settleChapterIds(blocks);
 }
 

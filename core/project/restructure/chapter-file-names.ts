@@ -1,9 +1,11 @@
 /** Names that chapter files get while they are rearranged, and when they are put aside. */
 import { pathKey } from "../../../src/platform/store-paths.ts";
 
+export const TEMPORARY_NAME_BEGINNING = ".sid-tmp-";
+
 /** Where a file waits while another one still has its new name. */
 export function temporaryChapterName(number: number): string {
-  return `.sid-tmp-${number}.md`;
+  return `${TEMPORARY_NAME_BEGINNING}${number}.md`;
 }
 
 export function isTemporaryChapterName(fileName: string): boolean {

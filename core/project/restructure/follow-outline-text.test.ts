@@ -29,6 +29,25 @@ test("a note on a chapter doesn't take the place of another one's, after the aut
   expect(await followOutlineText(context, project)).toBe(true);
 });
 
+test("an outline that came back without its ids doesn't lead the next chapter into another one's file", async () => {
+  const book = await openTestBook(bookFiles(), "继续");
+  const worked = (text: string) => text.replace(/ <!--.*-->/g, "").replace("### 第1章", `${TYPED}### 第1章`);
+  await updateProjectDoc(book.project, "outline", worked);
+  expect(await followOutlineText(book.context, book.project)).toBe(true);
+  expect(Object.values(textsByChapter(book.store))).toEqual(["", "正文一", "正文二", "正文三"]);
+  expect(book.read("recap.md")).toContain("## 第2章 开端");
+});
+
+test("the recap of a chapter that was cut out doesn't become that of the next one", async () => {
+  const book = await openTestBook(bookFiles(), "继续");
+  const last = "### 第3章 翻墙 <!-- cid:cccccccc -->";
+  const cut = (text: string) => text.replace(last, "### 北上 <!-- cid:dddddddd -->");
+  await updateProjectDoc(book.project, "outline", (text) => cut(text).replace("### 第2章", `${TYPED}### 第2章`));
+  expect(await followOutlineText(book.context, book.project)).toBe(true);
+  expect(book.read("recap.md")).toContain("## 第3章 翻墙");
+  expect(book.read("recap.md")).not.toContain("北上");
+});
+
 test("the author may say no, and a file in the way doesn't keep him from writing", async () => {
   const declined = await openWithTypedChapter(undefined);
   const before = declined.store.snapshot();

@@ -14,7 +14,7 @@ import { CHAPTERS_DIR, META_DIR, PROJECT_META_FILE, TRASH_DIR } from "../../../s
 import { inGroups, settleAll } from "../../../src/platform/side-by-side.ts";
 import { childPath, joinPath, pathKey } from "../../../src/platform/store-paths.ts";
 import { fnv1a32 } from "../../text/text-hash.ts";
-import { freeTrashName, isTemporaryChapterName } from "./chapter-file-names.ts";
+import { freeTrashName, isTemporaryChapterName, TEMPORARY_NAME_BEGINNING } from "./chapter-file-names.ts";
 import { findTemporaryNames } from "./structure-backup.ts";
 
 export interface ReplacedText {
@@ -124,7 +124,7 @@ export async function undoRestructure(book: BookFolder, record: UnfinishedRestru
   record.chapters = await undoSteps(book, record.chapters, restoreText);
   // Texts are known by their new places, so no file leaves its own before every text is the old one again.
   if (record.chapters.length === 0 && (!record.isPlacing || (await undoPlacing(book, record)))) {
-    record.clearing = await undoSteps(book, record.clearing, undoMove);
+    record.clearing = await undoMoves(book, record.clearing);
   }
   record.documents = await undoSteps(book, record.documents, restoreText);
   const cursors = await undoSteps(book, [record.cursors], restoreCursors);
@@ -140,7 +140,7 @@ export async function undoRestructure(book: BookFolder, record: UnfinishedRestru
  * name may be the new name of one of these, and the next try would take it for that one.
  */
 async function undoPlacing(book: BookFolder, record: UnfinishedRestructure): Promise<boolean> {
-  record.placing = await undoSteps(book, record.placing, undoMove);
+  record.placing = await undoMoves(book, record.placing);
   return record.placing.length === 0 && succeeds(recordRestructure(book, record));
 }
 
@@ -166,6 +166,32 @@ async function undoSteps<Step>(
     }
   }
   return failed;
+}
+
+/** Files that plainly are where the change has put them go back together: one by one, a long book would take minutes. */
+async function undoMoves(book: BookFolder, moves: readonly FileMove[]): Promise<FileMove[]> {
+  let others = moves;
+  try {
+    const folders = [...new Set(moves.flatMap(({ from, to }) => [folderOf(from), folderOf(to)]))];
+    const listings = await Promise.all(
+      folders.map(async (folder) => (await namesIn(book, folder)).map((name) => joinPath(folder, name))),
+    );
+    const present = new Set(listings.flat());
+    const isMoved = ({ from, to }: FileMove) => present.has(to) && !present.has(from);
+    const isBack = ({ from, to }: FileMove) => present.has(from) && !present.has(to);
+    await moveFiles(
+      book,
+      moves.filter(isMoved).map(({ from, to }) => ({ from: to, to: from })),
+    );
+    others = moves.filter((move) => !isMoved(move) && !isBack(move));
+  } catch {
+    // Some may be back. Each is looked at on its own.
+  }
+  return undoSteps(book, others, undoMove);
+}
+
+function folderOf(path: string): string {
+  return path.slice(0, Math.max(0, path.lastIndexOf("/")));
 }
 
 async function restoreText(book: BookFolder, { path, hash, saved }: ReplacedText): Promise<void> {
@@ -209,15 +235,15 @@ async function undoMove(book: BookFolder, move: FileMove): Promise<void> {
 export async function isRestructureInterrupted(book: BookFolder): Promise<boolean> {
   try {
     if (!(await isFileMissing(book.fs, bookPath(book, RECORD_FILE)))) return true;
-    return (await namesIn(book, CHAPTERS_DIR)).some(isTemporaryChapterName);
+    return (await namesIn(book, CHAPTERS_DIR, [TEMPORARY_NAME_BEGINNING])).some(isTemporaryChapterName);
   } catch {
     return true;
   }
 }
 
-/** None for a folder that can't be listed. */
-async function namesIn(book: BookFolder, folder: string): Promise<string[]> {
-  return (await book.fs.readDir(bookPath(book, folder)).catch(() => [])).map(({ name }) => name);
+/** None for a folder that can't be listed. Names with none of the beginnings may be left out. */
+async function namesIn(book: BookFolder, folder: string, beginnings?: readonly string[]): Promise<string[]> {
+  return (await book.fs.readDir(bookPath(book, folder), beginnings).catch(() => [])).map(({ name }) => name);
 }
 
 /**

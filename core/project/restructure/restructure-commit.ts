@@ -63,6 +63,9 @@ const ALWAYS_SAVED = [
 ];
 const KNOWLEDGE_FILE = knowledgeLedgerPath("");
 
+/** Fewer files are moved before anybody could read that it goes on. */
+const FILES_WORTH_A_WORD = 100;
+
 /** A document of the book that gets a new text; the path is book-relative. */
 interface DocumentChange {
   path: string;
@@ -77,7 +80,7 @@ export async function commitRestructure(
   snapshot: StructureSnapshot,
   plan: RestructurePlan,
 ): Promise<boolean> {
-  const { notify } = ctx.adapter;
+  const { interaction, notify } = ctx.adapter;
   const documents = changedDocuments(snapshot, plan);
   const moved = plan.renames.length + plan.trash.length > 0;
   const { old, now } = planCursors(plan);
@@ -86,7 +89,7 @@ export async function commitRestructure(
 
   const ledger = documents.find(({ path }) => path === FORESHADOWING_FILE);
   const isHandEdited = ledger && (await ledgerEditedSinceSnapshot(project, snapshot.foreshadowRaw));
-  await inStructureTurn(project, async () => {
+  const change = async () => {
     // The question may stay open for long, and everything written now was made of the texts before it.
     const current = await readSettledStructure(project);
     const bodies = plan.writes.length + plan.droppedIds.length > 0;
@@ -96,7 +99,15 @@ export async function commitRestructure(
     await carryOut(project, snapshot, plan, documents);
     refreshProject(project, snapshot, plan, documents);
     if (moved) clearChapterCache(project);
-  });
+  };
+  const files = plan.renames.length + plan.trash.length + plan.writes.length;
+  if (files < FILES_WORTH_A_WORD) await inStructureTurn(project, change);
+  else {
+    await interaction.withProgress({ title: "正在调整章节…" }, (progress) => {
+      progress.report(`共 ${files} 个章节文件，请先别退出墨灯。`);
+      return inStructureTurn(project, change);
+    });
+  }
 
   // The ledger's new numbers are the program's doing; an edit by the author has to stay visible.
   if (ledger && !isHandEdited) await writeLedgerSnapshot(project, { ledgerText: ledger.text });

@@ -11,7 +11,12 @@ import type { ChapterListEntry } from "../outline/outline-blocks.ts";
 import { parseOutline } from "../outline/outline-document.ts";
 import { trimBlankLines } from "../outline/outline-headings.ts";
 import { type OutlineChapter, outlineChapters } from "../outline/outline-model.ts";
-import { type ChapterFileInfo, type MatchedFile, mapChapterFilesToIds } from "./chapter-file-match.ts";
+import {
+  type ChapterFileInfo,
+  type ChapterFileMatch,
+  type MatchedFile,
+  mapChapterFilesToIds,
+} from "./chapter-file-match.ts";
 import { freeTrashName, temporaryChapterName } from "./chapter-file-names.ts";
 import {
   type ChapterMove,
@@ -125,7 +130,7 @@ export function planRestructure(input: RestructureInput): RestructurePlan {
     ...kept,
   ]);
 
-  const numbered = withLedgerNumbers(before, files.byId, input.recapRaw);
+  const numbered = withLedgerNumbers(before, files, input.recapRaw);
   const numberedById = new Map(numbered.map((chapter) => [chapter.id, chapter]));
   const moves = chapterMoves(numbered, newById, mergedInto, keepDroppedFiles);
   const recap = remapRecap(input.recapRaw, moves);
@@ -242,14 +247,16 @@ function planChapterFiles(
 /**
  * The chapters under the numbers by which the ledgers know them: those of their files. The author may have added or deleted
  * chapters in the outline's text, and neither followed. A chapter that he added there has none, unless it was written
- * since: then two files may share a number, and it means the chapter that the newest recap tells of.
+ * since: then two files may share a number, and it means the chapter that the newest recap tells of. That may be one which is
+ * gone from the outline, while its file is still there.
  */
 function withLedgerNumbers(
   before: readonly ChapterListEntry[],
-  files: ReadonlyMap<string, MatchedFile>,
+  { byId, orphans }: ChapterFileMatch,
   recapRaw: string,
 ): ChapterListEntry[] {
-  const numberOf = ({ id }: ChapterListEntry) => chapterIndexFromFileName(files.get(id)?.fileName ?? "") || undefined;
+  const numberOf = ({ id }: ChapterListEntry) => chapterIndexFromFileName(byId.get(id)?.fileName ?? "") || undefined;
+  const left = new Set(orphans.map(pathKey));
   const told = new Map(parseRecap(recapRaw).map(({ index, title }) => [index, title]));
   const owners = new Map<number, ChapterListEntry>();
   for (const chapter of before) {
@@ -264,7 +271,8 @@ function withLedgerNumbers(
     const index = number ?? highest + 1;
     highest = Math.max(highest, index);
     const owner = owners.get(index);
-    return owner && owner !== chapter ? [] : [{ ...chapter, index }];
+    const isOthers = owner !== undefined && owner !== chapter;
+    return isOthers || left.has(pathKey(chapterFileName(index, told.get(index) ?? ""))) ? [] : [{ ...chapter, index }];
   });
 }
 

@@ -74,7 +74,7 @@ async function copyFiles(book: BookFolder, paths: readonly string[], folder: str
     if (isMissingFileError(text.reason)) return [];
     throw text.reason;
   });
-  await writeNewFiles(book.fs, copies);
+  await writeNewFiles(book.fs, copies, { unseen: true });
 }
 
 /** A folder that can't be deleted now goes with the next pruning. */

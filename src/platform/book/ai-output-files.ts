@@ -81,6 +81,12 @@ export async function isTextKept(ctx: ProjectContext, label: string, text: strin
   return kept.trim() === text.trim();
 }
 
+/** A text that the author hasn't decided on yet, or that no file has taken; "" when he has just turned it down. */
+export async function readUndecidedText(ctx: ProjectContext, label: string): Promise<string> {
+  const path = pendingPath(ctx, label);
+  return replaceableIn(ctx.adapter.fs).has(path) ? "" : ctx.adapter.fs.readFile(path).catch(() => "");
+}
+
 /** Makes room for a text, unless that one holds all that the copy does: then it has only gone on. */
 async function moveAside(fs: FileStore, path: string, next: string): Promise<void> {
   if (!(await fs.exists(path)) || next.startsWith((await fs.readFile(path)).trimEnd())) return;

@@ -280,6 +280,8 @@ test.each([
   ["deleted", { 1: "甲 aaaaaaaa", 2: "丙 cccccccc", 3: "丁 dddddddd", 4: "戊 eeeeeeee" }, [1, 2, 3]],
   ["added", { 1: "甲 aaaaaaaa", 2: "新 ffffffff", 3: "乙 bbbbbbbb", 4: "丙 cccccccc", 5: "丁 dddddddd" }, [1, 3, 4, 5]],
   ["moved", { 1: "丁 dddddddd", 2: "甲 aaaaaaaa", 3: "乙 bbbbbbbb", 4: "丙 cccccccc", 5: "戊 eeeeeeee" }, [1, 2, 3, 4]],
+  ["added, and all ids lost,", { 1: "新", 2: "甲", 3: "乙", 4: "丙", 5: "丁" }, [2, 3, 4, 5]],
+  ["added, and one id lost,", { 1: "甲 aaaaaaaa", 2: "新", 3: "乙", 4: "丙 cccccccc", 5: "丁 dddddddd" }, [1, 3, 4, 5]],
 ])("a chapter %s in the outline's text: the others keep their own", async (_, plan, written) => {
   const texts = { 甲: "aaaaaaaa", 乙: "bbbbbbbb", 丙: "cccccccc", 丁: "dddddddd" };
   const files = Object.entries(texts).map(([title, id], at) => [`00${at + 1}-${title}.md`, `${marker(id)}${title}`]);

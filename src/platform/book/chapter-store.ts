@@ -9,6 +9,7 @@ import {
 } from "../../../core/project/outline/chapter-id.ts";
 import { type Outline, type OutlineChapter, outlineChapters } from "../../../core/project/outline/outline-model.ts";
 import { freeTrashName } from "../../../core/project/restructure/chapter-file-names.ts";
+import { lostChapterIds } from "../../../core/project/restructure/lost-chapter-ids.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
 import { notifyProjectChanged } from "../change-notification.ts";
 import { isMissingFileError, readTextForUpdate } from "../file-store.ts";
@@ -56,28 +57,30 @@ export async function listChapters(book: ChapterBook, options: ChapterListOption
 
 /**
  * The chapters under the numbers that the outline gives them, and without what an older outline left behind. The author may
- * have moved, deleted or added chapters in the outline's text, and their files still have the numbers from before. Where no
- * file carries the outline's id for a number, those named by that number stay.
+ * have moved, deleted or added chapters in the outline's text, and their files still have the numbers from before; and their
+ * ids may have got lost there. Where no file is the chapter's own, those named by its number stay.
  */
 export function currentChapters(
   { outline }: Pick<Project, "outline">,
   chapters: readonly ChapterFile[],
 ): ChapterFile[] {
-  const { byId } = outlineLookup(outline);
-  const placed = new Map<string, ChapterFile>();
+  const { byId, byIndex } = outlineLookup(outline);
+  const named = chapters.map(({ id, path }) => ({ markerId: id, fileName: baseName(path) }));
+  const lost = lostChapterIds([...byIndex.values()], named);
+  const placeOf = ({ id }: ChapterFile) => byId.get(id) ?? lost.get(id);
+  const placed = new Map<OutlineChapter, ChapterFile>();
   for (const chapter of chapters) {
-    const place = byId.get(chapter.id)?.index;
-    if (place === undefined) continue;
+    const place = placeOf(chapter);
+    if (!place) continue;
     // Of two copies the one that is named by the chapter's number was written last.
-    if (place === chapter.index && placed.get(chapter.id)?.index !== place) placed.set(chapter.id, chapter);
-    else if (!placed.has(chapter.id)) placed.set(chapter.id, chapter);
+    if (place.index === chapter.index && placed.get(place)?.index !== place.index) placed.set(place, chapter);
+    else if (!placed.has(place)) placed.set(place, chapter);
   }
-  const current = [...placed].map(([id, chapter]): ChapterFile => {
-    const index = byId.get(id)?.index ?? chapter.index;
-    return index === chapter.index ? chapter : { ...chapter, index };
+  const current = [...placed].map(([{ index, title }, chapter]): ChapterFile => {
+    return index === chapter.index ? chapter : { ...chapter, index, title };
   });
   const settled = new Set(current.map(({ index }) => index));
-  const others = chapters.filter(({ id, index }) => !byId.has(id) && !settled.has(index));
+  const others = chapters.filter((chapter) => !placeOf(chapter) && !settled.has(chapter.index));
   return [...current, ...others].sort((a, b) => a.index - b.index);
 }
 
@@ -87,14 +90,13 @@ export async function readChapterByIndex(
   index: number,
   options: ChapterReadOptions = {},
 ): Promise<ChapterFile | undefined> {
-  // Names with this number begin with it or with a zero: looking through all of them would slow down every save.
-  const files = await listChapterFiles(book, options, ["0", `${index}-`]);
+  // Looking through all names would slow down every save. These are the number with up to two zeros before it, and with more.
+  const files = await listChapterFiles(book, options, [`${index}-`, `0${index}-`, `00${index}-`, "000"]);
   const numbered = files.filter((file) => file.index === index);
   const isAsked = (chapter: ChapterFile) => chapter.index === index;
   const found = currentChapters(book, await readChapterFiles(book, numbered, options)).find(isAsked);
-  const id = outlineLookup(book.outline).byIndex.get(index)?.id;
   // A file without an id goes by its number.
-  if (!id || found?.id === id || found?.id === "") return found;
+  if (found && ["", outlineLookup(book.outline).byIndex.get(index)?.id].includes(found.id)) return found;
   return currentChapters(book, await listChapters(book, options)).find(isAsked);
 }
 
