@@ -32,6 +32,22 @@ export async function stateAtStart(
   return before === state ? project.state : parseCharacterState(before);
 }
 
+/**
+ * The chapter up to which the ledger of people has been kept, when others have been written behind it: those that the author
+ * writes by himself bring no notes. Once he has changed the ledger, he looks after it.
+ */
+export async function lastNotedChapter(
+  project: Project,
+  { index }: Pick<OutlineChapter, "index">,
+  written: ReadonlySet<number>,
+): Promise<number | undefined> {
+  const last = await readLastStateChange(project);
+  if (last?.after !== project.rawDocs.state) return undefined;
+  const noted = project.recap.findLast((entry) => entry.index < index)?.index;
+  const isBehind = noted !== undefined && [...written].some((chapter) => chapter > noted && chapter < index);
+  return isBehind ? noted : undefined;
+}
+
 /** The people whose changes a model is to note: all of them while there is room, else those whom the texts name. */
 export function characterRoster(
   states: readonly CharacterState[],

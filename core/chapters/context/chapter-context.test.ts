@@ -117,6 +117,14 @@ test("a chapter's aim and closing hook reach the model, though its summary doesn
   expect(user).toMatch(/- 本章伏笔（推进或回收）：「玉佩」。/);
 });
 
+test("people as they were some chapters ago don't pass for the facts of today", () => {
+  const stateEntries = [{ name: "林舟", fields: [{ label: "位置", value: "城里" }] }];
+  const textWith = (stateThrough?: number) =>
+    assembleChapterContext(inputFor(6, { stateEntries, stateThrough })).stateText;
+  expect(textWith()).toBe("- 林舟：位置 城里");
+  expect(textWith(3)).toBe("（只记到第3章，之后的变化以前文为准）\n- 林舟：位置 城里");
+});
+
 test("what the outline has a chapter plant and pay off reaches the model, whatever the ledger says", () => {
   const clue = { kind: "伏笔" as const, lastMentionAt: null, resolvedAt: null, related: "", content: "", extra: [] };
   const foreshadowEntries = [

@@ -46,6 +46,8 @@ export interface ChapterContextInput {
   expectationEntries: readonly ExpectationEntry[];
   timelineEvents: readonly TimelineEvent[];
   stateEntries: readonly CharacterState[];
+  /** The chapter at whose end they stand so, when it isn't the one before. */
+  stateThrough?: number | undefined;
   /** Who is dead before this chapter. */
   retiredCharacters: readonly DeadCharacter[];
   tokenBudget: number;
@@ -109,7 +111,7 @@ export function assembleChapterContext(input: ChapterContextInput): ChapterConte
       .filter(Boolean)
       .join("\n"),
     timelineText: storyDayContext(input.timelineEvents, index),
-    stateText: knowsStart ? pickCharacterStateLines(input.stateEntries, STATE_LINES_MAX_TOKENS, focus) : "",
+    stateText: knowsStart ? stateText(input, focus) : "",
     knowledgeText: input.knowledge
       ? renderKnowledgeBoundary({
           ...input.knowledge,
@@ -236,6 +238,11 @@ export function assembleChapterContext(input: ChapterContextInput): ChapterConte
     ...(canonInjection && { canonInjection }),
     ...(factor && { tokenCalibration: factor }),
   };
+}
+
+function stateText({ stateEntries, stateThrough }: ChapterContextInput, focus: readonly string[]): string {
+  const lines = pickCharacterStateLines(stateEntries, STATE_LINES_MAX_TOKENS, focus);
+  return lines && stateThrough ? `（只记到第${stateThrough}章，之后的变化以前文为准）\n${lines}` : lines;
 }
 
 /** Our estimates run high for some models; a factor of 1, or none, tells nothing. */

@@ -8,14 +8,14 @@ import { modelForTier } from "../../ai/model-limits.ts";
 import type { Settings } from "../../ai/settings/settings-model.ts";
 import { tokenCalibrationFactor } from "../../ai/usage/ledger-file.ts";
 import { clichePhrases } from "../../checks/words/term-list-file.ts";
-import { entityAliasMap, listDeadCharacters } from "../../project/bible/entities.ts";
+import { deadToWarnOf, entityAliasMap } from "../../project/bible/entities.ts";
 import { listKnowledgeChapters } from "../../project/knowledge/ledger.ts";
 import { readKnowledgeLedger } from "../../project/knowledge/ledger-file.ts";
-import { withPlannedRecaps } from "../../project/ledgers/recap.ts";
-import { type OutlineChapter, outlineChapters } from "../../project/outline/outline-model.ts";
+import { toldChapters } from "../../project/ledgers/recap.ts";
+import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { tailByTokens } from "../../text/token-budget.ts";
 import { PREVIOUS_TAIL_TOKENS } from "../context-limits.ts";
-import { stateAtStart } from "../latest-state.ts";
+import { lastNotedChapter, stateAtStart } from "../latest-state.ts";
 import type { ChapterContextInput } from "./chapter-context.ts";
 
 /** What a run over many chapters reads once. */
@@ -53,7 +53,7 @@ export async function buildChapterAssembleInput(
     mode,
     previousTail: options.previousTail ?? tailByTokens(recentChapters[0]?.text ?? "", PREVIOUS_TAIL_TOKENS),
     recentChapters,
-    recapEntries: withPlannedRecaps(project.recap, outlineChapters(outline), writtenChapters),
+    recapEntries: toldChapters(project, writtenChapters),
     volumeSummaries: project.volumeSummaries,
     writtenChapters,
     foreshadowEntries: project.foreshadow,
@@ -61,7 +61,8 @@ export async function buildChapterAssembleInput(
     timelineEvents: project.timeline,
     // Where a chapter stops that is to go on, they stand as it has left them.
     stateEntries: mode === "continue" ? project.state : await stateAtStart(project, chapter),
-    retiredCharacters: listDeadCharacters(entities, chapter.index),
+    stateThrough: await lastNotedChapter(project, chapter, writtenChapters),
+    retiredCharacters: deadToWarnOf(entities, chapter.index, [chapter.summary, project.synopsis, project.characters]),
     tokenBudget: settings.contextTokenBudget,
     reservedTokens,
     tokenCalibration: calibration ?? undefined,

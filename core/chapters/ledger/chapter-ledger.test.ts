@@ -34,6 +34,25 @@ test("what the author wrote into the state of the people stays where he wrote it
   expect(desk.read("state.md")).toBe(state.replace("城里", "城下"));
 });
 
+test("what the old text of a chapter did to people is gone with it", async () => {
+  const note = (changes: string) => `【前情提要】\n到了。\n【人物状态】\n${changes}\n【知情边界】\n无`;
+  const state = "# 人物当前状态\n\n## 林舟\n- 位置：城里\n";
+  const desk = await openWritingDesk({
+    files: { "state.md": state },
+    replies: [
+      note("## 更新：林舟\n- 位置：城下\n- 伤势：断指\n\n## 新增：追兵\n- 位置：城下"),
+      note("## 更新：林舟\n- 位置：渡口"),
+      note("无"),
+    ],
+  });
+  await runChapterLedger(desk.context, desk.project, SECOND, "他断了一指。");
+  await runChapterLedger(desk.context, desk.project, SECOND, "他到了渡口。");
+  expect(desk.sent()[1]?.user).toContain("- 位置：城里\n");
+  expect(desk.read("state.md")).toBe(state.replace("城里", "渡口"));
+  await runChapterLedger(desk.context, desk.project, SECOND, "他没有动。");
+  expect(desk.read("state.md")).toBe(state);
+});
+
 test("of a crowd only those whom the chapter names go along", async () => {
   const crowd = Array.from({ length: 300 }, (_, n) => `## 路人${n}号\n- 位置：${"城里".repeat(10)}\n`);
   const desk = await openWritingDesk({

@@ -5,7 +5,7 @@ import { saveVolumeSummary } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { pickRecapEntries, withPlannedRecaps } from "../../project/ledgers/recap.ts";
+import { pickRecapEntries, toldChapters } from "../../project/ledgers/recap.ts";
 import {
   isVolumeFullyRecapped,
   isVolumeSummaryStale,
@@ -27,6 +27,10 @@ export async function maybeGenerateVolumeSummary(
 ): Promise<void> {
   const volume = volumeOfChapter(project.outline, index);
   if (!volume || !isVolumeFullyRecapped(volume, written)) return;
+  // Of an imported volume only the new chapters may be known: a summary of these would pass for one of all.
+  const told = new Set(toldChapters(project, written).map((entry) => entry.index));
+  const known = volume.chapters.filter((chapter) => told.has(chapter.index)).length;
+  if (known * 2 < volume.chapters.length) return;
   const number = project.outline.volumes.indexOf(volume) + 1;
   const summary = project.volumeSummaries.find(({ volumeIndex }) => volumeIndex === number);
   if (!summary || isVolumeSummaryStale(summary, volume)) await summarizeVolume(ctx, project, number, volume, written);
@@ -51,16 +55,23 @@ async function summarizeVolume(
   const { title } = volume;
   const chapters = new Set(volume.chapters.map(({ index }) => index));
   const [fromChapter, toChapter] = [volume.chapters[0]?.index ?? 0, volume.chapters.at(-1)?.index ?? 0];
-  const recaps = project.recap.filter(({ index }) => chapters.has(index));
-  if (recaps.length === 0) {
-    notify.warn(`「${title}」还没有任何前情提要，先写完或回填章节提要再生成卷摘要。`);
+  // Of plans alone no summary is made.
+  if (!toldChapters(project).some(({ index }) => chapters.has(index))) {
+    const isWritten = volume.chapters.every(({ index }) => written.has(index));
+    const advice = isWritten
+      ? "：正文是导入或手写的。先提取「故事内时间线」，卷摘要会照它来写。"
+      : "，先写完或回填章节提要再生成卷摘要。";
+    notify.warn(`「${title}」还没有任何前情提要${advice}`);
     return;
   }
   // An imported book is one volume, with more recaps than any request can hold.
-  const told = withPlannedRecaps(recaps, volume.chapters, written);
+  const told = toldChapters(project, written).filter(({ index }) => chapters.has(index));
   const recapEntries = pickRecapEntries(told, toChapter + 1, getSettings(ctx).contextTokenBudget);
+  const shown = new Set(recapEntries.map(({ index }) => index));
+  const untold = [...chapters].filter((index) => !shown.has(index));
   try {
-    const prompt = buildVolumeSummaryPrompt({ volumeIndex: number, title, fromChapter, toChapter, recapEntries });
+    const range = { fromChapter, toChapter, untold };
+    const prompt = buildVolumeSummaryPrompt({ volumeIndex: number, title, ...range, recapEntries });
     const reply = await runCheapTask(ctx, prompt, VOLUME_SUMMARY_REPLY_TOKENS, { category: "卷摘要" });
     if (!reply) return;
     const summary = generatedText(reply.text);

@@ -2,7 +2,12 @@
 import type { Project } from "../../../src/platform/book/project.ts";
 import { foreshadowNamedInPlan, foreshadowPlanLines } from "../../project/ledgers/foreshadow-lines.ts";
 import { titleKey } from "../../project/ledgers/name-keys.ts";
-import { formatRecapLines, pickRecapEntries, RECAP_GUARANTEED_RECENT } from "../../project/ledgers/recap.ts";
+import {
+  formatRecapLines,
+  pickRecapEntries,
+  RECAP_GUARANTEED_RECENT,
+  toldChapters,
+} from "../../project/ledgers/recap.ts";
 import { buildOutlineExcerpt, renderVolumeNoteText } from "../../project/outline/outline-excerpt.ts";
 import { type OutlineChapter, volumeOfChapter } from "../../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
@@ -28,7 +33,7 @@ export function gatherChapterPlan(project: Project, chapter: OutlineChapter, exc
     chapter,
     volumeNoteText: renderVolumeNoteText(volume?.note),
     outlineExcerpt: volume ? buildOutlineExcerpt(volume, index) : "",
-    recapText: formatRecapLines(pickRecapEntries(project.recap, index, RECAP_TOKENS, options)),
+    recapText: formatRecapLines(pickRecapEntries(toldChapters(project), index, RECAP_TOKENS, options)),
     foreshadowPlannedText: foreshadowPlanLines(
       foreshadowNamedInPlan(project.foreshadow, index, summary),
       index,

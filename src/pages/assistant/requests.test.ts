@@ -273,3 +273,12 @@ test("chapters are offered in their order; a folder that can't be read is no boo
   };
   await expect(listAssistantChapters(context, ROOT)).rejects.toThrow("读取章节目录失败");
 });
+
+test("a question about a chapter is answered from that chapter", async () => {
+  const { context, sent } = await openBook();
+  provider.answer(["他进了城。"]);
+  const { sources, termMisses } = await answerBookQuestion(context, ROOT, "第二章讲了什么？");
+  expect(sources[0]).toMatchObject({ label: "第 2 章 · 追兵", target: { kind: "chapter", index: 2 } });
+  expect(sent()).toContain("正文二");
+  expect(termMisses).toEqual([]);
+});

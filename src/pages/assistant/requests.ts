@@ -1,4 +1,5 @@
 /** The three things that the assistant does: it answers, lays out ways for the plot, and has a chapter read by three. */
+import { NUMERAL_PATTERN, parseChineseNumber } from "../../../core/text/chinese-number.ts";
 import { headByTokens } from "../../../core/text/token-budget.ts";
 import { chapterWordCount } from "../../platform/book/chapter-cache.ts";
 import type { Project } from "../../platform/book/project.ts";
@@ -14,6 +15,7 @@ import { assembleSources, buildCanonSources, numberSources } from "./sources/ass
 import {
   chapterLabel,
   chapterSource,
+  loadChapterAttachment,
   type RetrievedSource,
   readAssistantChapter,
   searchQuestionKeywords,
@@ -26,6 +28,8 @@ const BRANCHES_TOKENS = 1800;
 const REVIEW_TOKENS = 2000;
 /** In tokens. */
 const REVIEWED_CHAPTER_MAX = 4500;
+
+const NAMED_CHAPTER_RE = new RegExp(`第\\s*(${NUMERAL_PATTERN})\\s*章`, "g");
 
 const QUESTION_REFUSALS = {
   noKey: "未配置 API Key，无法使用 AI 问答。",
@@ -62,14 +66,15 @@ export async function answerBookQuestion(
   const project = await requireProject(ctx, root);
   if (options.signal?.aborted) return stopped();
 
-  const keywords = extractQuestionKeywords(about, collectKnownNames(project));
+  const keywords = extractQuestionKeywords(about.replaceAll(NAMED_CHAPTER_RE, " "), collectKnownNames(project));
   const terms = [...new Set(keywords.map((keyword) => nameBehindCard(project.characters, keyword)))];
   const found = terms.length > 0 ? searchQuestionKeywords(await getBookSearchIndex(ctx, root), terms) : undefined;
   if (options.signal?.aborted) return stopped();
   const chapters = await numberedChapters(project);
   if (options.signal?.aborted) return stopped();
   const chapterWords = new Map(chapters.map((chapter) => [chapter.index, chapterWordCount(project, chapter)]));
-  const attached = attachment?.text.trim() ? await attachedSource(project, attachment) : undefined;
+  const discussed = attachment ?? (await chapterAskedAbout(ctx, root, question));
+  const attached = discussed?.text.trim() ? await attachedSource(project, discussed) : undefined;
   if (options.signal?.aborted) return stopped();
   const retrieved = assembleSources(project, { keywords: terms, attached, texts: found?.texts, chapterWords });
   const search = { terms, termMisses: found?.misses ?? [] };
@@ -142,6 +147,17 @@ export async function runAssistantReview(
     ...TASK_REFUSALS,
     maxTokens: REVIEW_TOKENS,
   });
+}
+
+/** "第57章讲了什么" can only be answered from that chapter. Of several none is preferred. */
+async function chapterAskedAbout(
+  ctx: ProjectContext,
+  root: string,
+  question: string,
+): Promise<AssistantAttachment | undefined> {
+  const named = new Set([...question.matchAll(NAMED_CHAPTER_RE)].map(([, number = ""]) => parseChineseNumber(number)));
+  const [index] = named;
+  return named.size === 1 && index ? loadChapterAttachment(ctx, root, { index }) : undefined;
 }
 
 async function attachedSource(

@@ -40,11 +40,12 @@ export function buildCanonSources(
 ): RetrievedSource[] {
   const told = lastRecappedChapter(project);
   const written = Math.min(told, until);
+  const hasLaterEvents = project.timeline.some(({ chapter }) => (chapter ?? 0) > until);
   const sources = CANON_SOURCE_KINDS.flatMap(([kind, label, cap]) => {
     // It only says how things stand now.
     if (!isDocFilled(project, kind) || (kind === "state" && written < told)) return [];
     const text = project.rawDocs[kind];
-    const known = kind === "timeline" ? timelineUntil(text, until) : text;
+    const known = kind === "timeline" && hasLaterEvents ? timelineUntil(text, until) : text;
     const promptText = documentExcerpt(kind, known, { keywords, cap, written });
     return promptText ? [canonSource(kind, label, text, promptText, keywords)] : [];
   });

@@ -39,7 +39,6 @@ export function documentExcerpt(kind: DocKind, text: string, options: ExcerptOpt
 
 /** Without the events of later chapters. */
 export function timelineUntil(text: string, chapter: number): string {
-  if (chapter === Number.POSITIVE_INFINITY) return text;
   const { preamble, cards } = splitDocCards(text);
   const sections = cards.map(({ section }) => section);
   return [preamble, ...sections.filter((section) => (parseTimeline(section)[0]?.chapter ?? 0) <= chapter)].join("");

@@ -1,5 +1,5 @@
 /** What the recaps tell of the story so far. */
-import { formatRecapLines, pickRecapEntries } from "../../../../core/project/ledgers/recap.ts";
+import { formatRecapLines, pickRecapEntries, toldChapters } from "../../../../core/project/ledgers/recap.ts";
 import { isVolumeSummaryStale } from "../../../../core/project/ledgers/volume-summaries.ts";
 import { outlineChapters } from "../../../../core/project/outline/outline-model.ts";
 import type { Project } from "../../../platform/book/project.ts";
@@ -8,17 +8,18 @@ import type { RetrievedSource } from "./chapter-sources.ts";
 const RECAP_TOKENS = 800;
 const NEWEST_ENTRIES = 8;
 
-type ToldBook = Pick<Project, "recap" | "volumeSummaries" | "outline">;
+type ToldBook = Pick<Project, "recap" | "volumeSummaries" | "outline" | "timeline">;
 
 /** 0 when there is none. */
-export function lastRecappedChapter({ recap, volumeSummaries }: ToldBook): number {
-  const told = [...recap.map(({ index }) => index), ...volumeSummaries.map(({ toChapter }) => toChapter ?? 0)];
+export function lastRecappedChapter(book: ToldBook): number {
+  const summarized = book.volumeSummaries.map(({ toChapter }) => toChapter ?? 0);
+  const told = [...toldChapters(book).map(({ index }) => index), ...summarized];
   return told.reduce((last, chapter) => Math.max(last, chapter), 0);
 }
 
 /** Up to this chapter. */
 export function buildRecapSource(book: ToldBook, last: number): RetrievedSource | undefined {
-  const picked = pickRecapEntries(book.recap, last + 1, RECAP_TOKENS, { guaranteeRecentCount: NEWEST_ENTRIES });
+  const picked = pickRecapEntries(toldChapters(book), last + 1, RECAP_TOKENS, { guaranteeRecentCount: NEWEST_ENTRIES });
   const newest = picked.at(-1);
   if (!newest) return undefined;
   const volumeIndex = volumeIndexAtPosition(book.outline.volumes, last) + 1;
