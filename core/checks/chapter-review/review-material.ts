@@ -6,7 +6,7 @@ import { stateAtStart } from "../../chapters/latest-state.ts";
 import type { ChapterReviewInput } from "../../craft/prompts/chapter-review.ts";
 import { pickCharacterStateLines } from "../../project/ledgers/character-state.ts";
 import { formatForeshadowForWriting, pickForeshadowForWriting } from "../../project/ledgers/foreshadow-lines.ts";
-import { formatRecapLines, pickRecapEntries } from "../../project/ledgers/recap.ts";
+import { formatRecapLines, pickRecapEntries, toldChapters } from "../../project/ledgers/recap.ts";
 import { storyDayContext } from "../../project/ledgers/timeline.ts";
 import { buildOutlineExcerpt } from "../../project/outline/outline-excerpt.ts";
 import { type OutlineChapter, volumeOfChapter } from "../../project/outline/outline-model.ts";
@@ -44,7 +44,7 @@ export async function reviewMaterial(
   const outlineExcerpt = volume && buildOutlineExcerpt(volume, index);
   if (mode === "pacing") return { outlineExcerpt };
   const budgetShare = (share: number) => Math.floor(settings.contextTokenBudget * share);
-  const recap = pickRecapEntries(project.recap, index, budgetShare(RECAP_SHARE), { excludeRecentCount: 1 });
+  const recap = pickRecapEntries(toldChapters(project), index, budgetShare(RECAP_SHARE), { excludeRecentCount: 1 });
   const foreshadow = pickForeshadowForWriting(project.foreshadow, index, REVIEW_FORESHADOW_TOKENS);
   const previousTailText = tailByTokens(previousText, REVIEW_PREVIOUS_TAIL_TOKENS);
   // Of an earlier chapter's beginning the ledger knows nothing: it would be judged by what is yet to come.

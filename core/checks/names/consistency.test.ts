@@ -43,6 +43,8 @@ test.each([
   ["somebody remembers him", "## 陈平\n- 状态：已死亡\n- 死亡章：1", "他想起陈平挥剑的样子。", []],
   ["his death is spoken of", "## 陈平\n- 状态：已死亡\n- 死亡章：1", "陈平死后，谁也没有笑过。", []],
   ["others act for him", "## 陈平\n- 状态：死亡\n- 死亡章：1", "他替陈平打赢了这一仗。", []],
+  ["he kills somebody", "## 陈平\n- 状态：死亡\n- 死亡章：1", "陈平一剑刺死了守卫。", ["陈平"]],
+  ["somebody killed him", "## 陈平\n- 状态：死亡\n- 死亡章：1", "他砍死陈平就跑，说陈平被打死了也活该。", []],
   ["he glares like one alive", "## 陈平\n- 状态：死亡\n- 死亡章：1", "陈平死死盯着他，拔出剑来。", ["陈平"]],
   ["another man with a longer name acts", "## 陈平\n- 状态：死亡\n- 死亡章：1\n\n## 陈平安", "陈平安挥剑砍来。", []],
   ["he dies in this chapter", "## 陈平\n- 状态：死亡\n- 死亡章：2", "陈平挥剑砍来。", []],

@@ -51,8 +51,11 @@ const ACTION_CHARACTERS = /[说看走笑喝问打冲站转握砍劈跑跳拿抓�
 /** Somebody remembers him, or speaks of his death. 死死盯着 and 该死 are no death. */
 const RECALL_WORDS =
   /回忆|想起|忆起|记得|当年|曾经|生前|遗言|遗物|遗像|遗体|灵堂|祭奠|墓|幻觉|梦中|梦里|梦见|画像|照片|追忆|怀念|讲述|说起|(?<![该拼找送受作死])死(?!死)|尸体|尸首|坟|下葬|灵位|牌位|忌日|报仇|凶手|去世|过世|在世|在天之灵|走了.{0,4}年/;
+/** 林晚砍死了他: there it is she who acts, unless somebody did it to her. */
+const KILLING = /[杀砍打刺射毒掐劈捅]死|去死/g;
+const SUFFERING = /[被让叫给]/;
 /** 要是林晚还在, 替林晚打赢了, 林晚留下的玉佩: others act. */
-const ABSENT_BEFORE = /(?:要是|若是|如果|倘若|假如|像|替|为了?|杀)$/;
+const ABSENT_BEFORE = /(?:要是|若是|如果|倘若|假如|像|替|为了?|杀了?)$/;
 const ABSENT_AFTER = /^(?:若是|若还|要是|如果|留下的)/;
 
 export function consistencyContext(entities: readonly EntityEntry[]): ConsistencyContext {
@@ -94,9 +97,11 @@ function insideLongerName({ word, start }: WordPlace, names: readonly WordPlace[
 }
 
 function acts(content: string, { word, start }: WordPlace): boolean {
-  const around = content.slice(Math.max(0, start - RESURRECTION_WINDOW), start + word.length + RESURRECTION_WINDOW);
-  if (!ACTION_CHARACTERS.test(around) || RECALL_WORDS.test(around)) return false;
   const end = start + word.length;
+  const before = content.slice(Math.max(0, start - RESURRECTION_WINDOW), end);
+  const after = content.slice(end, end + RESURRECTION_WINDOW);
+  const told = before + (SUFFERING.test(after) ? after : after.replace(KILLING, ""));
+  if (!ACTION_CHARACTERS.test(before + after) || RECALL_WORDS.test(told)) return false;
   return (
     !ABSENT_BEFORE.test(content.slice(Math.max(0, start - 2), start)) && !ABSENT_AFTER.test(content.slice(end, end + 3))
   );

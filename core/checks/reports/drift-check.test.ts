@@ -44,7 +44,8 @@ async function openBook(changes: { every?: number; reply?: ScriptedReply } = {})
 }
 
 test("after ten chapters the plan is compared, and the report lists what no longer fits", async () => {
-  const reply = "1. **第12章**|冲突|沈清已得知密信|建议：改为追查写信人\n第11章《夜雨》｜微调｜称呼变了｜改称呼";
+  const reply =
+    "1. **第12章**|冲突|沈清已得知密信|建议：改为追查写信人\n| 第11章《夜雨》 | 微调（小） | 称呼变了 | 改称呼 |";
   const book = await openBook({ reply });
   await autoDriftCheckAfterChapter(book.context, 9);
   expect(provider.requests.length).toBe(0);

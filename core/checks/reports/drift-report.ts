@@ -1,6 +1,7 @@
 /** "outline-drift.md": planned chapters that no longer fit what has been written. Each check writes the report anew. */
 import { DRIFT_KINDS, type DriftKind } from "../../project/review/report-terms.ts";
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
+import { plainChoice } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 
 export interface DriftItem {
@@ -56,7 +57,9 @@ export function parseDriftLines(text: string): DriftItem[] {
 const CHAPTER_RE = new RegExp(`^第\\s?(${NUMERAL_PATTERN})(?:[~～—-]第?${NUMERAL_PATTERN})?\\s?章`);
 
 /** Cut at its bars: one pattern for the whole line takes minutes over a long row of blanks. */
-function readItem(line: string): DriftItem | undefined {
+function readItem(written: string): DriftItem | undefined {
+  // A row of a table has a bar at each end, too.
+  const line = written.trim().replace(/^\||\|$/g, "");
   const [first, second, third] = [...line.matchAll(/[｜|]/g)].map(({ index }) => index);
   if (first === undefined || second === undefined || third === undefined) return undefined;
   const part = (start: number, end?: number) => line.slice(start, end).trim();
@@ -66,7 +69,8 @@ function readItem(line: string): DriftItem | undefined {
       .replace(/^(?:[-*•]|\d+[.、)])/, "")
       .trim(),
   )?.[1];
-  const kind = DRIFT_KINDS.find((name) => name === part(first + 1, second));
+  const wanted = plainChoice(part(first + 1, second), DRIFT_KINDS);
+  const kind = DRIFT_KINDS.find((name) => name === wanted);
   const detail = part(second + 1, third);
   const suggestion = part(third + 1)
     .replace(/^建议\s*[：:]/, "")

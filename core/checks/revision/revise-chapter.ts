@@ -81,7 +81,7 @@ export async function runChapterRevision(
     original: text,
     maxTokens: revisionMaxTokens(text),
     save: async (adopted) => {
-      const next = generatedProse(adopted.text);
+      const next = indentedLike(text, generatedProse(adopted.text));
       if (adopted.truncated && !(await confirmTruncated(ctx, index))) {
         const message = (path: string) =>
           `已放弃写入，第${index}章保持不变；修改稿原样保存到 ${path}，可核对后手动粘贴。`;
@@ -105,6 +105,12 @@ export async function runChapterRevision(
   notify.info(`第${index}章已按你的要求修改。`);
   reportAdoptedTruncated(ctx, chosen.truncated);
   return true;
+}
+
+/** A reply comes without the blanks at its ends, and its first paragraph with them without the indent that all others have. */
+function indentedLike(before: string, revised: string): string {
+  const [indent = ""] = /^　+/.exec(before.replace(/^[\r\n]+/, "")) ?? [];
+  return revised.includes("\n　") ? indent + revised : revised;
 }
 
 async function confirmTruncated(ctx: ProjectContext, index: number): Promise<boolean> {

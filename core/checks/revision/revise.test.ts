@@ -12,7 +12,7 @@ const WORLD = "# 世界观设定\n\n## 时代背景\n乱世。\n\n## 力量体�
 test("a document changes in the sections that the author chose", async () => {
   const book = await openBookAtWork({
     files: { "world.md": WORLD },
-    replies: ["## 更新：地理\n两座城。", "## 更新：地理\n三座城。"],
+    replies: ["两", "三"].map((count) => `## 更新：地理\n${count}座城。\n\n## 修改说明\n多了一座城。`),
     settings: { candidateCount: 2 },
     choices: [1],
   });
@@ -220,6 +220,13 @@ test("a document that no reply can hold is slimmed section by section, the longe
   const request = book.requests[0]?.body.messages[1].content ?? "";
   expect(request.split("## 作者的修改要求\n")[1]).toMatch(/^把给出的 1 个小节压缩到约 \d+ token/);
   expect(book.read("characters.md")).toBe(characters.replace(card("沈清", 10_000), "## 沈清\n\n- 身份：医女\n"));
+});
+
+test("a chapter whose author indents by hand keeps the indent of its first paragraph", async () => {
+  const book = await openBookAtWork({ replies: ["　　夜深了。\n　　他没有走。"], choices: [0] });
+  await saveGeneratedChapter(book.project, 2, "追兵", "　　天黑了。\n　　他走了。");
+  await reviseChapter(book.context, book.openCandidates, idle, 2, "收紧");
+  expect(book.read("chapters/002-追兵.md")).toContain("\n　　夜深了。\n　　他没有走。");
 });
 
 test("a chapter that no reply can hold isn't sent", async () => {

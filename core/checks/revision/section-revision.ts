@@ -11,6 +11,9 @@ const MAINLINE = "主线梗概";
 /** A text shorter than this share of the old one is a part of it, not a new version. */
 const WHOLE_SHARE = 0.6;
 
+/** A section in which the model tells what it has done. */
+const REMARKS_RE = /^(?:本次)?(?:修改|改动|变更|调整)(?:说明|要点|摘要|总结)$/;
+
 export interface SectionReply {
   text: string;
   /** It broke off at the output limit. */
@@ -26,7 +29,7 @@ export function mergeSectionPatchDraft(
 ): string {
   const unfenced = withChangeHeadings(withoutRemarks(text));
   const reply = truncated ? withoutBrokenPart(unfenced) : unfenced;
-  const all = parseCanonSectionPatches(reply);
+  const all = parseCanonSectionPatches(reply).filter(({ name }) => !REMARKS_RE.test(name));
   let ops = shown ? changesOfShown(current, all, shown) : all;
   if (kind !== "synopsis") return mergeCanonSections(current, ops);
   if (ops.length === 0 && findBoldLabelBlocks(reply).length > 0) ops = [{ op: "update", name: MAINLINE, body: reply }];

@@ -84,9 +84,11 @@ test.each([
 });
 
 test("wrong words, and those of which only the author can tell", () => {
-  const text = "他以经走了，做为兄弟，必竟无耐。既使如此，鬼鬼崇崇的人也走头无路。";
+  const text = "他以经走了，做为兄弟，必竟无耐。既使如此，鬼鬼崇崇的人也走头无路。外交通谍里藏着迷团，巨大幅射。";
   const { issues, fixed } = proofreadText(text);
-  expect(fixed).toBe("他已经走了，作为兄弟，毕竟无奈。既使如此，鬼鬼祟祟的人也走投无路。");
+  expect(fixed).toBe(
+    "他已经走了，作为兄弟，毕竟无奈。既使如此，鬼鬼祟祟的人也走投无路。外交通牒里藏着谜团，巨大辐射。",
+  );
   expect(issues.find(({ fixable }) => !fixable)?.message).toBe("「既使」多半是「即使」之误，请人工确认");
 });
 
