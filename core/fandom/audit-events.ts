@@ -16,12 +16,7 @@ import { providerPreset } from "../ai/provider-presets.ts";
 import { getSettings } from "../ai/settings/settings-model.ts";
 import { rejectToRawFile, reportGenerateOnlyFailure } from "../ai/task-reports.ts";
 import { buildFandomEventsAuditPrompt } from "../craft/prompts/fandom-research.ts";
-import {
-  hasSectionContent,
-  parseFandomArchive,
-  replaceFandomSections,
-  sourceWorkTitle,
-} from "../project/bible/fandom-archive.ts";
+import { parseFandomArchive, replaceFandomSections, sourceWorkTitle } from "../project/bible/fandom-archive.ts";
 import { splitLines } from "../text/lines.ts";
 import { askArchivist } from "./fandom-request.ts";
 import { latinWordsWarning } from "./latin-words.ts";
@@ -156,10 +151,8 @@ function withAuditedEvents(archive: string, audit: CanonAudit): string {
   return events === standing ? archive : replaceFandomSections(archive, { events });
 }
 
-/** Fields that nobody has filled in are no events. */
 function eventLines(archive: string): string[] {
-  const { events } = parseFandomArchive(archive);
-  return hasSectionContent(events) ? splitLines(events).filter((line) => line.trim() !== "") : [];
+  return splitLines(parseFandomArchive(archive).events).filter((line) => line.trim() !== "");
 }
 
 function reportUpdated(ctx: ProjectContext, before: string, { verdict, fixes, removals }: CanonAudit): void {

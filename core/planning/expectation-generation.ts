@@ -18,6 +18,7 @@ import {
   TITLE_COLUMN,
   volumeHookBriefs,
 } from "../project/ledgers/expectations.ts";
+import { formatRecapLines, toldWithinRequest } from "../project/ledgers/recap.ts";
 import { isPlaceholderOutline, outlineChapters } from "../project/outline/outline-model.ts";
 import { tidyReply } from "../text/generated-document.ts";
 import { splitLines } from "../text/lines.ts";
@@ -48,7 +49,12 @@ export async function generateExpectations(ctx: ProjectContext): Promise<boolean
           "期待线台账已有条目，继续会重新从主线与卷末钩子生成整份台账（可在 diff 中拒绝，拒绝则原文件不变）。",
       }),
       buildPrompt: () =>
-        buildExpectationSeedPrompt(project.synopsis, volumeHookBriefs(project), plannedChapters(project)),
+        buildExpectationSeedPrompt(
+          project.synopsis,
+          volumeHookBriefs(project),
+          plannedChapters(project),
+          formatRecapLines(toldWithinRequest(project)),
+        ),
       normalize: expectationLedgerOf,
       maxTokens: CANON_MAX_TOKENS,
       gate: {

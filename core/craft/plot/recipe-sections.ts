@@ -89,7 +89,7 @@ function pacingText(profile: ChapterProfileId, chapterCount = 0): string {
   const { beat, turn, ending, alwaysTurns } = pacing;
   if (chapterCount >= MIN_PLACED_CHAPTERS) {
     const [first, second] = [1, 2].map((part) => Math.max(3, Math.round((part * chapterCount) / 3)));
-    return `${beat}第 ${first}、${second} 章附近各一次${turn}；${ending}`;
+    return `${beat}本卷第 ${first}、${second} 章附近各一次${turn}；${ending}`;
   }
   return beat + (alwaysTurns ? `每 8~12 章一次${turn}；` : "") + ending;
 }

@@ -57,9 +57,8 @@ test("in a long book neighbours differ, and no volume repeats an earlier one", (
 
 test("what readers want comes earlier", () => {
   const weights = { 关系: 2, 揭秘: 2, 对抗: -4 };
-  // An empty genre begins with the last type of the order.
   const types = planVolumeRecipes({ totalVolumes: 8, weights }).map(({ mainType }) => mainType);
-  expect(types).toEqual(["对抗", "揭秘", "关系", "资源", "探索", "成长", "日常", "规则"]);
+  expect(types).toEqual(["揭秘", "关系", "规则", "资源", "探索", "成长", "日常", "对抗"]);
 });
 
 test.each([
@@ -82,7 +81,7 @@ test.each([
     OPENING,
     9,
     "玄幻",
-    ["（本卷是开卷，无前卷类型限制）", "- 对手层级：个人（对手要换人", "第 3、6 章附近各一次中爽；卷末大爽"],
+    ["（本卷是开卷，无前卷类型限制）", "- 对手层级：个人（对手要换人", "本卷第 3、6 章附近各一次中爽；卷末大爽"],
   ],
   [
     "a later volume whose length is open",

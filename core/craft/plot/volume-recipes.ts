@@ -54,7 +54,7 @@ const TONES = ["燃", "爽", "悬", "虐", "甜", "诡", "暖"];
 const CLIMAXES = ["当众翻盘", "身份揭露", "牺牲", "真相", "规则反用", "势力洗牌", "绝境逃生", "主动放弃"];
 const MID_ENGINES = ["B 故事", "新规则", "代价升级", "盟友背叛", "目标替换"];
 const ANTI_ROUTINES = [
-  "读者以为内鬼是 A，实为 B；第 2 章已埋 B 的异常",
+  "读者以为内鬼是 A，实为 B；本卷第 2 章已埋 B 的异常",
   "读者以为主角要赢，实际先输掉最在意的东西，再用它换回更大的局",
   "读者以为新盟友是助力，实际是带着旧账来的第三方",
   "读者以为规则是限制，实际是主角唯一能反用的武器",
@@ -75,12 +75,13 @@ export function planVolumeRecipes({ totalVolumes, genre = "", weights = {} }: Re
   const count = Number.isFinite(totalVolumes) ? clamp(Math.floor(totalVolumes), 1, MAX_RECIPES) : DEFAULT_VOLUMES;
   const seed = plotTypeOffset(genre);
   const weightOf = (type: PlotType) => weights[type] ?? 0;
-  const types = [...PLOT_TYPES].sort((a, b) => weightOf(b) - weightOf(a));
+  // Each genre begins elsewhere; what readers liked comes before that, or a book might open with what they can't stand.
+  const types = [...PLOT_TYPES.slice(seed), ...PLOT_TYPES.slice(0, seed)].sort((a, b) => weightOf(b) - weightOf(a));
 
   const recipes: VolumeRecipe[] = [];
   for (let volumeNo = 1; volumeNo <= count; volumeNo++) {
     const previous = recipes.at(-1);
-    const main = (volumeNo - 1 + seed) % types.length;
+    const main = (volumeNo - 1) % types.length;
     const sub = (main + 3 + volumeNo) % types.length;
     const mainType = entryAt(types, main);
     let stage = unlike(STAGES, 3 * volumeNo + seed, previous?.stage);

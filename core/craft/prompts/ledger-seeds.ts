@@ -11,7 +11,9 @@ import { collapseBlanks } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import type { Prompt } from "../prompt.ts";
 import { CLUE_TITLE_RULE, PLAIN_LABEL_RULE } from "./ledger-formats.ts";
+import { section } from "./user-sections.ts";
 
+const WRITTEN_CHAPTERS = "已写各章提要";
 const VOLUME_BRIEF_CHARS = 200;
 const VOLUME_HOOK_CHARS = 160;
 
@@ -42,11 +44,17 @@ export const FORESHADOW_SEED_ROLE = [
   "- 只输出整份台账，不要解释。",
 ].join("\n");
 
-export function buildForeshadowSeedPrompt(synopsis: string): Prompt {
+/** `told` says what happens in the chapters that are written, a line each; "" while there is none. */
+export function buildForeshadowSeedPrompt(synopsis: string, told = ""): Prompt {
   const user = [
     "请把下面故事主线里的关键转折与伏笔，展开成伏笔与悬念台账。",
     "",
     ...storylineSections(synopsis, "（主线未列出具体伏笔，请只依据主线梗概中明确的转折提炼）"),
+    ...section(
+      WRITTEN_CHAPTERS,
+      told,
+      `这些章已经写成，对得上的条目照实填，不再按计划写：「${plantedAt}」是实际埋下的那一章，「${lastMentionAt}」是最近提到的那一章；已经揭开的，「${status}」写回收，「${resolvedAt}」是揭开的那一章。提要里看不出来的留空，别猜。`,
+    ),
     "",
     "请按约定格式输出完整台账。",
   ];
@@ -87,11 +95,12 @@ export const EXPECTATION_SEED_ROLE = [
   "- 只输出整份台账，不要解释。",
 ].join("\n");
 
-/** `plannedTotal` is the book's length in chapters; 0 when nobody knows it yet. */
+/** `plannedTotal` is the book's length in chapters; 0 when nobody knows it yet. `told` as for the clues. */
 export function buildExpectationSeedPrompt(
   synopsis: string,
   volumes: readonly VolumeHookBrief[] = [],
   plannedTotal = 0,
+  told = "",
 ): Prompt {
   const user = [
     "请把下面故事主线里的关键转折与各卷卷末钩子，整理成一份期待线台账。",
@@ -100,7 +109,15 @@ export function buildExpectationSeedPrompt(
   ];
   if (volumes.length > 0) user.push("", "## 各卷走向与卷末钩子（读者被留在哪）", ...volumes.flatMap(volumeLines));
   if (plannedTotal > 0) user.push("", "## 全书规模", `全书计划约 ${plannedTotal} 章，「最迟还」按这个上限估。`);
-  user.push("", "请按约定格式输出完整台账。");
+  user.push(
+    ...section(
+      WRITTEN_CHAPTERS,
+      told,
+      "这些章已经写成：「开于」写读者真正开始等的那一章；已经兑现的，「状态」写「还」，「还于」写兑现的那一章；还没兑现的，「最迟还」排在已写的章后面。",
+    ),
+    "",
+    "请按约定格式输出完整台账。",
+  );
   return { system: EXPECTATION_SEED_ROLE, user: user.join("\n") };
 }
 

@@ -150,7 +150,7 @@ export function first12BeatsSection(beats: readonly ChapterBeat[] = []): string[
   ];
 }
 
-function beatText({ goal, conflict, turn, hook }: ChapterBeat): string {
+export function beatText({ goal, conflict, turn, hook }: ChapterBeat): string {
   const fields = [
     ["目标", goal],
     ["冲突", conflict],

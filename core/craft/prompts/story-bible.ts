@@ -6,7 +6,6 @@ import { DEFAULT_WORLD_SECTIONS } from "../../project/bible/new-book-documents.t
 import { DEFAULT_PLANNED_TOTAL, type Premise } from "../../project/bible/premise.ts";
 import { characterCardNames } from "../../project/bible/setting-cards.ts";
 import { SYNOPSIS_SECTIONS } from "../../project/bible/storyline.ts";
-import { splitLines } from "../../text/lines.ts";
 import { chapterProfileOf, isRealisticSetting } from "../genre/genre-matching.ts";
 import type { Prompt } from "../prompt.ts";
 import {
@@ -31,12 +30,18 @@ interface BibleRequest {
   premise: Premise;
   /** The source-work archive. */
   fandom?: string | undefined;
+  /** What the chapters that are there say, under a heading of its own. */
+  writtenStory?: string | undefined;
   inspiration?: string | undefined;
 }
 
 /** The first lines of every request. */
 function opening(task: string, { title, premise }: BibleRequest): string[] {
   return [task, "", `书名：${title}`, ...premiseFieldLines(premise)];
+}
+
+function writtenSection({ writtenStory = "" }: BibleRequest): string[] {
+  return writtenStory ? ["", writtenStory] : [];
 }
 
 function systemOf(
@@ -75,17 +80,17 @@ export function synopsisSizeTier(plannedChapters: number): StorylineSize {
 export function buildSynopsisPrompt(input: SynopsisPromptInput): Prompt {
   const { premise, characters, world } = input;
   const { characters: length, turns } = synopsisSizeTier(premise.chapterCount);
-  const structure = splitLines(input.devPackStructure ?? "").filter((line) => !/^##\s*5\.\s*结构处方/.test(line));
   const lines = [
     ...opening("请为下面这部小说撰写故事主线。", input),
     `全书计划约 ${premise.chapterCount || DEFAULT_PLANNED_TOTAL} 章：主线梗概 ${length} 字、${turns} 个卷级转折。`,
     ...developmentPackSection(
       "结构处方",
-      structure.join("\n"),
+      input.devPackStructure,
       "主线必须服从这里的卷级相位与黄金三章承诺：卷级转折表按它落位，不要另起一套结构。",
     ),
     ...plotIntelSection(input.plotIntel),
     ...section("相关设定", input.settingCards),
+    ...writtenSection(input),
     "",
     "请严格按以下六个小节输出，不要输出小节之外的任何内容：",
     ...SYNOPSIS_SECTIONS.map((title) => `## ${title}`),
@@ -120,7 +125,7 @@ export function buildCharacterRosterPrompt(input: RosterPromptInput): Prompt {
       `原作人物硬约束：以下原作人物必须全部出现在清单中，一个都不能少：${source.join("、")}。档级按他们在本书里的分量定；不许拿原创人物顶替原作人物；原创人物要少，功能性的角色先从原作人物里挑。`,
     );
   }
-  lines.push(...inspirationSection(input.inspiration));
+  lines.push(...writtenSection(input), ...inspirationSection(input.inspiration));
   return { system: systemOf(CHARACTERS_ROSTER_ROLE, input, { world }), user: lines.join("\n") };
 }
 
@@ -158,6 +163,7 @@ export function buildCharacterCardPrompt(input: CardPromptInput): Prompt {
     ...section("原作档案中的相关设定（与目标人物相关，能力/组织/规则不得与其矛盾）", fandomSettings.join("\n")),
     ...section("现有人物卡（在其基础上按作者要求重写，保留仍成立的设定）", input.existingCard),
     ...peopleOfGroupCard(name, input.existingCard),
+    ...writtenSection(input),
     ...inspirationSection(input.instruction),
     "",
     `请直接输出 \`## ${name}\` 人物卡，不要输出其他内容。`,
@@ -196,6 +202,7 @@ export function buildWorldPrompt(input: WorldPromptInput): Prompt {
       input.devPackWorld,
       "每条规则都写全四样：规则、代价或压力、社会后果、钩子。力量、规则一类写代价，要能反噬主角；时代、社会、风俗一类写它怎么捆住主角、压着主角。后果落到具体的势力或日常上。细节可以补，不许跟这些规则打架。",
     ),
+    ...writtenSection(input),
     ...inspirationSection(input.inspiration),
   ];
   const role = buildWorldRole(worldSectionsFor(input.sections ?? [], genre), genre);

@@ -15,6 +15,7 @@ import {
   TEARDOWN_REVIEW_VERDICTS,
   VERDICT_FIELDS,
 } from "../../project/review/report-terms.ts";
+import { fewestPoints } from "../../project/review/teardown-report.ts";
 import type { Prompt } from "../prompt.ts";
 import { materialSection } from "./material-section.ts";
 import {
@@ -35,6 +36,8 @@ interface TeardownReviewInput {
   chapterList: string;
   /** The chapters that were picked, each under its own heading. */
   chaptersText: string;
+  /** Words of these chapters by their numbers: a model can't count them, and a long chapter needs more notes. */
+  chapterWords?: ReadonlyMap<number, number> | undefined;
   /** The preview that the author has seen already. */
   previewText?: string | undefined;
 }
@@ -156,7 +159,7 @@ export const TEARDOWN_PREVIEW_ROLE = [
 ].join("\n");
 
 export function buildTeardownReviewPrompt(input: TeardownReviewInput): Prompt {
-  const { bookTitle, rangeLabel, chapterList, chaptersText, previewText } = input;
+  const { bookTitle, rangeLabel, chapterList, chaptersText, chapterWords, previewText } = input;
   const user = [
     `请拆解对标书《${bookTitle}》（${rangeLabel}），按约定格式输出拆书报告。`,
     "",
@@ -164,8 +167,16 @@ export function buildTeardownReviewPrompt(input: TeardownReviewInput): Prompt {
     ...materialSection("全书章节列表（仅供结构参照，未给出正文的章不得臆测剧情）", chapterList),
     ...materialSection("选中章正文", chaptersText.trim() || NO_TEXT),
     "引文必须逐字摘自「选中章正文」且每次最多一句；逐章节奏速记只写上面给出正文的章；禁止复述、仿写原文段落。",
+    ...longChaptersRule(chapterWords),
   ];
   return { system: TEARDOWN_REVIEW_ROLE, user: user.join("\n") };
+}
+
+function longChaptersRule(chapterWords: ReadonlyMap<number, number> = new Map()): string[] {
+  const counts = [...chapterWords].map(([chapter, words]) => ({ chapter, fewest: fewestPoints(words) }));
+  const long = counts.filter(({ fewest }) => fewest > TEARDOWN_NOTE_POINTS_MIN);
+  if (long.length === 0) return [];
+  return [`这几章长，情节点至少写够：${long.map(({ chapter, fewest }) => `第${chapter}章 ${fewest} 条`).join("、")}。`];
 }
 
 export function buildTeardownPreviewPrompt({ bookTitle, rangeLabel, chaptersText }: TeardownPreviewInput): Prompt {

@@ -21,7 +21,7 @@ test("a section without content leaves no trace", () => {
 });
 
 test("a section sets itself off from the lines before it", () => {
-  expect(developmentPackSection("结构处方", "\n三卷\n\n", "照办。")).toEqual([
+  expect(developmentPackSection("结构处方", "\n## 5. 结构处方\n三卷\n\n", "照办。")).toEqual([
     "",
     "## 结构处方（质量模式开发包，仅本次生成参考，不要在输出中复述本小节标题）",
     "三卷",

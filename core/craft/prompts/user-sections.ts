@@ -25,7 +25,9 @@ export function volumeInspirationSection(text = ""): string[] {
 
 /** Part of the plan that topic development made; `instruction` says what this request takes from it. */
 export function developmentPackSection(title: string, text: string | undefined, instruction: string): string[] {
-  return section(`${title}（质量模式开发包，仅本次生成参考，不要在输出中复述本小节标题）`, text, instruction);
+  const heading = `${title}（质量模式开发包，仅本次生成参考，不要在输出中复述本小节标题）`;
+  // The pack's own heading says the same.
+  return section(heading, text?.trim().replace(/^#{2,3}\s[^\n]*(?:\n|$)/, ""), instruction);
 }
 
 /** Notes from the market or other books. They bring their own headings. */

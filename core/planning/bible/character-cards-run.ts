@@ -32,6 +32,7 @@ import { fandomSettingsMentioning } from "../../project/bible/fandom-entries.ts"
 import { fandomRosterBlock } from "../../project/bible/fandom-roster.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { CARD_MAX_TOKENS, cardHeadingOf, putCard, strangersIn, takeCardBody } from "./card-writing.ts";
+import { readWrittenStory } from "./written-story.ts";
 
 /** Title of the comparison; names the copy of the cards that are not in the document yet. */
 const LABEL = "人物设定";
@@ -123,6 +124,7 @@ async function writeCards(
   const { premise, world, fandom, meta } = project;
   const rosterText = castOverviewBody(current);
   const written: WrittenCards = { cards: new Map(), failed: [], strangers: [], cancelled: false };
+  const storyOf = await readWrittenStory(project);
   let working = current;
 
   const progress = { title: "生成人物卡", cancellable: true };
@@ -147,6 +149,7 @@ async function writeCards(
         fandomEntry: fandomRosterBlock(fandom, name) ?? undefined,
         fandomSettings: fandomSettingsMentioning(fandom, name),
         existingCard: characterCardBlock(working, heading) ?? undefined,
+        writtenStory: storyOf(castEntryNames(entry)),
         instruction: inspiration,
       });
       const request: Omit<GenerationRequest, "baseline" | "merge"> = {

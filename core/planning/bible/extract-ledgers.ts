@@ -20,10 +20,11 @@ import {
   type ExtractionInput,
 } from "../../craft/prompts/extraction.ts";
 import { buildForeshadowSeedPrompt } from "../../craft/prompts/ledger-seeds.ts";
-import { parseEntities, validateEntities } from "../../project/bible/entities.ts";
+import { parseEntities, validateEntities, withReportedDeaths } from "../../project/bible/entities.ts";
 import { type CanonSectionOp, isNoChangeSection, mergeCanonSections } from "../../project/canon/section-patches.ts";
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
 import { nameKey } from "../../project/ledgers/name-keys.ts";
+import { formatRecapLines, toldWithinRequest } from "../../project/ledgers/recap.ts";
 import { parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
 import { sectionSpans, splitSections } from "../../text/markdown-sections.ts";
 import { sectionBody } from "../../text/section-edits.ts";
@@ -34,6 +35,8 @@ import { generatedEntities, generatedForeshadowing, generatedTimeline } from "./
 
 /** Of a ledger that is too long to be sent whole. */
 const EXCERPT_MAX_TOKENS = 6000;
+/** Chapters in a row that may bring nothing new for a ledger. */
+const LONGEST_QUIET_STRETCH = 20;
 
 interface LedgerTarget {
   target: "foreshadowing" | "entities" | "timeline";
@@ -87,6 +90,8 @@ async function pickTargets(ctx: ProjectContext): Promise<LedgerTarget[]> {
 async function extractForeshadowLedger(ctx: ProjectContext, project: Project): Promise<boolean> {
   if (!(await requireSynopsis(ctx, project, "提取伏笔台账"))) return false;
   const current = await readTextForUpdate(project.fs, docPath(project, "foreshadowing"));
+  const told = toldWithinRequest(project);
+  const isUntold = told.length === 0 && (await listWrittenChapters(project)).length > 0;
   return runExtractionFlow(ctx, project, {
     kind: "foreshadowing",
     label: "提取伏笔台账",
@@ -95,7 +100,7 @@ async function extractForeshadowLedger(ctx: ProjectContext, project: Project): P
     ...(parseForeshadowLedger(current).length > 0 && {
       confirmOverwrite: "伏笔台账已有条目，继续会重新从故事主线生成整份台账（可在 diff 中拒绝，拒绝则原文件不变）。",
     }),
-    buildPrompt: () => buildForeshadowSeedPrompt(project.synopsis),
+    buildPrompt: () => buildForeshadowSeedPrompt(project.synopsis, formatRecapLines(told)),
     normalize: generatedForeshadowing,
     gate: {
       validate: validateForeshadowLedger,
@@ -103,7 +108,9 @@ async function extractForeshadowLedger(ctx: ProjectContext, project: Project): P
       emptyReason: "没有解析出任何条目",
       message: (reason, path) => `生成的伏笔台账不合规（${reason}），原始输出已存为 ${path}，台账未更新。`,
     },
-    successMessage: "伏笔台账已生成。",
+    successMessage: isUntold
+      ? "伏笔台账已生成。已写的章还没有提要可对照，条目都记作没埋过；先提取「故事内时间线」，再提取一次就会照实填。"
+      : "伏笔台账已生成。",
     maxTokens: CANON_MAX_TOKENS,
   });
 }
@@ -121,8 +128,10 @@ interface ChapterLedger extends Pick<ExtractionFlowOptions, "label" | "successMe
   excerpt(text: string): string[];
   name: string;
   count(text: string): number;
-  /** The highest chapter that the ledger knows; 0 when it names none. */
-  lastChapter(text: string): number;
+  /** Those that its entries name. */
+  chapters(text: string): (number | null | undefined)[];
+  /** What new chapters tell of entries that are there. */
+  amend?(text: string, reported: string): string;
   validate(text: string): string[];
   emptyReason: string;
   refusal(reason: string, path: string): string;
@@ -144,7 +153,8 @@ function extractEntities(ctx: ProjectContext, project: Project): Promise<boolean
       ),
     name: "实体词表",
     count: (text) => parseEntities(text).length,
-    lastChapter: (text) => Math.max(0, ...parseEntities(text).map(({ firstChapter = 0 }) => firstChapter)),
+    chapters: (text) => parseEntities(text).map(({ firstChapter }) => firstChapter),
+    amend: (text, reported) => withReportedDeaths(text, parseEntities(reported)),
     validate: validateEntities,
     emptyReason: "没有解析出任何条目",
     refusal: (reason, path) => `生成的实体词表不合规（${reason}），原始输出已存为 ${path}，词表未更新。`,
@@ -164,7 +174,7 @@ function extractTimeline(ctx: ProjectContext, project: Project): Promise<boolean
     excerpt: (text) => splitSections(text).sections.map(({ block }) => block),
     name: "故事内时间线",
     count: (text) => parseTimeline(text).length,
-    lastChapter: (text) => Math.max(0, ...parseTimeline(text).map(({ chapter }) => chapter ?? 0)),
+    chapters: (text) => parseTimeline(text).map(({ chapter }) => chapter),
     validate: validateTimeline,
     emptyReason: "没有解析出任何事件",
     refusal: (reason, path) => `生成的时间线不合规（${reason}），原始输出已存为 ${path}，时间线未更新。`,
@@ -183,11 +193,14 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
   const current = await readTextForUpdate(project.fs, docPath(project, kind));
   // Chapters without a new name leave no trace in the ledger itself.
   const lastRead = count(current) > 0 ? project.meta.ledgersReadThrough?.[kind] : undefined;
-  const readThrough =
-    written.find(({ id, index }) => snapshotKey(id, index) === lastRead)?.index ?? ledger.lastChapter(current);
+  const recorded = written.find(({ id, index }) => snapshotKey(id, index) === lastRead);
+  const readThrough = recorded?.index ?? readInTurn(ledger.chapters(current));
   // A reply has room for the whole ledger and as much of new entries, or only for these.
   const isLong = estimateTokens(current) > clampMaxTokens(CANON_MAX_TOKENS, getSettings(ctx)) / 2;
-  const { chaptersText, range, last } = nextChapters(written, readThrough, isLong && kind === "timeline");
+  const { chaptersText, range, last } = nextChapters(written, readThrough, {
+    repeats: !(isLong && kind === "timeline"),
+    isRecorded: recorded !== undefined,
+  });
   if (!last) {
     ctx.adapter.notify.info(`没有新章节可读：${ledger.name}已记到第 ${readThrough} 章。`);
     return false;
@@ -210,6 +223,19 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
     await saveProjectMeta(project, { ...project.meta, ledgersReadThrough });
   }
   return isWritten;
+}
+
+/**
+ * How far a ledger without a record has been filled from the first chapter on. New chapters add to it, too, long before an
+ * imported book has been read up to them.
+ */
+function readInTurn(chapters: readonly (number | null | undefined)[]): number {
+  let last = 0;
+  for (const chapter of chapters.map((number) => number ?? 0).sort((a, b) => a - b)) {
+    if (chapter - last > LONGEST_QUIET_STRETCH) break;
+    last = chapter;
+  }
+  return last;
 }
 
 type LedgerChange = Pick<ExtractionFlowOptions, "buildPrompt" | "normalize" | "gate" | "confirmOverwrite">;
@@ -236,7 +262,7 @@ function rewriteLedger(ledger: ChapterLedger, chapters: ExtractionInput, current
 
 /** What the ledger holds keeps every byte. */
 function addEntries(ledger: ChapterLedger, chapters: ExtractionInput, current: string): LedgerChange {
-  const { buildPrompt, normalize, excerpt, count, validate, emptyReason, refusal } = ledger;
+  const { buildPrompt, normalize, excerpt, count, validate, emptyReason, refusal, amend = (text) => text } = ledger;
   return {
     buildPrompt: () => {
       const newestFirst = takeWithinBudget(excerpt(current).reverse(), EXCERPT_MAX_TOKENS, estimateTokens);
@@ -250,7 +276,7 @@ function addEntries(ledger: ChapterLedger, chapters: ExtractionInput, current: s
         const { heading } = section;
         return [nameKey(heading), { op: "add", name: heading, body: sectionBody(added, section) }];
       });
-      return mergeCanonSections(now, [...new Map(entries).values()], { isLedger: true });
+      return mergeCanonSections(amend(now, added), [...new Map(entries).values()], { isLedger: true });
     },
     gate: {
       validate: (text, { before }) => newProblems(validate, text, before),
@@ -263,13 +289,14 @@ function addEntries(ledger: ChapterLedger, chapters: ExtractionInput, current: s
 }
 
 /**
- * All chapters where they fit; else as many as fit behind those that the ledger knows, or from the beginning on. Names are
- * recognized when they come again; events that are only added would stand there twice, so for them none may be left.
+ * All chapters where they fit; else as many as fit behind those that the ledger knows, or from the beginning on where
+ * nobody recorded that they have been read. Without `repeats` none that is known comes again: events that are only added
+ * would stand there twice, while names are recognized.
  */
 function nextChapters(
   written: readonly ChapterFile[],
   lastKnown: number,
-  onlyLater: boolean,
+  { repeats, isRecorded }: { repeats: boolean; isRecorded: boolean },
 ): {
   chaptersText: string;
   /** In words; "" for all. */
@@ -277,8 +304,9 @@ function nextChapters(
   last: ChapterFile | undefined;
 } {
   const later = written.filter(({ index }) => index > lastKnown);
-  const whole = fitChaptersToBudget(onlyLater ? later : written, CANON_CHAPTERS_MAX_TOKENS);
+  const whole = fitChaptersToBudget(repeats ? written : later, CANON_CHAPTERS_MAX_TOKENS);
   if (whole.omitted === 0) return { ...whole, range: "", last: whole.kept.at(-1) };
+  if (isRecorded && later.length === 0) return { chaptersText: "", range: "", last: undefined };
   const isLater = later.length > 0 && later.length < written.length;
   const { kept, chaptersText } = isLater ? fitChaptersToBudget(later, CANON_CHAPTERS_MAX_TOKENS) : whole;
   const last = kept.at(-1);

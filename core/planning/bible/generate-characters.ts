@@ -13,11 +13,11 @@ import {
   parseCastOverview,
   replaceCastOverview,
 } from "../../project/bible/cast-overview.ts";
-import { hasRealContent } from "../../project/bible/new-book-documents.ts";
+import { withoutEmptyForm } from "../../project/bible/new-book-documents.ts";
 import { LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { replyLines } from "../../text/generated-document.ts";
-import { sectionSpans } from "../../text/markdown-sections.ts";
 import { generateCharacterCards } from "./character-cards-run.ts";
+import { readWrittenStory } from "./written-story.ts";
 
 const ROSTER_MAX_TOKENS = 4096;
 
@@ -83,13 +83,22 @@ async function writeRoster(
 ): Promise<boolean> {
   const current = await readTextForUpdate(project.fs, docPath(project, "characters"));
   const { premise, world, fandom, meta } = project;
+  const writtenStory = (await readWrittenStory(project))();
   return runExtractionFlow(ctx, project, {
     kind: "characters",
     label: "生成人物清单",
     rawName: "characters-roster",
     current,
     buildPrompt: () =>
-      buildCharacterRosterPrompt({ title: meta.title, premise, world, fandom, devPackBible, inspiration }),
+      buildCharacterRosterPrompt({
+        title: meta.title,
+        premise,
+        world,
+        fandom,
+        devPackBible,
+        writtenStory,
+        inspiration,
+      }),
     normalize: (reply, now) => replaceCastOverview(withoutEmptyForm(now), rosterLines(reply)),
     maxTokens: ROSTER_MAX_TOKENS,
     gate: {
@@ -101,11 +110,6 @@ async function writeRoster(
     },
     successMessage: "人物清单已生成，开始逐个人物生成设定卡。",
   });
-}
-
-/** A new book's document holds the form of a card, which is nobody's. */
-function withoutEmptyForm(text: string): string {
-  return hasRealContent(text) ? text : text.slice(0, sectionSpans(text)[0]?.start);
 }
 
 /** The people alone, a line each, whatever the model said around them and however it marked the list. */

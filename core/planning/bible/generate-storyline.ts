@@ -20,6 +20,7 @@ import { generatedSections } from "../../text/generated-document.ts";
 import { loadPlotReference } from "../plot-engine/plot-reference.ts";
 import type { BibleArgs } from "./generate-characters.ts";
 import { buildSynopsisDirectionVariants, SYNOPSIS_CANDIDATES_MAX_TOKENS } from "./storyline-directions.ts";
+import { readWrittenStory } from "./written-story.ts";
 
 /** Without a panel to choose in, one version is written. */
 export async function generateSynopsis(
@@ -37,6 +38,7 @@ export async function generateSynopsis(
     const current = await readTextForUpdate(project.fs, docPath(project, "synopsis"));
     const room = promptRoom(settings, "planning", settings.maxOutputTokens);
     const story = { text: `${project.rawDocs.premise}\n${current}` };
+    const writtenStory = (await readWrittenStory(project))();
     const prompt = promptWithinRoom(settings, project, room, story, (bible, settingCards) =>
       buildSynopsisPrompt({
         ...bible,
@@ -44,6 +46,7 @@ export async function generateSynopsis(
         settingCards,
         devPackStructure: pack?.structure,
         plotIntel,
+        writtenStory,
         inspiration: normalizeInspiration(inspiration),
       }),
     );

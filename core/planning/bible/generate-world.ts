@@ -10,6 +10,7 @@ import { hasRealContent } from "../../project/bible/new-book-documents.ts";
 import { generatedSections } from "../../text/generated-document.ts";
 import { sectionTitles } from "../../text/markdown-sections.ts";
 import type { BibleArgs } from "./generate-characters.ts";
+import { readWrittenStory } from "./written-story.ts";
 
 export async function generateWorld(ctx: ProjectContext, { inspiration }: BibleArgs = {}): Promise<void> {
   await withProject(ctx, async (project) => {
@@ -17,6 +18,7 @@ export async function generateWorld(ctx: ProjectContext, { inspiration }: BibleA
     const { premise, fandom, meta } = project;
     const current = await readTextForUpdate(project.fs, docPath(project, "world"));
     const pack = await usableDevPack(ctx, project);
+    const writtenStory = (await readWrittenStory(project))();
     await runExtractionFlow(ctx, project, {
       kind: "world",
       label: "生成世界观设定",
@@ -28,6 +30,7 @@ export async function generateWorld(ctx: ProjectContext, { inspiration }: BibleA
           premise,
           fandom,
           devPackWorld: pack?.world,
+          writtenStory,
           inspiration: normalizeInspiration(inspiration),
           sections: sectionTitles(current),
         }),

@@ -11,10 +11,11 @@ import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
 import { rejectToRawFile } from "../../ai/task-reports.ts";
 import { buildCharacterCardPrompt } from "../../craft/prompts/story-bible.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
-import { castOverviewBody, parseCastOverview } from "../../project/bible/cast-overview.ts";
+import { castEntryNames, castOverviewBody, parseCastOverview } from "../../project/bible/cast-overview.ts";
 import { characterCardBlock, characterCardTitles } from "../../project/bible/character-cards.ts";
 import { CARD_MAX_TOKENS, castEntryOf, putCard, strangersIn, takeCardBody } from "./card-writing.ts";
 import type { BibleArgs } from "./generate-characters.ts";
+import { readWrittenStory } from "./written-story.ts";
 
 export async function regenerateCharacterCard(
   ctx: ProjectContext,
@@ -64,6 +65,7 @@ async function rewriteCard(
       rosterText: castOverviewBody(current),
       entry: { ...entry, name },
       existingCard,
+      writtenStory: (await readWrittenStory(project))(castEntryNames({ ...entry, name })),
       instruction,
     }),
     label,

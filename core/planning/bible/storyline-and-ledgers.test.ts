@@ -20,6 +20,21 @@ test("the world is written in the sections that the author gave it", async () =>
   expect(book.told()).toEqual(["世界观设定已更新。"]);
 });
 
+test("the settings of a written book are drawn from its chapters", async () => {
+  const long = Array.from({ length: 30 }, (_, i) => [
+    `chapters/${String(i + 4).padStart(3, "0")}-夜.md`,
+    "雨".repeat(2900),
+  ]);
+  const files = { ...Object.fromEntries(long), "timeline.md": "## 登岛\n- 章：2\n- 事件：他上了岛\n" };
+  const book = await openBook({ files, replies: ["## 地理\n岛"], answers: ["accept"] });
+  await generateWorld(book.context);
+  expect(request(book)).toContain("这本书已经写了 33 章，下面是其中");
+  expect(request(book)).toContain("## 第1章 开端\n\n正文一");
+  expect(request(book)).toContain("## 第33章 夜\n\n雨");
+  expect(request(book)).toContain("- 第2章 追兵：他上了岛");
+  expect(request(book).length).toBeLessThan(30_000);
+});
+
 describe("the story line", () => {
   const none = { "synopsis.md": undefined };
 
@@ -101,6 +116,52 @@ describe("ledgers out of the chapters", () => {
     await applyStructureOp(book.context, book.project, { kind: "remove", id: "chapter3" });
     await extractLedger(book.context, { ledgerTargets: ["entities"] });
     expect(/^## 第\d+章 夜\d+$/m.exec(request(book, 1))?.[0]).toBe(`## 第${(next ?? 0) - 1}章 夜${next}`);
+  });
+
+  test("aren't read anew once all chapters have been", async () => {
+    const entities = "## 林舟\n- 类型：人物\n- 首现章：1";
+    const answers = ["accept", "继续覆盖", "accept", "继续覆盖", "accept"];
+    const book = await openBook({ files: chapters, replies: () => entities, answers });
+    for (let time = 0; time < 4; time++) await extractLedger(book.context, { ledgerTargets: ["entities"] });
+    expect(book.requests).toHaveLength(3);
+    expect(book.told().at(-1)).toBe("没有新章节可读：实体词表已记到第 20 章。");
+  });
+
+  test("begin with the first chapter, though new ones are in them already", async () => {
+    const files = {
+      ...chapters,
+      ...Object.fromEntries([31, 32].map((number) => [`chapters/0${number}-夜.md`, "雨"])),
+      "entities.md": "## 苏瑶\n- 类型：人物\n- 首现章：31\n",
+    };
+    const book = await openBook({ files, answers: [undefined] });
+    await extractLedger(book.context, { ledgerTargets: ["entities"] });
+    book.author.expect("继续覆盖", "accept");
+    book.provider.answer(["## 苏瑶\n- 类型：人物"]);
+    await extractLedger(book.context, { ledgerTargets: ["entities"] });
+    expect(noteOf(request(book))).toMatch(/^（正文较多，已截取前 11 章/);
+  });
+
+  test("learn who has died, also when they are too long to be written anew", async () => {
+    const known = Array.from(
+      { length: 400 },
+      (_, i) => `## 船工${i}\n- 类型：人物\n- 状态：存活\n- 首现章：1\n- 死亡章：\n`,
+    );
+    const text = known.join("\n");
+    const dead = "## 船工7\n- 状态：死亡\n- 死亡章：12";
+    const book = await openBook({ files: { "entities.md": text }, replies: [dead], answers: ["accept"] });
+    await extractLedger(book.context, { ledgerTargets: ["entities"] });
+    const changed = known[7]?.replace("存活", "死亡").replace("死亡章：", "死亡章：12") ?? "";
+    expect(book.read("entities.md")).toBe(text.replace(known[7] ?? "", changed));
+  });
+
+  test("of clues tell what the written chapters made of them", async () => {
+    const book = await openBook({
+      replies: ["## 伏笔：玉佩\n- 状态：回收\n- 埋设章：1\n- 回收章：3"],
+      answers: ["继续覆盖", "accept"],
+    });
+    await extractLedger(book.context, { ledgerTargets: ["foreshadowing"] });
+    expect(request(book)).toContain("## 已写各章提要\n- 第1章 开端：进城。\n- 第3章 翻墙：出城。\n");
+    expect(book.project.foreshadow).toMatchObject([{ title: "玉佩", status: "回收", plantedAt: 1, resolvedAt: 3 }]);
   });
 
   test("have labels that can be read, whatever the model made of them", async () => {

@@ -5,6 +5,7 @@ import { readProjectFile } from "../../../src/platform/book/text-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
 import { resolveOutlineChapter } from "../../chapters/chapter-reference.ts";
+import { toldChapters } from "../../project/ledgers/recap.ts";
 import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
 import { chapterName, type OutlineVolume } from "../../project/outline/outline-model.ts";
 import { headByTokens, tailByTokens } from "../../text/token-budget.ts";
@@ -121,7 +122,7 @@ async function pickChapter(ctx: ProjectContext, project: Project): Promise<Brain
         title,
         summary,
         text: file?.content ?? "",
-        prevRecap: project.recap.find((entry) => entry.index === index - 1)?.summary ?? "",
+        prevRecap: toldChapters(project).find((entry) => entry.index === index - 1)?.summary ?? "",
       },
       volume: { title: volume.title, brief: volume.note?.brief ?? "", chapters: [] },
     },

@@ -21,6 +21,7 @@ import type { EntityEntry } from "../../project/bible/entities.ts";
 import { splitDocCards } from "../../project/bible/setting-cards.ts";
 import { isForeshadowOpen, parseForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
 import { nameKey } from "../../project/ledgers/name-keys.ts";
+import { parseTimeline } from "../../project/ledgers/timeline.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 
 /** Output cap of a canon sync. */
@@ -50,9 +51,16 @@ export interface CanonBaselines extends SyncedTexts {
   keepsOverview: boolean;
 }
 
+interface ReadChapters {
+  chaptersText: string;
+  storyText: string;
+  /** The last of them. */
+  through?: number;
+}
+
 export function buildCanonBaselines(
   texts: SyncedTexts,
-  { chaptersText, storyText }: { chaptersText: string; storyText: string },
+  { chaptersText, storyText, through = Number.POSITIVE_INFINITY }: ReadChapters,
   entities: readonly EntityEntry[],
   settings: Settings,
 ): CanonBaselines {
@@ -66,7 +74,7 @@ export function buildCanonBaselines(
   const { foreshadowing, timeline } = texts;
   const ledgers = {
     ...(foreshadowing !== undefined && { foreshadowing: openEntries(foreshadowing) }),
-    ...(timeline !== undefined && { timeline: newestSections(timeline) }),
+    ...(timeline !== undefined && { timeline: eventsUntil(timeline, through) }),
   };
   const people = characterDocument(texts.characters);
   const world = splitDocCards(texts.world);
@@ -105,6 +113,13 @@ function tokensOf(cards: SettingDocument["cards"]): number {
 /** Entries whose payoff is still to come. */
 function openEntries(ledger: string): string {
   return newestSections(ledger, (section) => parseForeshadowLedger(section).some(isForeshadowOpen));
+}
+
+/** Where old chapters are read after newer ones, their own events must be seen, or they would come in twice. */
+function eventsUntil(timeline: string, through: number): string {
+  return newestSections(timeline, (section) =>
+    parseTimeline(section).every(({ chapter }) => (chapter ?? 0) <= through),
+  );
 }
 
 function newestSections(ledger: string, isWanted = (_section: string) => true): string {

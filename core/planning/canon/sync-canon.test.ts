@@ -3,6 +3,7 @@ import type { Settings } from "../../../core/ai/settings/settings-model.ts";
 import type { ScriptedAnswer } from "../../../testing/scripted-author.ts";
 import { type ScriptedProvider, startScriptedProvider } from "../../../testing/scripted-provider.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
+import { charactersTemplate } from "../../project/bible/new-book-documents.ts";
 import { syncCanon } from "./sync-canon.ts";
 
 let provider: ScriptedProvider;
@@ -191,4 +192,26 @@ test("a long bible goes as its outline and the cards that the chapters name; the
   const user: string = provider.requests[0]?.body.messages[1].content;
   expect(user.match(/^## (?:林青|路人.)$/gm)).toEqual(["## 林青", "## 路人乙"]);
   expect(store.text("书/characters.md")).toBe(characters.replace(`乙\n\n${long}`, "乙\n\n守门人"));
+});
+
+test("an imported book gets its first people with an overview, in the place of the empty form", async () => {
+  const files = { "书/characters.md": charactersTemplate() };
+  const { context, store } = await desk(1, { files }, "回流第 1~1 章（推荐）", "accept");
+  provider.answer([
+    "===人物设定===\n## 新增：林青\n医女\n\n## 更新：人物总览\n- 林青：医女（主角）\n===世界观设定===\n无",
+  ]);
+  await syncCanon(context);
+  expect(provider.requests[0]?.body.messages[1].content).not.toContain("## 主角");
+  expect(store.text("书/characters.md")).toBe("# 人物设定\n\n## 人物总览\n\n- 林青：医女（主角）\n\n## 林青\n\n医女\n");
+});
+
+test("events that a sync has read aren't extracted once more", async () => {
+  const files = {
+    "书/timeline.md": "## 出门\n- 章：1\n",
+    "书/novel.json": JSON.stringify({ title: "书", ledgersReadThrough: { timeline: "aaaa0001" } }),
+  };
+  const { context, meta } = await desk(3, { files }, "回流第 1~3 章（推荐）");
+  provider.answer([NO_CHANGE]);
+  await syncCanon(context);
+  expect(meta().ledgersReadThrough).toEqual({ timeline: "aaaa0003" });
 });

@@ -4,9 +4,11 @@
  * written. The command takes no task lock: whoever starts it holds one.
  */
 import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { snapshotKey } from "../../../src/platform/book/chapter-history.ts";
+import type { ChapterFile } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { collectPersonaDocs, docPath } from "../../../src/platform/book/project-docs.ts";
-import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
+import { type ProjectMeta, saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
@@ -20,11 +22,14 @@ import { rejectToRawFile, reportGenerateOnlyFailure } from "../../ai/task-report
 import { buildCanonSyncPrompt } from "../../craft/prompts/canon-sync.ts";
 import {
   CAST_OVERVIEW_HEADING,
+  castOverviewSection,
   headingMatchesCastEntry,
   parseCastOverview,
+  replaceCastOverview,
   setCastOverview,
 } from "../../project/bible/cast-overview.ts";
 import { addMissingCastEntries, characterCardTitles } from "../../project/bible/character-cards.ts";
+import { withoutEmptyForm } from "../../project/bible/new-book-documents.ts";
 import { mergeForeshadowPatch, mergeTimelinePatch } from "../../project/canon/ledger-patches.ts";
 import {
   type CanonSectionOp,
@@ -99,11 +104,26 @@ export async function syncCanon(ctx: ProjectContext): Promise<void> {
       ...project.meta,
       canonSyncedThrough: through,
       reviewFingerprints: undefined,
+      ...(targets.some(({ kind }) => kind === "timeline") && timelineReadOn(project, written, kept)),
     });
     notifyProjectChanged();
     const names = targets.map(({ name }) => name).join("、");
     notify.info(`设定回流完成：${names}已吸收到第 ${through} 章（回流游标已写入 novel.json）。`);
   });
+}
+
+/** What has been read here for the timeline needs no extraction of its own any more. */
+function timelineReadOn(
+  { meta }: Project,
+  written: readonly ChapterFile[],
+  read: readonly ChapterFile[],
+): Pick<ProjectMeta, "ledgersReadThrough"> | undefined {
+  const keyOf = ({ id, index }: ChapterFile) => snapshotKey(id, index);
+  const known = written.findIndex((chapter) => keyOf(chapter) === meta.ledgersReadThrough?.timeline);
+  const [first, last] = [read[0], read.at(-1)];
+  if (known < 0 || !first || !last) return undefined;
+  const goesOn = written.indexOf(first) <= known + 1 && written.indexOf(last) > known;
+  return goesOn ? { ledgersReadThrough: { ...meta.ledgersReadThrough, timeline: keyOf(last) } } : undefined;
 }
 
 interface CanonSyncInput {
@@ -124,14 +144,19 @@ async function runCanonSync(
   const read = (kind: SyncedDocument) => readTextForUpdate(project.fs, docPath(project, kind));
   const [foreshadowing, timeline] = [await read("foreshadowing"), await read("timeline")];
   const texts = {
-    characters: await read("characters"),
+    characters: withoutEmptyForm(await read("characters")),
     world: await read("world"),
     ...(parseForeshadowLedger(foreshadowing).length > 0 && { foreshadowing }),
     ...(parseTimeline(timeline).length > 0 && { timeline }),
   };
   const persona = collectPersonaDocs(project, { includeStyle: false });
   const storyText = `${project.rawDocs.premise}\n${project.synopsis}`;
-  const baselines = buildCanonBaselines(texts, { chaptersText, storyText }, project.entities, settings);
+  const baselines = buildCanonBaselines(
+    texts,
+    { chaptersText, storyText, through: chapterIndex },
+    project.entities,
+    settings,
+  );
   const targets = syncTargets(baselines, chapterIndex, firstChapter);
   const request: GenerationRequest = {
     ...buildCanonSyncPrompt({
@@ -257,8 +282,11 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
       name: "人物",
       rawName: "canon",
       apply: (text, patch) => {
-        const merged = mergeSections("characters", text, withCardHeadings(text, parseCanonSectionPatches(patch)));
-        return withoutRemovedCast(text, addMissingCastEntries(merged).doc);
+        const before = withoutEmptyForm(text);
+        const changes = parseCanonSectionPatches(patch);
+        const merged = mergeSections("characters", before, withCardHeadings(before, changes));
+        const after = withoutRemovedCast(before, addMissingCastEntries(withFirstOverview(merged, changes)).doc);
+        return after === before ? text : after;
       },
     },
     {
@@ -313,6 +341,13 @@ function withCardHeadings(text: string, ops: readonly CanonSectionOp[]): CanonSe
     if (!entry) return change;
     return { ...change, name: cardHeadingOf(text, entry, roster), op: op === "update" ? "upsert" : op };
   });
+}
+
+/** An imported book has no overview to update: the first that comes is put in front of the cards. */
+function withFirstOverview(text: string, changes: readonly CanonSectionOp[]): string {
+  const overview = changes.find(({ op, name }) => op !== "remove" && name === CAST_OVERVIEW_HEADING);
+  const isFirst = overview !== undefined && !castOverviewSection(text);
+  return isFirst ? replaceCastOverview(text, overview.body) : text;
 }
 
 /** With a person's card his line in the overview goes, too, unless another card is his. */

@@ -108,12 +108,16 @@ export async function expandVolumes(
   return { kind: "done", truncated };
 }
 
-function recipeText(material: PlanMaterial, { outline, counts, weights }: ExpansionInput, at: number): string {
+function recipeText(
+  material: PlanMaterial,
+  { outline, weights }: ExpansionInput,
+  { at, count }: { at: number; count: number },
+): string {
   const { genre } = material.project.premise;
   const recipe = material.settings.plotDiversityEngine
     ? volumeRecipe(at + 1, outline.volumes.length, genre, weights)
     : undefined;
-  return recipe ? renderVolumeRecipe(recipe, counts[at], genre) : "";
+  return recipe ? renderVolumeRecipe(recipe, count, genre) : "";
 }
 
 /** The volume's length, and the units that it is to have where the author confirmed some. */
@@ -131,7 +135,7 @@ async function sizeVolume(material: PlanMaterial, input: ExpansionInput, at: num
     volumeTitle: volume.title,
     brief: volume.note?.brief ?? "",
     chapterCount: count,
-    recipe: recipeText(material, input, at),
+    recipe: recipeText(material, input, { at, count }),
     previousVolumes: volumes
       .slice(0, at)
       .map(({ title, note }, place) => ({ volumeNo: place + 1, title, brief: note?.brief ?? "" })),
@@ -187,9 +191,9 @@ async function requestChapters(
     hotspots,
     format: chapterFormat(material),
     fidelity,
-    recipe: recipeText(material, input, at),
+    recipe: recipeText(material, input, { at, count: sizing.count }),
     sequence: sizing.sequence,
-    actStructure: settings.plotDiversityEngine ? renderActStructure(input.counts[at], genre) : "",
+    actStructure: settings.plotDiversityEngine ? renderActStructure(sizing.count, genre) : "",
     openingBeats: at === 0 ? input.openingBeats : undefined,
     targetWords: settings.targetWordsPerChapter,
     writtenDigest: writtenText,

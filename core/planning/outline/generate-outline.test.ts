@@ -136,3 +136,11 @@ test("a book without a story shape is offered one, and keeps it", async () => {
   expect(read("premise.md")).toContain("## 故事形状\n\n谜题");
   expect(sent(0)).toContain("## 故事主线");
 });
+
+test("imported chapters, which have no plan, get none over their texts unless the author insists", async () => {
+  const imported = BOOK["outline.md"].replace(/^(?:林舟进城|城门落锁|翻墙而出)。\n/gm, "");
+  const { read, requests, author } = await plan({ files: { "outline.md": imported }, answers: ["保持原样"] });
+  expect(author.questions[0]?.text).toContain("这里有 3 章是写好了带进来的");
+  expect(requests).toEqual([]);
+  expect(read("outline.md")).toBe(imported);
+});

@@ -48,6 +48,7 @@ import {
 import { shouldPlanVolumeSequence } from "./plan-volume-sequence.ts";
 import { reviewVolumePlan } from "./review-volume-plan.ts";
 import { chooseStoryShape } from "./story-shape.ts";
+import { mayPlanOverTexts } from "./unplanned-chapters.ts";
 import { readBrief } from "./volume-brief.ts";
 import { notifyDiversityWarnings } from "./volume-diversity.ts";
 
@@ -61,6 +62,7 @@ export async function generateOutline(
 ): Promise<void> {
   await withProject(ctx, async (project) => {
     if (!(await requireFilledPremise(ctx, project, LABEL)) || !(await requireSynopsis(ctx, project, LABEL))) return;
+    if (!(await mayPlanOverTexts(ctx, project, outlineChapters(project.outline)))) return;
     if (!project.premise.storyShape.trim()) await chooseStoryShape(ctx, project);
     const material = await gatherPlanMaterial(ctx, project);
     const templates = await pickOpeningTemplates(ctx, project);

@@ -9,10 +9,11 @@ import { formatLlmError } from "../../ai/llm-errors.ts";
 import { getSettings, type Settings } from "../../ai/settings/settings-model.ts";
 import { traceWriteAssist, updateGenerationTrace } from "../../chapters/trace/generation-traces.ts";
 import type { Prompt } from "../../craft/prompt.ts";
-import { listDeadCharacters } from "../../project/bible/entities.ts";
+import { deadToWarnOf } from "../../project/bible/entities.ts";
 import { fandomInjectionBudget } from "../../project/bible/fandom-budget.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { expectationVolumeLines } from "../../project/ledgers/expectations.ts";
+import { toldChapters } from "../../project/ledgers/recap.ts";
 import { hotspotInjectionText } from "../../project/notes/hotspots-file.ts";
 import { buildCanonPersona, completePlanPrompt } from "./planning-canon.ts";
 import { buildWrittenDigest } from "./written-digest.ts";
@@ -61,8 +62,9 @@ export function chapterFormat({ settings }: PlanMaterial): "rolling" | "beats" {
 
 /** What is written up to that chapter. */
 export function writtenDigestUpTo({ project, written }: PlanMaterial, upToChapter: number): string {
-  const { recap, volumeSummaries, entities } = project;
-  const dead = listDeadCharacters(entities, upToChapter + 1);
+  const { volumeSummaries, entities } = project;
+  const recap = toldChapters(project, written);
+  const dead = deadToWarnOf(entities, upToChapter + 1, [project.synopsis, project.characters]);
   return buildWrittenDigest({ recap, volumeSummaries, written, upToChapter, dead });
 }
 

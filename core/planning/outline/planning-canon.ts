@@ -20,7 +20,7 @@ import {
 import type { Prompt } from "../../craft/prompt.ts";
 import { fandomWritingBoundaries } from "../../craft/prompts/fandom-boundaries.ts";
 import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
-import { hasSectionContent, parseFandomArchive } from "../../project/bible/fandom-archive.ts";
+import { parseFandomArchive } from "../../project/bible/fandom-archive.ts";
 import { FANDOM_INJECTION_MAX_TOKENS, trimFandomForBudget } from "../../project/bible/fandom-budget.ts";
 import {
   type FandomEntry,
@@ -100,8 +100,6 @@ export function buildTriggeredCanonAppendix({ trigger, scanText, premise, ...doc
     .filter((name) => name.length >= MIN_NAME_FORM_LENGTH);
   const entryLines = (entries: readonly FandomEntry[]) =>
     packFandomEntries(selectTriggeredFandomEntries(entries, entities, sources, rosterNames), maxTokens);
-  const filled = (section: string) => (hasSectionContent(section) ? section.trim() : "");
-  const redline = filled(archive.redline);
   const sections: [heading: string, body: string][] = [
     [
       "相关人物设定（本次规划提及人物的卡，未提及人物的设定以记忆为准，不要杜撰）",
@@ -121,9 +119,9 @@ export function buildTriggeredCanonAppendix({ trigger, scanText, premise, ...doc
     ],
     [
       "原作红线（同人硬约束，本次规划的章节安排不得违背）",
-      redline && [redline, ...fandomWritingBoundaries(premise)].join("\n"),
+      archive.redline && [archive.redline, ...fandomWritingBoundaries(premise)].join("\n"),
     ],
-    ["改编说明（本书与原作的偏离：若线/改命/时间线重置等以本节为准，规划不得写回原作剧情）", filled(archive.deviation)],
+    ["改编说明（本书与原作的偏离：若线/改命/时间线重置等以本节为准，规划不得写回原作剧情）", archive.deviation],
   ];
   return sections
     .filter(([, body]) => body)

@@ -21,6 +21,7 @@ import { applyVolumeChapterList, type ChapterListOutcome } from "./apply-chapter
 import type { LocatedVolume, VolumeArgs } from "./locate-volume.ts";
 import { chapterFormat, type PlanMaterial, planningRequest } from "./plan-material.ts";
 import { completePlanPrompt } from "./planning-canon.ts";
+import { mayPlanOverTexts } from "./unplanned-chapters.ts";
 import { readBrief } from "./volume-brief.ts";
 import { buildVolumeDiversityInstruction } from "./volume-diversity.ts";
 import { currentChaptersText, openingBeats, volumeFrame, volumeStructure } from "./volume-frame.ts";
@@ -29,6 +30,8 @@ import { openVolume } from "./volume-operations.ts";
 const CATEGORY = "AI 修改";
 /** Title and summary of a chapter in the reply. */
 const SHORTEST_CHAPTER_TOKENS = 100;
+/** What the second request says beyond the first. */
+const SECOND_STEP_TOKENS = 8000;
 
 interface ReviseVolumeArgs extends VolumeArgs {
   instruction?: string | undefined;
@@ -44,6 +47,7 @@ export async function reviseOutlineVolume(ctx: ProjectContext, args: ReviseVolum
     const opened = await openVolume(ctx, project, " AI 修改本卷", args);
     if (!opened) return;
     const { located, material } = opened;
+    if (!(await mayPlanOverTexts(ctx, project, located.chapters))) return;
     const input: BriefRevisionInput = {
       ...volumeFrame(material, located),
       currentChapters: currentChaptersText(located.chapters),
@@ -82,8 +86,7 @@ async function reviseBrief(
   const { interaction, notify } = ctx.adapter;
   const current = input.brief.trim();
   const prompt = completePlanPrompt(ctx, project, trigger, buildOutlineVolumeBriefRevisePrompt(input));
-  // The second step says a little more, and answers with all chapters.
-  const room = promptRoom(settings, "planning", settings.maxOutputTokens) - settings.maxOutputTokens;
+  const room = promptRoom(settings, "planning", settings.maxOutputTokens) - SECOND_STEP_TOKENS;
   const isReplyTooLong = chapterCount * SHORTEST_CHAPTER_TOKENS > longestReply(settings);
   if (isReplyTooLong || estimatePromptTokens(prompt.system, prompt.user) > room) {
     notify.warn(

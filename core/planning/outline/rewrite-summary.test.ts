@@ -26,6 +26,7 @@ test("a new summary keeps the chapter's foreshadowing, and what the author added
   expect(book.read("materials/情节引擎实验.md")).toContain("3");
   const request = book.requests[0]?.body.messages[1].content;
   expect(request).toContain("埋：玉佩");
+  expect(request).toMatch(/^## 本章正文（已经写成：.*）\n正文三$/m);
   expect(request).not.toContain("作者重写要求");
 });
 

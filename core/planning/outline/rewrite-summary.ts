@@ -1,5 +1,6 @@
 /** Has the summary of one chapter written anew. What the chapter plants and pays off was decided for the whole book: it stays. */
 import { savePendingText } from "../../../src/platform/book/ai-output-files.ts";
+import { findChapter } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
@@ -37,11 +38,14 @@ import { cutToLength } from "../../text/word-count.ts";
 import { recordSynopsisRewrite } from "../plot-engine/experiment-log-file.ts";
 
 const SUMMARY_MAX_TOKENS = 512;
+const CHAPTER_TEXT_MAX_LENGTH = 20_000;
 
 interface SummaryPromptInput extends ChapterPlan {
   persona: PersonaDocs;
   /** What `persona` lacks of the settings and the chapter names. */
   settingCards?: string | undefined;
+  /** What the chapter says, once it is written. */
+  text: string;
   /** The author's wish, or "". */
   instruction: string;
 }
@@ -67,13 +71,15 @@ async function rewriteSummary(ctx: ProjectContext, project: Project, args: Chapt
   }));
   if (!chapter) return;
   const { index, title } = chapter;
+  const text = (await findChapter(project, chapter))?.content.trim() ?? "";
   const wish = await interaction.input(
     `重写第${index}章《${title}》的梗概`,
     "",
-    "填写重写要求；留空则由 AI 依据卷走向与相邻章自由重写",
+    `填写重写要求；留空则由 AI ${text ? "照本章正文概括" : "依据卷走向与相邻章自由重写"}`,
   );
   if (wish === undefined) return;
-  const prompt = summaryPrompt(getSettings(ctx), project, chapter, cutToLength(wish.trim(), INSTRUCTION_MAX));
+  const instruction = cutToLength(wish.trim(), INSTRUCTION_MAX);
+  const prompt = summaryPrompt(getSettings(ctx), project, chapter, { text, instruction });
 
   const label = `第${index}章 梗概重写`;
   try {
@@ -147,16 +153,25 @@ async function prepareSummary(
   return prepareSaveOutline(ctx, project, blocks);
 }
 
-function summaryPrompt(settings: Settings, project: Project, chapter: OutlineChapter, instruction: string): Prompt {
+function summaryPrompt(
+  settings: Settings,
+  project: Project,
+  chapter: OutlineChapter,
+  request: Pick<SummaryPromptInput, "text" | "instruction">,
+): Prompt {
+  const { text, instruction } = request;
   const plan = gatherChapterPlan(project, chapter);
-  const passage = { summary: [chapter.title, chapter.summary, instruction].join("\n"), text: plan.recapText };
+  const passage = {
+    summary: [chapter.title, chapter.summary, instruction].join("\n"),
+    text: [plan.recapText, text].join("\n"),
+  };
   return promptWithinBudget(settings, project, passage, (persona, settingCards) =>
-    buildChapterSynopsisRewritePrompt({ ...plan, persona, settingCards, instruction }),
+    buildChapterSynopsisRewritePrompt({ ...plan, persona, settingCards, ...request }),
   );
 }
 
 export function buildChapterSynopsisRewritePrompt(input: SummaryPromptInput): Prompt {
-  const { chapter, recapText, settingCards, instruction } = input;
+  const { chapter, recapText, settingCards, text, instruction } = input;
   const { index, title } = chapter;
   const { prose } = splitChapterSummary(chapter.summary);
   const lines = [
@@ -165,7 +180,12 @@ export function buildChapterSynopsisRewritePrompt(input: SummaryPromptInput): Pr
     ...section("前情提要（已写章节的关键事件与伏笔，新梗概必须接得住）", recapText),
     ...section(
       `当前梗概（第${index}章 ${title}，待重写）`,
-      prose.trim() || "（暂无梗概，请依据卷走向与相邻章安排补写）",
+      prose.trim() || (text ? "（暂无梗概）" : "（暂无梗概，请依据卷走向与相邻章安排补写）"),
+    ),
+    ...section(
+      "本章正文（已经写成：梗概只概括这里写到的事；作者另有要求的，照要求）",
+      cutToLength(text, CHAPTER_TEXT_MAX_LENGTH) +
+        (text.length > CHAPTER_TEXT_MAX_LENGTH ? "\n（后文过长，没有附上）" : ""),
     ),
     ...section("本章伏笔安排（卷纲级决策，新梗概必须原样落实，不得新增或取消）", decidedForeshadowText(input)),
     ...section("作者重写要求（最高优先级，其余上下文服务于它）", instruction),

@@ -206,6 +206,16 @@ test("a revision takes nothing away from the chapters that are worked out furthe
   expect(read("outline.md")).toBe(outline.replace("目的：进城", "目的：出城"));
 });
 
+test("a small volume can be revised however long the replies may be", async () => {
+  const { context, requests } = await desk({
+    settings: { maxOutputTokens: 65_536 },
+    replies: ["出城。"],
+    answers: ["reject"],
+  });
+  await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "改成出城" });
+  expect(requests).toHaveLength(1);
+});
+
 test("an accepted direction is kept when its chapters fail", async () => {
   const { context, read, leftovers } = await desk({
     replies: ["本卷走向：出城。\n节奏相位：攀升", { status: 401, body: "no" }],

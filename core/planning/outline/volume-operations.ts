@@ -17,6 +17,7 @@ import {
   type PlanMaterial,
   writtenDigestUpTo,
 } from "./plan-material.ts";
+import { mayPlanOverTexts } from "./unplanned-chapters.ts";
 import { openingBeats, priorChapterLines, volumeFrame, volumeStructure } from "./volume-frame.ts";
 
 const DEFAULT_RANGE = 8;
@@ -52,6 +53,7 @@ export async function regenerateOutlineVolume(ctx: ProjectContext, args: Regener
     if (!opened) return;
     const { located, material } = opened;
     const { volumeTitle, chapters, start } = located;
+    if (!(await mayPlanOverTexts(ctx, project, chapters))) return;
     const inspiration = args.inspiration === undefined ? undefined : cutToLength(args.inspiration, INSPIRATION_MAX);
     const fidelity = mostFrequent(chapters.map((chapter) => chapter.fidelity));
     const writtenText = writtenDigestUpTo(material, start + chapters.length - 1);

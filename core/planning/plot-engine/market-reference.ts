@@ -8,6 +8,7 @@ import { dominantOf } from "../../craft/plot/plot-diversity.ts";
 import { extractTeardownInsight, parseTeardownPlot } from "../../market/web-teardown/teardown-insight.ts";
 import { localDayKey } from "../../text/dates.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
+import { trimEndOf } from "../../text/trim-end.ts";
 
 export interface TeardownNote {
   title: string;
@@ -65,7 +66,7 @@ export function buildMarketReference(
   const unit = payoffUnitName(genre);
   const quota = chapterProfileOf(genre) === "power" ? `若本书有${unit}配额，同类${unit}` : `同类${unit}`;
   const rules = [
-    plain(mostCommon(facts.map(({ payoffSpacing }) => collapseBlanks(payoffSpacing)))),
+    trimEndOf(plain(mostCommon(facts.map(({ payoffSpacing }) => collapseBlanks(payoffSpacing)))), "。；;"),
     mostCommon(facts.map(({ volumeTurns }) => volumeTurnRule(volumeTurns))),
     mostCommon(facts.map(({ conflictSequence }) => conflictRule(conflictSequence))),
   ].filter(Boolean);

@@ -19,6 +19,14 @@ test("templates with something to borrow are offered", async () => {
   expect(await pickOpeningTemplates(book.context, book.project)).toBeUndefined();
 });
 
+test("the chapters of another book aren't those of this one", async () => {
+  const template = "## 可借鉴结构\n1. 换地图（第300章到第320章）：先丢船\n";
+  const book = await openTestBook(bookFiles({ "materials/templates/远航.md": template }), ["远航（1 条可借鉴结构）"]);
+  expect(await pickOpeningTemplates(book.context, book.project)).toMatch(
+    /^下面括号里的章号是原书的：.*\n参考开局模板《远航》/,
+  );
+});
+
 test("without any, nothing is asked", async () => {
   const book = await openTestBook(bookFiles({ "materials/templates/空.md": "# 空\n" }));
   expect(await pickOpeningTemplates(book.context, book.project)).toBeUndefined();

@@ -7,6 +7,9 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { TEMPLATES_DIR } from "../../../src/platform/project-layout.ts";
 import { borrowableStructures } from "../../project/review/teardown-report.ts";
 
+/** The text goes into the request of every volume, and the other book may be ten times as long. */
+const PLACES_NOTE = "下面括号里的章号是原书的：按它在原书的位置，折算到本书对应的地方；不在本次要写的范围里，就不用。";
+
 /** A text for the request, or nothing when there is no template to learn from or the author wants none. */
 export async function pickOpeningTemplates(ctx: ProjectContext, project: Project): Promise<string | undefined> {
   const templates = new Map<string, { name: string; structures: string[] }>();
@@ -24,5 +27,7 @@ export async function pickOpeningTemplates(ctx: ProjectContext, project: Project
     const lines = template.structures.map((structure) => `- ${structure}`);
     return [[`参考开局模板《${template.name}》的可借鉴结构：`, ...lines].join("\n")];
   });
-  return blocks.length > 0 ? blocks.join("\n") : undefined;
+  if (blocks.length === 0) return undefined;
+  const text = blocks.join("\n");
+  return /（第\s?[0-9]/.test(text) ? `${PLACES_NOTE}\n${text}` : text;
 }

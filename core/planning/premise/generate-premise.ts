@@ -17,6 +17,7 @@ import { savedReportTitle, TEARDOWN_REPORT_NAME_RE } from "../../market/web-tear
 import { hasFandomArchive, setFandomSourceName } from "../../project/bible/fandom-archive.ts";
 import { fandomTemplate } from "../../project/bible/new-book-documents.ts";
 import { isPremiseFilled, parsePremise, setPremiseSection } from "../../project/bible/premise.ts";
+import { readWrittenStory } from "../bible/written-story.ts";
 import { sanitizePremiseDraft } from "./premise-draft.ts";
 import { buildPremisePrompt, PREMISE_INSIGHTS_MAX, type PremisePromptInput } from "./premise-prompt.ts";
 
@@ -38,8 +39,10 @@ export async function generatePremise(
 ): Promise<void> {
   await withProject(ctx, async (project) => {
     const { interaction, notify } = ctx.adapter;
+    const writtenStory = (await readWrittenStory(project))();
+    const source = writtenStory ? "照已写的正文提炼" : "结合书名自由发挥";
     const typed = await interaction.input(
-      "AI 帮写 · 创作要求：一句话灵感（可留空，留空则由 AI 结合书名自由发挥）",
+      `AI 帮写 · 创作要求：一句话灵感（可留空，留空则由 AI ${source}）`,
       inspiration ?? "",
       "比如：外卖员捡到能看到他人寿命的手机",
     );
@@ -56,7 +59,14 @@ export async function generatePremise(
     if (kind === "同人作品" && !(await prepareFandom(ctx, project, idea, draftArchive))) return;
 
     const { fandom, meta } = project;
-    const input = { title: meta.title, genre, fandom, reportInsights, ...(idea && { inspiration: idea }) };
+    const input = {
+      title: meta.title,
+      genre,
+      fandom,
+      reportInsights,
+      writtenStory,
+      ...(idea && { inspiration: idea }),
+    };
     const { system, user } = buildPremisePrompt(input);
     const reply = await generateOnlyOneShot(ctx, {
       system: appendSceneCraftTips(ctx, system, "premise", genre),

@@ -20,6 +20,8 @@ export interface PremisePromptInput {
   /** The source-work archive. */
   fandom?: string;
   inspiration?: string;
+  /** What the chapters that are there say, under a heading of its own. */
+  writtenStory?: string;
   /** What was learnt from other books. */
   reportInsights?: readonly { title: string; text: string }[];
 }
@@ -56,9 +58,13 @@ function outputHeadings(genre: string): string[] {
   return ["# 创作要求", ...headings, "## 计划章数"];
 }
 
-function ideaSections({ inspiration, fandom, reportInsights = [] }: PremisePromptInput): string[] {
-  const idea = inspiration?.trim() || "（未提供——请结合书名，选当下网文市场讨喜、容易出成绩的方向自行发挥）";
-  const lines = [`作者灵感：${idea}`, ...anchorLines(fandom)];
+function ideaSections(input: PremisePromptInput): string[] {
+  const { inspiration, fandom, writtenStory, reportInsights = [] } = input;
+  const nothing = writtenStory
+    ? "（未提供——照下面已经写成的正文提炼）"
+    : "（未提供——请结合书名，选当下网文市场讨喜、容易出成绩的方向自行发挥）";
+  const lines = [`作者灵感：${inspiration?.trim() || nothing}`, ...anchorLines(fandom)];
+  if (writtenStory) lines.push("", writtenStory);
   const insights = reportInsights.slice(0, PREMISE_INSIGHTS_MAX).filter(({ text }) => text.trim() !== "");
   if (insights.length > 0) lines.push("", "## 参考拆书灵感（只借结构与卖点，不抄设定/书名/角色）");
   for (const { title, text } of insights) {

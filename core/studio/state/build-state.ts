@@ -58,7 +58,9 @@ export async function buildStudioState(
 ): Promise<StudioState> {
   const settings = getSettings(ctx);
   const { fs, root, meta } = project;
-  const files = currentChapters(project, await listChapters(project));
+  // A folder that can't be read just now lists as empty.
+  const whole = await listChapters(project, { strict: true }).catch(() => undefined);
+  const files = currentChapters(project, whole ?? (await listChapters(project)));
   const chapters = matchChapterFiles(project, files);
   const { written, current, totalWords } = chapters;
   const dismissed = new Set(meta.ignoredIssues);
@@ -83,7 +85,7 @@ export async function buildStudioState(
   const outlineReview = outlineReviewState(project);
   const synopsisReview = synopsisReviewState(project);
   const expectationsCard = await buildExpectationCard(project, current);
-  void saveShelfSummary(project, chapters);
+  if (whole) void saveShelfSummary(project, chapters);
 
   const disabledMaterials = new Set(getDisabledMaterials(ctx));
   const totalChapters = outlineChapters(project.outline).length;
@@ -218,17 +220,12 @@ function researchState({ exists, usable }: ResearchBriefStatus): StudioState["fa
   return { exists, usable: usable !== undefined, origin, source, savedAt };
 }
 
-/**
- * What the bookshelf shows of the book. A folder that can't be read just now lists as empty, so what is written comes from
- * a listing that fails instead. Tells nobody: the state that found it out is on its way.
- */
+/** What the bookshelf shows of the book. Tells nobody: the state that found it out is on its way. */
 async function saveShelfSummary(project: Project, { written, totalWords }: BookChapters): Promise<void> {
   const { shelf } = project.meta;
   if (shelf?.words === totalWords && shelf.written === written.size) return;
   try {
-    const files = currentChapters(project, await listChapters(project, { strict: true }));
-    const now = matchChapterFiles(project, files);
-    const summary = { words: now.totalWords, written: now.written.size, updatedAt: new Date().toISOString() };
+    const summary = { words: totalWords, written: written.size, updatedAt: new Date().toISOString() };
     await saveProjectMeta(project, { ...project.meta, shelf: summary });
   } catch {
     // The next state tries again.

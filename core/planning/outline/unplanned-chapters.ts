@@ -1,0 +1,28 @@
+/**
+ * Imported chapters stand in the outline by their titles alone. A plan made over them now is paid for, tells another story
+ * than they do, and gives its titles to their texts.
+ */
+import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import type { OutlineChapter } from "../../project/outline/outline-model.ts";
+
+/** False when the author would rather leave them as they are. Asked before anything is paid for. */
+export async function mayPlanOverTexts(
+  ctx: ProjectContext,
+  project: Project,
+  chapters: readonly OutlineChapter[],
+): Promise<boolean> {
+  const written = await writtenChapterIndexes(project);
+  const unplanned = chapters.filter(
+    ({ index, summary, purpose = "" }) => written.has(index) && !summary.trim() && !purpose.trim(),
+  );
+  if (unplanned.length === 0) return true;
+  const goOn = "仍要重新规划";
+  const answer = await ctx.adapter.interaction.confirm(
+    `这里有 ${unplanned.length} 章是写好了带进来的，大纲里只有章名。重新规划会按另编的情节给它们换章名、配梗概，规划里排不下的章会离开目录（正文文件还在）。想接着往后写，不用重排：在大纲页点「新增卷」，再用新卷「⋯」里的「续排后续章节…」。`,
+    ["保持原样", goOn],
+    { level: "warn", modal: true },
+  );
+  return answer === goOn;
+}
