@@ -202,7 +202,6 @@ test("a model goes on from the saved text alone", async () => {
   expect(await heard("continueChapter")).toEqual([]);
   await editor.press("Control+s");
   await say({ type: "saved", kind: "chapter", index: 1, ok: true });
-  await studio.getByRole("button", { name: "编辑" }).click();
   await select();
   await chip.click();
   expect(await heard("command")).toMatchObject([

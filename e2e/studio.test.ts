@@ -23,6 +23,31 @@ test("what is typed while a save is under way stays unsaved, in the open editor"
     ["甲", "甲乙"],
     ["甲乙", "甲乙丙"],
   ]);
+
+  // His hands are still on the keyboard.
+  await say({ type: "saved", kind: "chapter", index: 12, ok: true });
+  await expect.poll(() => studio.locator(".edit-meta").textContent()).toContain("已保存");
+  await page.keyboard.type("丁");
+  expect(await editor.inputValue()).toBe("甲乙丙丁");
+  await page.keyboard.press("Control+z");
+  expect(await editor.inputValue()).toBe("甲乙丙");
+});
+
+test("above a phone's keyboard stand the line that he writes and the way to save it", async () => {
+  const text = "雨下了一夜。\n".repeat(80);
+  const opened = await openStudio({ state: { volumes: outline(1) }, texts: { 1: text } }, STUDIO_PHONE);
+  const { page, studio } = opened;
+  await openChapter(opened, 1);
+  await studio.getByRole("button", { name: "编辑" }).tap();
+  const editor = studio.locator(".chapter-paper");
+  await editor.press("Control+End");
+  await page.setViewportSize({ width: 390, height: 330 });
+  const belowCaret = () => editor.evaluate((field) => field.scrollHeight - field.scrollTop - field.clientHeight);
+  await expect.poll(belowCaret).toBeLessThan(20);
+  const { y = 0, height = 0 } = (await editor.boundingBox()) ?? {};
+  expect(y + height).toBeLessThanOrEqual(330);
+  await studio.getByRole("button", { name: "保存", exact: true }).click({ trial: true });
+  expect(await studio.locator(".content").evaluate((content) => content.scrollTop)).toBe(0);
 });
 
 test("a change of the book leaves the editor alone: the field, the caret, what can be undone", async () => {
@@ -266,7 +291,8 @@ test("a new material opens at once, under a name that every device takes", async
 });
 
 test("a slip of the thumb from 保存 to 取消 costs nothing", async () => {
-  const opened = await openStudio({ state: { volumes: outline(13) }, texts: { 12: "甲", 13: "乙" } });
+  const docs = { world: "一座城。" } as never;
+  const opened = await openStudio({ state: { volumes: outline(13), docs }, texts: { 12: "甲", 13: "乙" } });
   const { studio } = opened;
   await openChapter(opened, 12);
   await studio.getByRole("button", { name: "编辑" }).click();
@@ -277,6 +303,21 @@ test("a slip of the thumb from 保存 to 取消 costs nothing", async () => {
   await studio.getByRole("button", { name: "恢复" }).click();
   expect(await studio.locator(".chapter-paper").inputValue()).toBe("甲甲");
   await studio.getByText("● 有未保存修改").waitFor();
+  // Of two slips in a row the latter is taken back.
+  await studio.getByRole("button", { name: "取消" }).click();
+  await openChapter(opened, 13);
+  await studio.getByRole("button", { name: "编辑" }).click();
+  await studio.locator(".chapter-paper").fill("乙乙");
+  await studio.getByRole("button", { name: "取消" }).click();
+  await studio.getByRole("button", { name: "恢复" }).click();
+  expect(await studio.locator(".chapter-paper").inputValue()).toBe("乙乙");
+  await opened.view("world");
+  await studio.getByRole("button", { name: "编辑" }).click();
+  await studio.locator("[data-editor=world]").fill("两座城。");
+  await studio.getByRole("button", { name: "取消" }).click();
+  await openChapter(opened, 12);
+  await studio.getByRole("button", { name: "恢复" }).click();
+  expect(await studio.locator("[data-editor=world]").inputValue()).toBe("两座城。");
 });
 
 test("a conflict is never settled with another chapter's text", async () => {

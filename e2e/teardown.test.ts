@@ -23,5 +23,6 @@ test("an author has a book taken apart whose text he has, and finds the report a
   await accept(page);
   await notice(page, "拆书完成，已写入 materials/benchmarks/夜航/teardown-report.md。");
   await press(page, "跳过");
-  await studio.getByText("拆书报告 · 夜航").waitFor();
+  await studio.getByText("拆书报告 · 夜航").click();
+  await studio.getByText("开篇值得学，中段注水。").waitFor();
 });

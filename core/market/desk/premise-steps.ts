@@ -106,7 +106,8 @@ export async function runOpeningTest(work: RankscanWork): Promise<boolean> {
     return false;
   }
   return runTopicStep(work, "opening", 2, async (signal) => {
-    const result = await testOpening(ctx, { signal, premiseText, engine });
+    const beats = panel.stitch.worldStructure?.first12Beats;
+    const result = await testOpening(ctx, { signal, premiseText, engine, beats });
     if (result.ok) {
       panel.setOpeningTest(result.plan, result.reader, result.verdict);
       work.saveSession();

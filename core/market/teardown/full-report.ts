@@ -1,5 +1,6 @@
 /** The full report on a benchmark book, from the request to everything that the author keeps of it. */
 
+import { readUndecidedText } from "../../../src/platform/book/ai-output-files.ts";
 import { benchmarkDir, writeTeardownReport } from "../../../src/platform/book/benchmark-books.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
@@ -21,7 +22,7 @@ import {
   renderChapterNotes,
   validateTeardownReport,
 } from "../../project/review/teardown-report.ts";
-import { ensureTitleHeading } from "../../project/review/teardown-text.ts";
+import { chapterNumberIn, ensureTitleHeading } from "../../project/review/teardown-text.ts";
 import { tidyReply } from "../../text/generated-document.ts";
 import { estimateTokens, headByTokens } from "../../text/token-budget.ts";
 import {
@@ -60,9 +61,12 @@ export async function runFullTeardown(
   const path = joinPath(benchmarkDir(project, book.name), TEARDOWN_REPORT_FILE);
   // A report that can't be read is not an empty one: this ends before anything is paid for.
   await readTextForUpdate(project.fs, path);
+  let undecided = await undecidedReport(ctx, book);
+  if (undecided) notify.info("上次拆出的报告还没写进素材箱，先看这一份；想重拆就点「重新生成」。");
   const decision = await offerVersions(
     async () => {
-      const report = await generateTeardownReport(ctx, project, book, previewMarkdown);
+      const report = undecided ?? (await generateTeardownReport(ctx, project, book, previewMarkdown));
+      undecided = undefined;
       if (report && report.quotes.unverified.length > 0) notify.warn(describeQuoteCheck(report.quotes));
       return report;
     },
@@ -70,6 +74,21 @@ export async function runFullTeardown(
   );
   if (decision?.choice === "accept") await keepReport(ctx, project, book, decision.version);
   else if (decision) notify.info("已放弃本次拆书结果，报告保持不变。");
+}
+
+/** A report on these chapters that is paid for, and that the page closed on or the device had no room for. */
+async function undecidedReport(
+  ctx: ProjectContext,
+  { name, chapters, picks }: BenchmarkBook,
+): Promise<GeneratedReport | undefined> {
+  const text = await readUndecidedText(ctx, LABEL);
+  const report = parseTeardownReport(text);
+  if (!report || !text.includes(`《${name}》`)) return undefined;
+  const read = report.chapterNotes.map(({ title }) => (chapterNumberIn(title) ?? 0) - 1);
+  const kept = picks.filter(({ index }) => read.includes(index));
+  if (new Set(read).size !== kept.length) return undefined;
+  const quotes = verifyReportQuotes(report, renderPickedChapters(chapters, kept));
+  return { text, quotes, kept: new Set(kept.map(({ index }) => index)) };
 }
 
 async function generateTeardownReport(
@@ -86,6 +105,7 @@ async function generateTeardownReport(
       rangeLabel: `全书 ${chapters.length} 章，实拆 ${picks.length} 章`,
       chapterList,
       chaptersText,
+      chapterWords: sentChapterWords(chapters, picks, chaptersText),
       previewText: previewMarkdown,
     });
   const all = renderPickedChapters(chapters, planned);

@@ -139,14 +139,28 @@ test("what he writes into the old report meanwhile, he sees before it goes", asy
   expect(device.store.text(REPORT)).toMatch(/^# 拆书报告/);
 });
 
-test("an accepted report that can't be written is still there for the author", async () => {
+test("an accepted report that can't be written is still there for the author, who doesn't pay for it again", async () => {
   provider.answer([TEARDOWN_REPLY]);
   const device = await openDevice(WITH_PREVIEW, [...RESUME, "accept"]);
   device.store.beforeCall = ({ operation, path }) => {
     if (operation === "writeFile" && path === REPORT) throw new Error("空间不足");
   };
+  const copy = "长夜/pending-AI 拆书分析.raw.md";
   await expect(commandTeardownBook(device.context, () => false)).rejects.toThrow("空间不足");
-  expect(device.store.text("长夜/pending-AI 拆书分析.raw.md")).toContain("## 总体结论");
+  expect(device.store.text(copy)).toContain("## 总体结论");
+
+  delete device.store.beforeCall;
+  device.author.expect(...RESUME, "accept", "跳过");
+  await commandTeardownBook(device.context, () => false);
+  expect([provider.requests.length, device.store.text(copy)]).toEqual([1, undefined]);
+  expect(device.store.text(REPORT)).toContain("## 总体结论");
+
+  // Another book's report is none of this one.
+  await device.store.writeFile(copy, "# 拆书报告：《青灯》\n\n## 总体结论\n- 总评：好。");
+  provider.answer([TEARDOWN_REPLY]);
+  device.author.expect(choose("夜航"), choose("重新拆解"), choose("开始拆书"), "reject");
+  await commandTeardownBook(device.context, () => false);
+  expect(provider.requests).toHaveLength(2);
 });
 
 test.each([

@@ -42,8 +42,9 @@ export function parseBeatLines(text: string): ChapterBeat[] {
   if (beats.size === 0) {
     for (const [at, line] of lines.entries()) {
       const [, chapter] = BEAT_HEADING_RE.exec(line) ?? [];
+      if (!chapter) continue;
       const next = lines.findIndex((other, i) => i > at && other.startsWith("#"));
-      if (chapter) keep(Number(chapter), labelledListLines(lines.slice(at + 1, next < 0 ? undefined : next)));
+      keep(Number(chapter), labelledListLines(lines.slice(at + 1, next < 0 ? undefined : next)));
     }
   }
   return [...beats.values()].sort((a, b) => a.chapter - b.chapter);

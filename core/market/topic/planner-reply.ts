@@ -14,9 +14,11 @@ const CHAPTER_IN_LABEL_RE = new RegExp(`^([^#：:]*?)第\\s*(${NUMERAL_PATTERN})
 const ISSUE_RE = /^#{1,4} (?=问题\s*[0-9])/;
 
 export function plannerReply(reply: string): string {
-  const listed = withoutTables(reply, ([name, ...parts]) => [
-    `- ${name?.value}：${parts.map(({ value }) => value).join("——")}`,
-  ]);
+  const listed = withoutTables(reply, ([name, ...parts]) =>
+    parts.some(({ label }) => label === "状态")
+      ? [`### ${name?.value}`, ...parts.map(({ label, value }) => `- ${label}：${value}`)]
+      : [`- ${name?.value}：${parts.map(({ value }) => value).join("——")}`],
+  );
   const written = replyLines(listed);
   // With the sections on the level of their parts, none of them would end where the next begins.
   const extra = Math.max(0, Math.min(...written.flatMap((line) => headingLevel(line) || [])) - 2);
@@ -31,8 +33,12 @@ export function plannerReply(reply: string): string {
       .replace(ISSUE_RE, "### ")
       .replace(CHAPTER_IN_LABEL_RE, (_, before = "", number = "") => `${before}第 ${parseChineseNumber(number)} 章`);
   });
-  // The promises of a payoff check.
-  return withEntryHeadings(planned, 3, (line) => line.startsWith("- 承诺：")).join("\n");
+  // The promises of a payoff check, which may be a numbered list.
+  const isPromise = (line = "") => line.startsWith("- 承诺：");
+  const titled = planned.map((line, at) =>
+    /^[0-9]/.test(line) && isPromise(planned.slice(at + 1).find((other) => other.trim())) ? `### ${line}` : line,
+  );
+  return withEntryHeadings(titled, 3, isPromise).join("\n");
 }
 
 function withTitleLine(heading: string, label: string, title = ""): string[] {

@@ -115,7 +115,9 @@ function takeChapter(message: MessageOf<"chapter">): void {
 
 function takeMaterial(message: MessageOf<"material">): void {
   const { material } = panel;
-  const { name, scope, benchmarkName, benchmarkDoc } = message;
+  const { name, scope, benchmarkName } = message;
+  // A book's report is asked for without the name of its file, which the answer has.
+  const benchmarkDoc = material?.benchmarkDoc && message.benchmarkDoc;
   const key = materialKey({ name, scope, benchmark: benchmarkName, benchmarkDoc });
   if (!material || key !== materialKey(material)) return;
   material.readOnly ||= message.readOnly === true;

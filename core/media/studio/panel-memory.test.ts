@@ -16,6 +16,7 @@ test("a page that starts again stands where the author was, with what he typed",
   panel.docs.set("world", restoreEdits(newSession(), { current: "世界", baseline: "" }));
   panel.docs.set("synopsis", newSession("已保存"));
   panel.shelf.collapsed.add("1");
+  panel.idea = "灯是他";
   panel.view = "chapter";
 
   const again = restored(JSON.parse(JSON.stringify(panelState(panel))));
@@ -26,7 +27,7 @@ test("a page that starts again stands where the author was, with what he typed",
     "edit",
   ]);
   expect([...again.docs.keys()]).toEqual(["world"]);
-  expect([...again.shelf.collapsed]).toEqual(["1"]);
+  expect([[...again.shelf.collapsed], again.idea]).toEqual([["1"], "灯是他"]);
 });
 
 test.each([

@@ -33,6 +33,7 @@ interface StudioPanelState {
   materialScope: string;
   materialDraft: ({ name: string; scope?: "global" } & DraftText) | null;
   materialQuery: string;
+  idea: string;
   shelf: { query: string; onlyUnwritten: boolean; collapsed: string[] };
 }
 
@@ -68,6 +69,7 @@ export function panelState(panel: PanelRecord, stored?: unknown): StudioPanelSta
     materialDraft:
       material && belongsIntoState(material) ? latest(material, materialDraft(material), before.materialDraft) : null,
     materialQuery: panel.materialQuery,
+    idea: panel.idea,
     shelf: { ...shelf, collapsed: [...shelf.collapsed] },
   };
 }
@@ -117,6 +119,7 @@ export function restorePanelState(panel: PanelRecord, saved: unknown): void {
   }
   restoreShelf(panel, saved.shelf);
   panel.materialQuery = textOf(saved.materialQuery);
+  panel.idea = textOf(saved.idea);
   if (panel.view === "overview" && isUnsaved(panel.docs.get("premise"))) panel.view = "premise-edit";
   else if (panel.view === "premise-edit" && !isUnsaved(panel.docs.get("premise"))) {
     panel.view = "overview";

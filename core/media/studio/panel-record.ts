@@ -35,6 +35,8 @@ export interface PanelRecord {
   materials: Map<string, MaterialSession>;
   material: MaterialSession | undefined;
   materialQuery: string;
+  /** What is typed for the next entry of the inbox. */
+  idea: string;
   shelf: ShelfFilter;
   charactersTab: "doc" | "graph";
   conflict: SaveConflict | undefined;
@@ -60,6 +62,7 @@ export function newPanelRecord(): PanelRecord {
     materials: new Map(),
     material: undefined,
     materialQuery: "",
+    idea: "",
     shelf: { query: "", onlyUnwritten: false, collapsed: new Set() },
     charactersTab: "doc",
     conflict: undefined,

@@ -2,6 +2,7 @@
 
 import { deletePendingArchive } from "../../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../../src/platform/platform-adapter.ts";
+import type { ChapterBeat } from "../../../craft/prompts/outline-prompt-sections.ts";
 import { appendSceneCraftTips } from "../../../craft/tips/tip-injection.ts";
 import { sanitizePremiseDraft } from "../../../planning/premise/premise-draft.ts";
 import { buildPremisePrompt } from "../../../planning/premise/premise-prompt.ts";
@@ -109,6 +110,8 @@ export async function revisePremise(
 interface OpeningTestInput extends StepInput {
   premiseText: string;
   engine: StoryEngine;
+  /** Of the development pack, where there is one. */
+  beats?: readonly ChapterBeat[] | undefined;
 }
 
 interface OpeningTest {
@@ -119,9 +122,9 @@ interface OpeningTest {
 
 export async function testOpening(
   ctx: ProjectContext,
-  { signal, premiseText, engine }: OpeningTestInput,
+  { signal, premiseText, engine, beats }: OpeningTestInput,
 ): Promise<StepResult<OpeningTest>> {
-  const planPrompt = buildOpeningPlanPrompt(premiseText, engine);
+  const planPrompt = buildOpeningPlanPrompt(premiseText, engine, beats);
   const pendingSlot = "选题开发 · 开篇三章（未验完）";
   const planCall = { ...planPrompt, step: "开篇三章", temperature: 0.5, maxTokens: 4096, pendingSlot };
   const planned = await askPlanner(ctx, planCall, signal);

@@ -2,9 +2,12 @@
 
 import type { Prompt } from "../../../craft/prompt.ts";
 import { FORM_RULE } from "../../../craft/prompts/outline-formats.ts";
+import { beatText, type ChapterBeat } from "../../../craft/prompts/outline-prompt-sections.ts";
+import { section } from "../../../craft/prompts/user-sections.ts";
 import { cutToLength } from "../../../text/word-count.ts";
 import type { StoryEngine } from "../../story-engine.ts";
 
+const OPENING_CHAPTERS = 3;
 const CHAPTER_FORM = ["- 目标：<……>", "- 冲突：<……>", "- 转折：<……>", "- 章末钩子：<……>", "- 对读者的承诺：<……>"];
 
 export const OPENING_PLAN_ROLE = [
@@ -35,7 +38,13 @@ export const OPENING_PLAN_ROLE = [
   "- 不写正文，不写第 3 章以后的节拍。",
 ].join("\n");
 
-export function buildOpeningPlanPrompt(premiseText: string, engine: StoryEngine): Prompt {
+/** `beats` are those of the development pack: the outline is made from them, so another opening would be tried in vain. */
+export function buildOpeningPlanPrompt(
+  premiseText: string,
+  engine: StoryEngine,
+  beats: readonly ChapterBeat[] = [],
+): Prompt {
+  const planned = beats.filter(({ chapter }) => chapter <= OPENING_CHAPTERS);
   const lines = [
     "请为这本书设计前三章节拍。",
     "",
@@ -47,6 +56,11 @@ export function buildOpeningPlanPrompt(premiseText: string, engine: StoryEngine)
     `- 核心机制：${engine.mechanism}`,
     `- 结构处方：${engine.structure.goldenThree}`,
     `- 第一卷第 1 个冲突源：${engine.sustainability[0] ?? ""}`,
+    ...section(
+      "开发包已定的节拍",
+      planned.map((beat) => `- 第${beat.chapter}章：${beatText(beat)}`).join("\n"),
+      "大纲会照这份节拍写：前三章在它上面细化，别另起一套。",
+    ),
     "",
     "请严格按系统消息里的格式输出；只写前三章，不写正文。",
   ];

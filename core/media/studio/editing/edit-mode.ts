@@ -1,7 +1,9 @@
 /** Beginning and ending an edit, the same for documents, chapters and materials. */
 
+import { DOC_KIND_VIEW, type DocKind } from "../../../studio/studio-protocol.ts";
 import { openChapter, openMaterial, panel, persist, redraw, requestText, sessionOf, show, toast } from "../panel.ts";
 import { editWhereHeRead, linesInReader } from "../reveal/same-place.ts";
+import { viewOf } from "../views.ts";
 import {
   type ChapterSession,
   chapterKey,
@@ -75,8 +77,15 @@ function bringBack(kind: EditKind, session: EditSession, edits: Pick<EditSession
     materials.set(materialKey(material), material);
     openMaterial(material);
   } else {
+    showDocument(kind);
     startEdit(kind);
   }
+}
+
+/** On the screen that has it. */
+export function showDocument(kind: DocKind): void {
+  panel.charactersTab = "doc";
+  show(viewOf(DOC_KIND_VIEW[kind]));
 }
 
 /** The premise has its form, or its text. */
@@ -85,4 +94,6 @@ function focusEditor(kind: EditKind): void {
   const form = kind === "premise" ? document.querySelector<HTMLElement>(".premise-form [data-input]") : undefined;
   const wanted = form ?? fields.find((field) => field.dataset.editor === kind);
   wanted?.focus({ preventScroll: form === undefined });
+  // The overview has it between other things, and the button that opens it may stand far above.
+  wanted?.closest(".doc-editor")?.scrollIntoView({ block: "nearest" });
 }

@@ -17,6 +17,8 @@ export interface EditSession {
   serverChanged: boolean;
   /** Where the author was in its editor. */
   caret?: number;
+  /** He saved with the keyboard: the editor stays open, or what his hands type next would go nowhere. */
+  writesOn?: boolean;
   /** The edits are those of an earlier visit. Until the author touches them here, another window may go on with them. */
   broughtBack?: true;
 }
@@ -130,7 +132,8 @@ export function typeText(session: EditSession, text: string): void {
 export function takeFileText(session: EditSession, text: string, sent: readonly string[] = []): void {
   if (!session.dirty) Object.assign(session, { baseline: text, current: text, serverChanged: false });
   else if (sameText(session.current, text)) {
-    Object.assign(session, { baseline: text, dirty: false, serverChanged: false, mode: "view" });
+    Object.assign(session, { baseline: text, dirty: false, serverChanged: false });
+    closeEditor(session);
   } else if (sent.some((one) => sameText(one, text))) Object.assign(session, { baseline: text, serverChanged: false });
   else session.serverChanged = !sameText(text, session.baseline);
 }
@@ -142,7 +145,11 @@ export function takeSaved(session: EditSession, text: string): void {
   session.baseline = text;
   session.serverChanged = false;
   session.dirty = !sameText(session.current, text);
-  if (!session.dirty) session.mode = "view";
+  if (!session.dirty) closeEditor(session);
+}
+
+function closeEditor(session: EditSession): void {
+  if (!session.writesOn) session.mode = "view";
 }
 
 /** The edits are gone; `text` is what the file says, as far as is known. */

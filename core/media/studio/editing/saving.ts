@@ -49,9 +49,12 @@ function addressOf(kind: EditKind, session: EditSession): object {
   return { kind, name, ...(scope && { scope }) };
 }
 
-export function requestSave(kind: EditKind, force = false): void {
+/** The editor closes once everything in it is saved, unless the author writes on. */
+export function requestSave(kind: EditKind, { writesOn = false } = {}): void {
   const session = sessionOf(kind);
-  if (session) send(kind, session, force);
+  if (!session) return;
+  session.writesOn = writesOn;
+  send(kind, session);
 }
 
 /** A material's name has room for this much of the title. */
@@ -107,11 +110,10 @@ export function applySaved(message: SavedMessage): void {
   redraw();
 }
 
-/** The form closes once everything in it is saved. */
-function leavePremise({ dirty }: EditSession): void {
+function leavePremise({ dirty, writesOn }: EditSession): void {
   const target = panel.leaveTarget;
   panel.leaveTarget = undefined;
-  if (!dirty && (panel.view === "premise-edit" || target)) panel.view = target ?? "overview";
+  if (!dirty && !writesOn && (panel.view === "premise-edit" || target)) panel.view = target ?? "overview";
 }
 
 export type ConflictChoice = "overwrite" | "reload" | "dismiss";
@@ -124,7 +126,7 @@ export function resolveConflict(choice: ConflictChoice): void {
   const isOpen = sessionOf(kind) === session;
   if (isOpen && choice === "overwrite") {
     redraw();
-    requestSave(kind, true);
+    send(kind, session, true);
     return;
   }
   panel.leaveTarget = undefined;

@@ -17,6 +17,7 @@ import { chapterKey, materialKey } from "../editing/edit-session.ts";
 import { editedKind, requestSave } from "../editing/saving.ts";
 import type { Feature, Field, Screen } from "../feature.ts";
 import { drawWith, flushMemory, panel, post, redraw } from "../panel.ts";
+import { keepFieldInView } from "../reveal/editor-place.ts";
 import type { ViewId } from "../views.ts";
 import { LOADING } from "./loading.ts";
 import { keepMenuWithPage, menuLayer, useMenus } from "./menus.ts";
@@ -84,6 +85,7 @@ export function startPage(features: readonly Feature[]): void {
   window.addEventListener("resize", () => {
     placeIndicator(sidebar);
     placeToast();
+    keepFieldInView();
   });
   window.addEventListener("pagehide", flushMemory);
   document.addEventListener("visibilitychange", () => {
@@ -106,7 +108,7 @@ export function startPage(features: readonly Feature[]): void {
 /** The key stands for the button, which rests while nothing can be saved. */
 function saveButtonPressed(kind: NonNullable<ReturnType<typeof editedKind>>): void {
   const button = kind === "premise" ? page.querySelector<HTMLButtonElement>('[data-action="premise-save"]') : undefined;
-  if (!button?.disabled) requestSave(kind);
+  if (!button?.disabled) requestSave(kind, { writesOn: true });
 }
 
 // Where the author was in each view, so that he finds his place again
@@ -147,7 +149,10 @@ function drawFrame(screen: Screen | undefined): void {
   if (panel.state) screen?.shown?.(content);
   // What he pressed has gone with the old view: the keys go on in the new one.
   if (isElsewhere && document.hasFocus() && document.activeElement === document.body) {
-    content.focus({ preventScroll: true });
+    // A phone would bring up its keyboard before he wants to write.
+    const hasKeyboard = !window.matchMedia("(pointer: coarse)").matches;
+    const editor = hasKeyboard && content.querySelector<HTMLElement>(":scope > * > [data-editor]");
+    (editor || content).focus({ preventScroll: true });
   }
   keepMenuWithPage(page);
   placeIndicator(sidebar);

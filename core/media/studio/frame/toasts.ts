@@ -7,6 +7,8 @@ const TOAST_QUEUE_MAX = 3;
 /** Between the window's lower edge and the toast. */
 const BOTTOM_PX = 56;
 const ABOVE_BAR_PX = 8;
+/** A notice of a word has room beside the buttons of an editor. */
+const WORD_PX = 120;
 
 interface Toast {
   text: string;
@@ -30,9 +32,12 @@ export const toastElement: HTMLElement = element;
 
 export function toast(text: string, { level, undo }: { level?: "info" | "error"; undo?: () => void } = {}): void {
   const next: Toast = { text, isError: level === "error", undo };
-  if (!shown) show(next);
+  const waiting = queue.findIndex((other) => other.text === text);
+  // The same words may offer to take back something else by now.
+  if (!shown || (shown.text === text && undo)) show(next);
   else if (shown.text === text) stay(next);
-  else if (!queue.some((waiting) => waiting.text === text)) {
+  else if (waiting >= 0) queue[waiting] = next;
+  else {
     queue.push(next);
     if (queue.length > TOAST_QUEUE_MAX) queue.shift();
   }
@@ -77,7 +82,11 @@ function dismiss(): void {
 /** Above the bar that asks about a save, while there is one. */
 export function placeToast(): void {
   const bar = document.querySelector(".conflict-bar:not([hidden])")?.getBoundingClientRect();
-  element.style.bottom = bar?.height
-    ? `${Math.max(BOTTOM_PX, Math.round(window.innerHeight - bar.top) + ABOVE_BAR_PX)}px`
-    : "";
+  const editorBar = document.querySelector(".content > * > .editor-bar");
+  if (bar?.height) {
+    element.style.bottom = `${Math.max(BOTTOM_PX, Math.round(window.innerHeight - bar.top) + ABOVE_BAR_PX)}px`;
+  } else if (editorBar && element.offsetWidth <= WORD_PX) {
+    // Who saves while he writes has his line at the window's lower edge.
+    element.style.bottom = `${Math.round(window.innerHeight - editorBar.getBoundingClientRect().top - element.offsetHeight)}px`;
+  } else element.style.bottom = "";
 }

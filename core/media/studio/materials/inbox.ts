@@ -5,12 +5,13 @@ import { growing, parts } from "../../shared/growing-list.ts";
 import type { Feature } from "../feature.ts";
 import { foldSection, isFoldOpen, setFold } from "../folds.ts";
 import { actionButton } from "../frame/controls.ts";
-import { panel, post, redraw } from "../panel.ts";
+import { panel, persist, post, redraw } from "../panel.ts";
 import { isResting, restAfterPress } from "../resting.ts";
 
 const FOLD_KEY = "inbox";
+// The page is there again, and so is what he had not yet noted.
+if (panel.idea) setFold(FOLD_KEY, true);
 
-let typed = "";
 /**
  * The beginning of what is typed, and the ideas in it that are on their way. It leaves the field once they are in their file,
  * as a failed write would lose them. In a long book that takes a second or two, and he may be writing the next one.
@@ -18,7 +19,7 @@ let typed = "";
 let sent = "";
 let awaited: string[] = [];
 
-const unsent = () => (typed.startsWith(sent) ? typed.slice(sent.length) : typed);
+const unsent = () => (panel.idea.startsWith(sent) ? panel.idea.slice(sent.length) : panel.idea);
 
 export function inboxSection(): Markup {
   const items = panel.state?.inbox ?? [];
@@ -80,7 +81,7 @@ function drawIdea(item: InboxItem | undefined): Markup {
 function append(): void {
   const idea = unsent().trim();
   if (!idea) return;
-  sent = typed;
+  sent = panel.idea;
   awaited.push(idea);
   post({ type: "inboxAppend", text: idea });
 }
@@ -95,11 +96,12 @@ function once({ dataset }: HTMLElement, act: (idea: { line: number; text: string
 export function fillInbox(content: Element): void {
   const field = content.querySelector<HTMLInputElement>(".inbox-input");
   if (!field) return;
-  if (awaited.length === 0) {
-    typed = unsent();
+  if (awaited.length === 0 && sent) {
+    panel.idea = unsent();
     sent = "";
+    persist();
   }
-  if (field.value !== typed) field.value = typed;
+  if (field.value !== panel.idea) field.value = panel.idea;
 }
 
 document.addEventListener("keydown", (event) => {
@@ -125,7 +127,8 @@ export const inbox: Feature = {
   },
   inputs: {
     "inbox-idea": ({ value }) => {
-      typed = value;
+      panel.idea = value;
+      persist();
     },
     "inbox-toggle": (box) => {
       const done = (box as HTMLInputElement).checked;

@@ -2,17 +2,16 @@
  * Leads to a search hit in a document, a material or the ideas. What a screen draws of a document is not always its text:
  * where the hit's line can't be told for certain on the screen, it is shown in the document's editor.
  */
-import { DOC_KIND_VIEW, type DocKind, type PlaceTarget } from "../../../studio/studio-protocol.ts";
+import type { DocKind, PlaceTarget } from "../../../studio/studio-protocol.ts";
 import { fieldLine } from "../../../text/field-lines.ts";
 import { splitLines } from "../../../text/lines.ts";
 import { growAll } from "../../shared/growing-list.ts";
 import { isDocKind } from "../doc-table.ts";
-import { editPremiseAsText, startEdit } from "../editing/edit-mode.ts";
+import { editPremiseAsText, showDocument, startEdit } from "../editing/edit-mode.ts";
 import type { Feature, MessageOf } from "../feature.ts";
 import { setFold } from "../folds.ts";
 import { openMaterial, panel, show, toast } from "../panel.ts";
 import { readPaper } from "../text-paper.ts";
-import { viewOf } from "../views.ts";
 import { offsetOf, selectInEditor } from "./editor-place.ts";
 import { findText, flash, markRange } from "./find-text.ts";
 import { showInPaper } from "./paper-place.ts";
@@ -37,10 +36,7 @@ function openPlaceOf(target: Exclude<PlaceTarget, { kind: "chapter" }>): void {
     setFold("inbox", true);
     setFold("inbox-done", true);
     show("materials");
-  } else {
-    panel.charactersTab = "doc";
-    show(viewOf(DOC_KIND_VIEW[target.docKind]));
-  }
+  } else showDocument(target.docKind);
 }
 
 /** Called whenever the page was drawn: what the hit waits for may have arrived. */

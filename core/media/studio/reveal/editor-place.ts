@@ -33,3 +33,33 @@ function heightUpTo(editor: HTMLTextAreaElement, offset: number): number {
   copy.remove();
   return height;
 }
+
+const RESIZED_MS = 80;
+
+let size = { width: window.innerWidth, height: window.innerHeight };
+let resized: number | undefined;
+
+/**
+ * For every time that the window changes: when the phone's keyboard has come up, or the phone was turned, the author still
+ * sees where he writes. A keyboard that goes leaves him where he reads.
+ */
+export function keepFieldInView(): void {
+  const { innerWidth: width, innerHeight: height } = window;
+  const field = document.activeElement;
+  const mayBeHidden = height < size.height || width !== size.width;
+  size = { width, height };
+  if (!mayBeHidden || !field?.matches("input, textarea")) return;
+  window.clearTimeout(resized);
+  resized = window.setTimeout(() => {
+    field.scrollIntoView({ block: "nearest" });
+    if (field instanceof HTMLTextAreaElement) showCaret(field);
+  }, RESIZED_MS);
+}
+
+/** At the lower edge, below what he has just written. */
+function showCaret(editor: HTMLTextAreaElement): void {
+  const { scrollTop, clientHeight } = editor;
+  const bottom = heightUpTo(editor, editor.selectionEnd);
+  const line = Number.parseFloat(getComputedStyle(editor).lineHeight);
+  if (bottom > scrollTop + clientHeight || bottom < scrollTop + 2 * line) editor.scrollTop = bottom - clientHeight;
+}
