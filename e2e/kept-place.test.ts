@@ -44,6 +44,20 @@ test.each([
   expect(gap).toBeLessThan(300);
 });
 
+test("whoever has read to the end of a chapter writes on there", async () => {
+  const text = `${paragraphs.join("\n\n")}\n\n`;
+  const book = await openStudio({ state: { volumes: outline(1) }, texts: { 1: text } }, STUDIO_PHONE);
+  const { page, studio } = book;
+  await openChapter(book, 1);
+  await studio.locator(".reader").getByText("第90段").scrollIntoViewIfNeeded();
+  await studio.getByRole("button", { name: "编辑", exact: true }).click();
+  const editor = studio.getByLabel("正文", { exact: true });
+  const below = await editor.evaluate((field) => field.scrollHeight - field.clientHeight - field.scrollTop);
+  expect(below).toBeLessThan(20);
+  await page.keyboard.insertText("他到了。");
+  expect(await editor.inputValue()).toBe(`${text}他到了。`);
+});
+
 test("the outline stays where it is when the volume in use gets another name", async () => {
   const volumes = outline(30);
   const { studio, say } = await openStudio({ state: { volumes } }, STUDIO_PHONE);

@@ -60,6 +60,24 @@ test("a page gets its drafts and everything, and later only what has changed", a
   expect(membersOf((await ask({ type: "ready" }))[1])).toHaveLength(membersOf(greeting[1])?.length ?? 0);
 });
 
+test("a document saved while the state is gathered never goes back to its old text", async () => {
+  const { ask, controller, state, store } = await open();
+  await ask({ type: "ready" });
+  await findings();
+  for (let moment = 1, isSaved = true; isSaved; moment++) {
+    const save = { type: "save", kind: "world", text: `第${moment}稿`, baseline: "", force: true };
+    let calls = 0;
+    isSaved = false;
+    store.beforeCall = async () => {
+      if (++calls !== moment) return;
+      isSaved = true;
+      await ask(save);
+    };
+    await controller.refreshIfVisible();
+    if (isSaved) expect(state().docs?.world).toBe(save.text);
+  }
+});
+
 test("a book whose chapters take long to check is shown before, and its findings follow", async () => {
   const { ask, context, posted, state, store } = await open({ "entities.md": "## 林舟\n" });
   // What another test found in this book is forgotten.

@@ -58,9 +58,7 @@ export async function buildStudioState(
 ): Promise<StudioState> {
   const settings = getSettings(ctx);
   const { fs, root, meta } = project;
-  // A folder that can't be read just now lists as empty.
-  const whole = await listChapters(project, { strict: true }).catch(() => undefined);
-  const files = currentChapters(project, whole ?? (await listChapters(project)));
+  const files = currentChapters(project, await listChapters(project));
   const chapters = matchChapterFiles(project, files);
   const { written, current, totalWords } = chapters;
   const dismissed = new Set(meta.ignoredIssues);
@@ -85,7 +83,11 @@ export async function buildStudioState(
   const outlineReview = outlineReviewState(project);
   const synopsisReview = synopsisReviewState(project);
   const expectationsCard = await buildExpectationCard(project, current);
-  if (whole) void saveShelfSummary(project, chapters);
+  const canonPatchPending = await pendingCanonPatches(project).then(
+    ({ blocks }) => blocks.length,
+    () => 0,
+  );
+  void saveShelfSummary(project, chapters);
 
   const disabledMaterials = new Set(getDisabledMaterials(ctx));
   const totalChapters = outlineChapters(project.outline).length;
@@ -94,6 +96,7 @@ export async function buildStudioState(
     outlineReview: outlineReview.hasReport,
     synopsisReview: synopsisReview.hasReport,
   };
+  // From here on nothing is waited for: a document saved meanwhile would go back to its old text, under the author's hands.
   return {
     hasProject: true,
     title: meta.title,
@@ -157,10 +160,7 @@ export async function buildStudioState(
       completed: written.size,
       totalWords,
       canonSyncedThrough: meta.canonSyncedThrough,
-      canonPatchPending: await pendingCanonPatches(project).then(
-        ({ blocks }) => blocks.length,
-        () => 0,
-      ),
+      canonPatchPending,
       targetWords: settings.targetWordsPerChapter,
       usage: { ...summarizeUsage(usage ?? emptyUsageLedger()), budget: settings.usageMonthlyBudget },
     },
@@ -220,12 +220,17 @@ function researchState({ exists, usable }: ResearchBriefStatus): StudioState["fa
   return { exists, usable: usable !== undefined, origin, source, savedAt };
 }
 
-/** What the bookshelf shows of the book. Tells nobody: the state that found it out is on its way. */
+/**
+ * What the bookshelf shows of the book. A folder that can't be read just now lists as empty, so what is written comes from
+ * a listing that fails instead. Tells nobody: the state that found it out is on its way.
+ */
 async function saveShelfSummary(project: Project, { written, totalWords }: BookChapters): Promise<void> {
   const { shelf } = project.meta;
   if (shelf?.words === totalWords && shelf.written === written.size) return;
   try {
-    const summary = { words: totalWords, written: written.size, updatedAt: new Date().toISOString() };
+    const files = currentChapters(project, await listChapters(project, { strict: true }));
+    const now = matchChapterFiles(project, files);
+    const summary = { words: now.totalWords, written: now.written.size, updatedAt: new Date().toISOString() };
     await saveProjectMeta(project, { ...project.meta, shelf: summary });
   } catch {
     // The next state tries again.

@@ -95,7 +95,8 @@ export function showInputDialog(mount: HTMLElement, options: InputDialog) {
     field.setAttribute("autocorrect", "off");
     field.spellcheck = false;
     field.addEventListener("keydown", (event) => {
-      if (event.key !== "Enter" || event.isComposing) return;
+      // Some browsers end a composition first, and then tell of the Enter that confirmed it.
+      if (event.key !== "Enter" || event.isComposing || event.keyCode === 229) return;
       event.preventDefault();
       answer(field.value);
     });

@@ -1,6 +1,6 @@
 /** Shows one dialog at a time above the page. A dialog is a record that says what it shows and what its buttons do. */
 import { html, type Markup, setMarkup } from "../../../text/markup.ts";
-import { afterComposition } from "../../shared/composition.ts";
+import { afterComposition, isForInputMethod } from "../../shared/composition.ts";
 import { redraw as putIn } from "../../shared/redraw.ts";
 import { findSameControl } from "../../shared/same-control.ts";
 import type { Feature } from "../feature.ts";
@@ -231,7 +231,7 @@ layer.addEventListener("input", ({ target }) => {
 });
 
 layer.addEventListener("keydown", (event) => {
-  if (event.isComposing || event.key !== "Enter") return;
+  if (event.key !== "Enter" || isForInputMethod(event)) return;
   // Enter alone sends a field of one line.
   if (!event.ctrlKey && !event.metaKey && !(event.target as Element).matches("input.modal-input")) return;
   event.preventDefault();

@@ -1,6 +1,7 @@
 /** Ideas in one line each: noted at any time, ticked off when a chapter has taken them. */
 import { INBOX_ITEM_MAX, type InboxItem } from "../../../project/notes/inbox.ts";
 import { html, type Markup } from "../../../text/markup.ts";
+import { isForInputMethod } from "../../shared/composition.ts";
 import { growing, parts } from "../../shared/growing-list.ts";
 import type { Feature } from "../feature.ts";
 import { foldSection, isFoldOpen, setFold } from "../folds.ts";
@@ -105,7 +106,7 @@ export function fillInbox(content: Element): void {
 }
 
 document.addEventListener("keydown", (event) => {
-  if (event.key !== "Enter" || event.isComposing || !(event.target as Element).matches(".inbox-input")) return;
+  if (event.key !== "Enter" || isForInputMethod(event) || !(event.target as Element).matches(".inbox-input")) return;
   event.preventDefault();
   append();
 });

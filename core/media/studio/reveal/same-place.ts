@@ -43,16 +43,24 @@ export function linesInReader(): Lines | undefined {
   const last = begun.at(-1);
   // A line may fill the window and begin above it.
   const first = begun.find(({ place }) => place >= top) ?? last;
-  return first && last && { first: first.line, last: last.line };
+  if (!first || !last) return undefined;
+  // Blank lines may follow the last one that is drawn.
+  const isEnd = last.line >= (blocks.at(-1)?.lastLine ?? 0);
+  return { first: first.line, last: isEnd ? Number.POSITIVE_INFINITY : last.line };
 }
 
-/** The caret stays where he last wrote, if he had that before his eyes. */
+/** The caret stays where he last wrote, if he had that before his eyes. Whoever has read to the end writes on there. */
 export function editWhereHeRead({ first, last }: Lines): void {
   const editor = document.querySelector<HTMLTextAreaElement>(".chapter-paper");
   if (!editor) return;
-  const line = lineAt(editor.value, editor.selectionEnd);
-  const start = line < first || line > last ? offsetOf(editor.value, first, 0) : undefined;
-  if (start !== undefined) selectInEditor(editor, start, start, READING_SHARE);
+  const { value, selectionEnd: caret } = editor;
+  const line = lineAt(value, caret);
+  if (line >= first && line <= last) selectInEditor(editor, caret, caret);
+  else if (last === Number.POSITIVE_INFINITY) selectInEditor(editor, value.length, value.length);
+  else {
+    const start = offsetOf(value, first, 0);
+    if (start !== undefined) selectInEditor(editor, start, start, READING_SHARE);
+  }
 }
 
 let edited: ChapterSession | undefined;
