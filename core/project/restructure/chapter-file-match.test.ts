@@ -21,3 +21,12 @@ test.each([
   const known = ["dddddddd", ...FILES.map(({ markerId }) => markerId)];
   expect(outlineChapters(blocks).map(({ id }) => (known.includes(id) ? id : "new"))).toEqual(ids);
 });
+
+test("chapters of one title keep their order when others were put before and between them", () => {
+  const blocks = parseOutlineBlocks("## 卷\n\n### 楔子\n\n### 夜\n\n### 夜\n\n### 灯\n\n### 夜\n");
+  const titles = ["夜", "夜", "夜"];
+  const files = titles.map((title, at) => ({ fileName: `00${at + 1}-${title}.md`, markerId: `${at + 1}`.repeat(8) }));
+  settleIdsByFiles(blocks, files);
+  const ids = outlineChapters(blocks).flatMap(({ id, title }) => (title === "夜" ? id : []));
+  expect(ids).toEqual(files.map(({ markerId }) => markerId));
+});

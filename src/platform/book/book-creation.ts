@@ -39,7 +39,7 @@ export async function createProjectFiles(
   await fs.mkdir(joinPath(root, CHAPTERS_DIR));
   await fs.mkdir(joinPath(root, MATERIALS_DIR));
   const placed = [...texts].map(([path, text]) => ({ path: bookPath({ fs, root }, path), text }));
-  await writeNewFiles(fs, placed);
+  await writeNewFiles(fs, placed, { unseen: true });
   await fs.writeFile(joinPath(root, PROJECT_META_FILE), serializeProjectMeta(defaultProjectMeta(title)));
 }
 

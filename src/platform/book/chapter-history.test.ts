@@ -97,6 +97,20 @@ test("a text is kept again when it comes back, but not twice in a row, nor when 
   expect(await saveChapterSnapshot(fs, "书", { key: "Old_id-1", raw: "甲" })).toBeUndefined();
 });
 
+test("who saves after every sentence still has the scene that he wrote over half an hour ago", async () => {
+  const fs = new MemoryFileStore();
+  const start = Date.UTC(2031, 2, 1, 12);
+  const texts = ["旧的一场戏。", "新的一场戏。"];
+  for (let n = 1; n <= 30; n++) texts.push(`${texts.at(-1)}第${n}句。`);
+  texts.push("新的一场戏。");
+  for (const [at, raw] of texts.slice(0, -1).entries()) {
+    await saveChapterSnapshot(fs, "书", { key: "i1", raw, next: texts[at + 1], now: start + at * 60_000 });
+  }
+  const versions = await listChapterSnapshots(fs, "书", "i1");
+  const kept = await Promise.all(versions.map(({ id }) => readChapterSnapshot(fs, "书", "i1", id)));
+  expect(kept.map((text) => texts.indexOf(text))).toEqual([31, 30, 20, 10, 0]);
+});
+
 test("versions of many chapters are the same as if each had been saved alone, even when the device fails the first write", async () => {
   const now = new Date(2031, 2, 31, 12).getTime();
   const requests = Array.from({ length: 50 }, (_, at) => {

@@ -33,6 +33,8 @@ export interface SnapshotRequest {
   /** The chapter file as it stands, id marker included. */
   raw: string;
   reason?: SnapshotReason;
+  /** What the author has made of it. Left out, the text counts as given up. */
+  next?: string;
   /** Epoch milliseconds, when not the current time. */
   now?: number;
 }
@@ -40,6 +42,12 @@ export interface SnapshotRequest {
 export const SNAPSHOT_KEEP_NEWEST = 10;
 /** Beyond the newest, how many older days keep their last version. */
 export const SNAPSHOT_KEEP_DAYS = 7;
+
+/**
+ * Whoever saves every few sentences would soon have ten versions of the last quarter of an hour, and none from before the
+ * change that he regrets. While he only adds, all of the old text is in the new one, and a version now and then will do.
+ */
+const ADDING_MS = 10 * 60_000;
 
 const SNAPSHOT_NAME_RE = /^(\d{13})-([0-9a-f]{16})-([a-z]{1,16})-(\d{1,10})\.md$/;
 
@@ -150,11 +158,13 @@ interface SnapshotChange {
 
 /** `existing` are the chapter's versions, newest first. */
 function planSnapshot(
-  { key, raw, reason = "save", now = Date.now() }: SnapshotRequest,
+  { key, raw, reason = "save", next, now = Date.now() }: SnapshotRequest,
   existing: readonly ChapterSnapshot[],
 ): SnapshotChange | undefined {
   const hash = snapshotDigest(raw);
-  if (existing[0]?.hash === hash) return undefined;
+  const [newest] = existing;
+  if (newest?.hash === hash) return undefined;
+  if (newest && next !== undefined && Math.abs(now - newest.at) < ADDING_MS && isAddition(raw, next)) return undefined;
 
   const words = countWords(stripChapterIdMarker(raw));
   const taken = new Set(existing.map(({ id }) => id));
@@ -168,6 +178,13 @@ function planSnapshot(
   return { saved, outdated: existing.filter((snapshot) => !retained.has(snapshot)) };
 }
 
+/** One piece was put in, and nothing taken out. */
+function isAddition(before: string, after: string): boolean {
+  let start = 0;
+  while (start < before.length && before[start] === after[start]) start++;
+  return after.length >= before.length && after.endsWith(before.slice(start));
+}
+
 async function deleteSnapshots(fs: FileStore, root: string, snapshots: readonly ChapterSnapshot[]): Promise<void> {
   await Promise.allSettled(snapshots.map(({ dirKey, id }) => fs.delete(joinPath(snapshotDir(root, dirKey), id))));
 }
@@ -175,13 +192,13 @@ async function deleteSnapshots(fs: FileStore, root: string, snapshots: readonly 
 /** For fewer chapters, a look at all histories takes longer than one at each. */
 const MANY_CHAPTERS = 32;
 
-/** The same before the texts of many chapters are replaced, with a few calls to a store that can list and write many files. */
+/** The same before the texts of many chapters are replaced, with fewer calls to a store that can list all versions at once. */
 export async function saveChapterSnapshotsSafe(
   fs: FileStore,
   root: string,
   requests: readonly SnapshotRequest[],
 ): Promise<void> {
-  if (requests.length > MANY_CHAPTERS && fs.writeTextMany) {
+  if (requests.length > MANY_CHAPTERS && fs.listTree) {
     try {
       return await saveManySnapshots(fs, root, requests.filter(hasVersions));
     } catch {

@@ -354,7 +354,8 @@ function replaceChapterText(
     const storedId = readChapterIdMarker(raw)?.id ?? "";
     const isAnothers = storedId !== id && outlineLookup(book.outline).byId.has(storedId);
     if (oldId ? storedId !== oldId : isAnothers) throw movedMeanwhile(index);
-    await saveChapterSnapshotSafe(fs, root, { key: snapshotKey(storedId, index), raw, reason });
+    const next = reason === "manual" ? text : undefined;
+    await saveChapterSnapshotSafe(fs, root, { key: snapshotKey(storedId, index), raw, reason, next });
     try {
       await fs.writeFile(path, text);
     } finally {

@@ -23,6 +23,8 @@ test.each([
 
 test("a book that froze the program doesn't freeze every start", async () => {
   vi.useFakeTimers();
+  // A window that has died holds no lock.
+  vi.stubGlobal("navigator", {});
   try {
     const { context: ctx, notices } = await createTestContext({ files: { "雨夜/novel.json": "{}" } });
     const start = () => new OpenBook({ ctx, views: { dropMain() {} }, storage: memoryPageStorage() }).reopenLast();
@@ -32,6 +34,25 @@ test("a book that froze the program doesn't freeze every start", async () => {
     vi.advanceTimersByTime(10_000);
     expect(await start()).toBe("雨夜");
   } finally {
+    vi.unstubAllGlobals();
+    vi.useRealTimers();
+  }
+});
+
+test("a second window that starts meanwhile takes the first for no frozen one, unless it is stuck", async () => {
+  vi.useFakeTimers();
+  const held: { name: string }[] = [];
+  const request = async (name: string) => void held.push({ name });
+  vi.stubGlobal("navigator", { locks: { request, query: async () => ({ held }) } });
+  try {
+    const { context: ctx } = await createTestContext({ files: { "雨夜/novel.json": "{}" } });
+    const start = () => new OpenBook({ ctx, views: { dropMain() {} }, storage: memoryPageStorage() }).reopenLast();
+    await writeLastProjectRoot(ctx.adapter.kv, "雨夜");
+    expect([await start(), await start()]).toEqual(["雨夜", "雨夜"]);
+    vi.setSystemTime(Date.now() + 60_000);
+    expect(await start()).toBeUndefined();
+  } finally {
+    vi.unstubAllGlobals();
     vi.useRealTimers();
   }
 });

@@ -11,10 +11,23 @@ import { type DocKind, PROJECT_META_FILE } from "../../platform/project-layout.t
 import { joinPath } from "../../platform/store-paths.ts";
 import { clearLastProjectRoot, readLastProjectRoot, writeLastProjectRoot } from "../bookshelf/known-books.ts";
 
-/** Holds the book that is being opened. A start that finds one knows that the last run never got over it. */
+/** Names the book that is being opened. A start that finds one knows that the last run never got over it. */
 const OPENING_KEY = "novel.openingBook";
 /** By then a book has been read and drawn, on a slow phone too. */
 const OPENED_AFTER_MS = 10_000;
+
+interface Opening {
+  root: string;
+  /** Epoch milliseconds. */
+  since: number;
+}
+
+/** Another window may be at it right now. One that is stuck holds its lock, too, but has had its time. */
+async function isUnderWay({ since }: Opening): Promise<boolean> {
+  if (Date.now() - since > OPENED_AFTER_MS) return false;
+  const locks = await globalThis.navigator?.locks?.query().catch(() => undefined);
+  return locks?.held?.some(({ name }) => name === OPENING_KEY) ?? false;
+}
 
 export interface OpenBookDeps {
   ctx: ProjectContext;
@@ -41,10 +54,10 @@ export class OpenBook {
     const { ctx } = this.#deps;
     const { fs, kv, notify } = ctx.adapter;
     const root = readLastProjectRoot(kv);
-    const isFrozen = kv.get(OPENING_KEY) === root;
+    const opening = kv.get<Opening>(OPENING_KEY);
     await kv.delete(OPENING_KEY);
     if (!root) return undefined;
-    if (isFrozen) {
+    if (opening?.root === root && !(await isUnderWay(opening))) {
       notify.warn(`上次打开《${root}》时墨灯没有响应，这次先停在书架。`);
       return undefined;
     }
@@ -61,11 +74,18 @@ export class OpenBook {
 
   async #noteOpening(root: string): Promise<void> {
     const { kv } = this.#deps.ctx.adapter;
-    await kv.set(OPENING_KEY, root);
+    const opening: Opening = { root, since: Date.now() };
+    await kv.set(OPENING_KEY, opening);
+    let release = () => {};
+    const isOver = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    globalThis.navigator?.locks?.request(OPENING_KEY, { mode: "shared" }, () => isOver).catch(() => {});
     const forget = () => {
       clearTimeout(timer);
       hidden.dispose();
-      if (kv.get(OPENING_KEY) === root) void kv.delete(OPENING_KEY);
+      release();
+      if (kv.get<Opening>(OPENING_KEY)?.since === opening.since) void kv.delete(OPENING_KEY);
     };
     const timer = setTimeout(forget, OPENED_AFTER_MS);
     // A page that still hears of this isn't frozen.
