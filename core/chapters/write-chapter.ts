@@ -139,11 +139,12 @@ async function writeOutlineChapter(
 
   const { chapter, beatsInline } = plan;
   const { index, title } = chapter;
+  const writtenChapters = await writtenChapterIndexes(project);
   const pipeline = createInlineOutputPipeline(ctx, project, chapter, {
     beatsInline,
     ledgerInline: settings.ledgerInline,
     canonInline: settings.canonInlinePatch,
-    writtenChapters: await writtenChapterIndexes(project),
+    writtenChapters,
     recentText: previousText,
     state: await stateAtStart(project, chapter),
   });
@@ -153,7 +154,7 @@ async function writeOutlineChapter(
     label,
     inspiration,
     pipeline,
-    overrides: { persona },
+    overrides: { persona, writtenChapters },
     materialTips: await loadMaterialTips(ctx, project),
   });
   warnOfContextBudget(ctx, prepared);

@@ -44,7 +44,7 @@ async function fixNameDriftEverywhere(
     return undefined;
   }
   const total = affected.reduce((sum, { content }) => sum + countOf(from, content), 0);
-  const question = `将在第 ${chapterNumbers(affected)} 章把「${from}」全部替换为「${to}」（共 ${total} 处）。只改章节正文，不改文件名、大纲与设定；替换后检查中心的旧条目会自动消失。继续？`;
+  const question = `将在第 ${chapterNumbers(affected)} 章把「${from}」全部替换为「${to}」（共 ${total} 处）。只改章节正文和各章提要，不改文件名、大纲与设定；替换后检查中心的旧条目会自动消失。继续？`;
   const options = { level: "warn", modal: true } as const;
   if ((await interaction.confirm(question, [REPLACE, "取消"], options)) !== REPLACE) return undefined;
 

@@ -15,6 +15,7 @@ import { buildOutlineReviewPrompt } from "../../craft/prompts/outline-review.ts"
 import { chapterOneLine } from "../../craft/prompts/outline-volume-context.ts";
 import { isForeshadowOpen } from "../../project/ledgers/foreshadow-ledger.ts";
 import { describeLedgerEntries } from "../../project/ledgers/foreshadow-lines.ts";
+import { toldChapters } from "../../project/ledgers/recap.ts";
 import { serializeOutline } from "../../project/outline/outline-document.ts";
 import { type Outline, type OutlineVolume, outlineChapters } from "../../project/outline/outline-model.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
@@ -25,9 +26,10 @@ const CLUES_MAX_TOKENS = 8000;
 export function outlineReviewRequest(
   ctx: ProjectContext,
   project: Project,
-  outline: Outline,
+  planned: Outline,
   { name, plannedTotal }: { name: string; plannedTotal: number },
 ): Prompt {
+  const outline = withToldChapters(planned, project);
   const total = outlineChapters(outline).length;
   const persona = collectPersonaDocs(project, { includeStyle: false });
   const about = {
@@ -64,6 +66,19 @@ export function outlineReviewRequest(
   const read = excerpt.wholeFrom ? `细看第 ${excerpt.wholeFrom} 章起的内容，前面的` : "各";
   ctx.adapter.notify.info(`大纲太长，AI 一次读不完：这次${name}${read}卷只看走向和章名。`);
   return buildOutlineReviewPrompt({ ...short, outlineText: excerpt.text });
+}
+
+/** Imported chapters were never planned. By their titles alone a model would take them for holes in the outline. */
+function withToldChapters(outline: Outline, project: Project): Outline {
+  const told = new Map(toldChapters(project).map(({ index, summary }) => [index, summary]));
+  const volumes = outline.volumes.map((volume) => ({
+    ...volume,
+    chapters: volume.chapters.map((chapter) => {
+      const isPlanned = chapter.summary.trim() !== "" || (chapter.purpose ?? "").trim() !== "";
+      return isPlanned ? chapter : { ...chapter, summary: told.get(chapter.index) ?? "" };
+    }),
+  }));
+  return { ...outline, volumes };
 }
 
 /** `wholeFrom` is the first chapter behind which nothing is shortened; absent when the last volume already is. */

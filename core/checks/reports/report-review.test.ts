@@ -5,6 +5,7 @@ import {
   OUTLINE_REVIEW_REPLY,
   SYNOPSIS_REVIEW_REPLY,
 } from "../../../testing/reply-samples/report-samples.ts";
+import { BOOK } from "../../../testing/written-book.ts";
 import { type HostCommands, registerHostCommands } from "../../ai/host-registry.ts";
 import { contractReview } from "./contract-review.ts";
 import { copyBookReport } from "./copy-report.ts";
@@ -47,6 +48,19 @@ test("what the model says around a report doesn't get into it", async () => {
   const book = await openBookAtWork({ replies: [reply], answers: ["accept"] });
   await contractReview(book.context, idle, { contractScope: "opening" });
   expect(book.read("contract-review.md")).toBe(`# 签约评估报告\n\n${CONTRACT_REPLY}`);
+});
+
+test("imported chapters are judged by what happens in them", async () => {
+  const outline = BOOK["outline.md"].replace("城门落锁。\n", "");
+  const timeline = "## 落锁\n- 章：2\n- 事件：守军关了城门\n";
+  const book = await openBookAtWork({
+    files: { "outline.md": outline, "timeline.md": timeline, "recap.md": undefined },
+    replies: [OUTLINE_REVIEW_REPLY],
+    answers: ["accept"],
+  });
+  await outlineReview(book.context, idle);
+  expect(book.requests[0]?.body.messages[1].content).toContain("### 第2章 追兵\n\n守军关了城门\n");
+  expect(book.read("outline.md")).toBe(outline);
 });
 
 test.each([

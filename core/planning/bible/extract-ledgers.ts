@@ -130,6 +130,8 @@ interface ChapterLedger extends Pick<ExtractionFlowOptions, "label" | "successMe
   count(text: string): number;
   /** Those that its entries name. */
   chapters(text: string): (number | null | undefined)[];
+  /** For entries of which two may have one name: how a new one is headed beside those that are there. */
+  headings?(text: string): (heading: string, section: string) => string;
   /** What new chapters tell of entries that are there. */
   amend?(text: string, reported: string): string;
   validate(text: string): string[];
@@ -175,12 +177,22 @@ function extractTimeline(ctx: ProjectContext, project: Project): Promise<boolean
     name: "故事内时间线",
     count: (text) => parseTimeline(text).length,
     chapters: (text) => parseTimeline(text).map(({ chapter }) => chapter),
+    headings: distinctEvents,
     validate: validateTimeline,
     emptyReason: "没有解析出任何事件",
     refusal: (reason, path) => `生成的时间线不合规（${reason}），原始输出已存为 ${path}，时间线未更新。`,
     rawOriginal: true,
     successMessage: "故事内时间线已生成。",
   });
+}
+
+/** A long book has more than one 决战. */
+function distinctEvents(text: string): (heading: string, section: string) => string {
+  const chapters = new Map(parseTimeline(text).map(({ title, chapter }) => [nameKey(title), chapter]));
+  return (heading, section) => {
+    const [older, chapter] = [chapters.get(nameKey(heading)), parseTimeline(section)[0]?.chapter];
+    return older && chapter && older !== chapter ? `${heading}（第${chapter}章）` : heading;
+  };
 }
 
 async function extractFromChapters(ctx: ProjectContext, project: Project, ledger: ChapterLedger): Promise<boolean> {
@@ -272,9 +284,10 @@ function addEntries(ledger: ChapterLedger, chapters: ExtractionInput, current: s
       const added = normalize(reply);
       // Alone, so that the gate finds no ledger in it and keeps it.
       if (count(added) === 0 && !isNoChangeSection(added)) return added;
+      const headingOf = ledger.headings?.(now) ?? ((heading: string) => heading);
       const entries = sectionSpans(added).map((section): [string, CanonSectionOp] => {
-        const { heading } = section;
-        return [nameKey(heading), { op: "add", name: heading, body: sectionBody(added, section) }];
+        const name = headingOf(section.heading, added.slice(section.start, section.end));
+        return [nameKey(name), { op: "add", name, body: sectionBody(added, section) }];
       });
       return mergeCanonSections(amend(now, added), [...new Map(entries).values()], { isLedger: true });
     },

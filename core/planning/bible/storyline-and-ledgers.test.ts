@@ -177,14 +177,15 @@ describe("ledgers out of the chapters", () => {
       .map((text, i) => text.replace("## 事", `## 旧${i}事`))
       .join("\n");
     const book = await openBook({ files: { ...chapters, "timeline.md": known }, answers: ["accept", "accept"] });
-    book.provider.answer([`好的：\n\n${event(9)}`, "好的。"]);
+    const another = event(10).replace("## 事10", "## 旧3事3");
+    book.provider.answer([`好的：\n\n${event(9)}\n${another}`, "好的。"]);
     await extractLedger(book.context, { ledgerTargets: ["timeline"] });
     expect(request(book).length).toBeLessThan(40_000);
     expect(request(book)).toContain("## 旧299事");
     expect(request(book)).not.toContain("## 旧0事");
     const text = book.read("timeline.md") ?? "";
     expect(text.startsWith(known)).toBe(true);
-    expect(text.slice(known.length)).toMatch(/^\n## 事9\n- 章：9\n/);
+    expect(text.slice(known.length)).toMatch(/^\n## 事9\n- 章：9\n[\s\S]*\n## 旧3事3（第10章）\n- 章：10\n/);
     expect(book.told()[0]).toMatch(/^故事内时间线已记到第 15 章。/);
 
     await extractLedger(book.context, { ledgerTargets: ["timeline"] });

@@ -10,6 +10,7 @@ import { CANON_CHAPTERS_MAX_TOKENS, fitChaptersToBudget, listWrittenChapters } f
 const TOLD_MAX_TOKENS = 6000;
 /** There is a request for each card. */
 const PERSON_MAX_TOKENS = 8000;
+const PERSON_TOLD_MAX_TOKENS = 1500;
 
 /** Of the whole book, or of the chapters in which a person occurs under one of his names; "" when there are none. */
 type WrittenStory = (names?: readonly string[]) => string;
@@ -26,7 +27,7 @@ export async function readWrittenStory(project: Project): Promise<WrittenStory> 
       "newestFirst",
     );
     const isWhole = kept.length === written.length;
-    const told = names || isWhole ? "" : tellStory(project, written);
+    const told = isWhole ? "" : tellStory(project, written, names);
     return [
       "## 已经写成的正文",
       isWhole
@@ -40,9 +41,12 @@ export async function readWrittenStory(project: Project): Promise<WrittenStory> 
   };
 }
 
-function tellStory(project: Project, written: readonly ChapterFile[]): string {
+/** How a person ends may stand in none of the chapters that come along. */
+function tellStory(project: Project, written: readonly ChapterFile[], names?: readonly string[]): string {
   const told = toldChapters(project, new Set(written.map(({ index }) => index)));
-  return formatRecapLines(spreadOut(told, TOLD_MAX_TOKENS, recapEntryTokens));
+  if (!names) return formatRecapLines(spreadOut(told, TOLD_MAX_TOKENS, recapEntryTokens));
+  const his = told.filter(({ summary }) => names.some((name) => summary.includes(name)));
+  return formatRecapLines(spreadOut(his, PERSON_TOLD_MAX_TOKENS, recapEntryTokens));
 }
 
 /** From the first to the last, as many as there is about room for: what a book begins with changes on the way. */
