@@ -3,7 +3,7 @@
 import { withoutFenceLines } from "../text/code-fence.ts";
 import { splitLines } from "../text/lines.ts";
 import { trimEndOf } from "../text/trim-end.ts";
-import { labelledListLines, replyLines, splitSemicolons, withoutBlanks } from "./topic/reply-reading.ts";
+import { labelledListLines, linesWithoutBold, splitSemicolons, withoutBlanks } from "./topic/reply-reading.ts";
 
 export interface StoryEngine {
   /** Tells the candidates of one round apart. */
@@ -150,7 +150,7 @@ export function parseStoryEngines(reply: string): StoryEngineParse {
 
 function parseStoryEngineBlock(block: string, index: number): StoryEngine {
   const fields = new Map<EngineField, string>();
-  for (const { label, value } of labelledListLines(replyLines(block))) {
+  for (const { label, value } of labelledListLines(linesWithoutBold(block))) {
     const field = ENGINE_FIELD_ALIASES.get(withoutBlanks(label));
     if (field && value) fields.set(field, value);
   }

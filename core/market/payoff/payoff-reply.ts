@@ -4,8 +4,8 @@ import { splitLines } from "../../text/lines.ts";
 import {
   findLabelValue,
   labelledListLines,
+  linesWithoutBold,
   nestedReplySection,
-  replyLines,
   stripReplyFence,
 } from "../topic/reply-reading.ts";
 
@@ -37,7 +37,7 @@ const PRIORITIES_MAX = 3;
 
 export function parsePayoffReview(reply: string): PayoffReview {
   const raw = stripReplyFence(reply);
-  const lines = replyLines(raw);
+  const lines = linesWithoutBold(raw);
   const items = payoffItems(lines);
   const verdict = payoffVerdict(lines);
   const count = (status: PayoffStatus) => items.filter((item) => item.status === status).length;

@@ -24,6 +24,7 @@ import {
 } from "../../project/review/teardown-report.ts";
 import { chapterNumberIn, ensureTitleHeading } from "../../project/review/teardown-text.ts";
 import { tidyReply } from "../../text/generated-document.ts";
+import { splitLines } from "../../text/lines.ts";
 import { estimateTokens, headByTokens } from "../../text/token-budget.ts";
 import {
   type BenchmarkBook,
@@ -83,7 +84,9 @@ async function undecidedReport(
 ): Promise<GeneratedReport | undefined> {
   const text = await readUndecidedText(ctx, LABEL);
   const report = parseTeardownReport(text);
-  if (!report || !text.includes(`《${name}》`)) return undefined;
+  // Further down, a report may well compare its book with this one.
+  const [title = ""] = splitLines(text.trimStart());
+  if (!report || !title.includes(`《${name}》`)) return undefined;
   const read = report.chapterNotes.map(({ title }) => (chapterNumberIn(title) ?? 0) - 1);
   const kept = picks.filter(({ index }) => read.includes(index));
   if (new Set(read).size !== kept.length) return undefined;

@@ -156,7 +156,7 @@ test("an accepted report that can't be written is still there for the author, wh
   expect(device.store.text(REPORT)).toContain("## 总体结论");
 
   // Another book's report is none of this one.
-  await device.store.writeFile(copy, "# 拆书报告：《青灯》\n\n## 总体结论\n- 总评：好。");
+  await device.store.writeFile(copy, "# 拆书报告：《青灯》\n\n## 总体结论\n- 总评：比《夜航》好。");
   provider.answer([TEARDOWN_REPLY]);
   device.author.expect(choose("夜航"), choose("重新拆解"), choose("开始拆书"), "reject");
   await commandTeardownBook(device.context, () => false);

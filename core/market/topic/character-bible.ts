@@ -9,8 +9,8 @@ import {
   type LabelledValue,
   labelledLine,
   labelledListLines,
+  linesWithoutBold,
   listItem,
-  replyLines,
   replySection,
   splitSemicolons,
   stripReplyFence,
@@ -60,7 +60,7 @@ export interface CharacterBible {
 
 export function parseCharacterBible(reply: string): CharacterBible {
   const raw = stripReplyFence(reply);
-  const lines = replyLines(raw);
+  const lines = linesWithoutBold(raw);
   const protagonist = personPairs(replySection(lines, "主角"));
   const antagonist = personPairs(replySection(lines, "对手"));
   const bible = {

@@ -1,6 +1,6 @@
 /** An editor compares the story engines of one round and says in which order he would take them. He only advises. */
 
-import { headingIndex, narrowDigits, replyLines, splitSemicolons, stripReplyFence } from "./reply-reading.ts";
+import { headingIndex, linesWithoutBold, narrowDigits, splitSemicolons, stripReplyFence } from "./reply-reading.ts";
 
 export interface CandidateNote {
   /** Number of the candidate. */
@@ -25,7 +25,7 @@ export interface EditorReview {
 /** `indexes` are the numbers of the candidates that the editor was shown. */
 export function parseEditorRanking(reply: string, indexes: readonly number[]): EditorReview {
   const raw = stripReplyFence(reply);
-  const lines = replyLines(narrowDigits(raw)).map((line) => line.trim());
+  const lines = linesWithoutBold(narrowDigits(raw)).map((line) => line.trim());
   const ranked = editorRanking(lines, indexes);
   const parsed = ranked.length >= 2;
   const others = indexes.filter((index) => !ranked.includes(index)).sort((a, b) => a - b);

@@ -5,7 +5,7 @@
 
 import { splitLines } from "../../text/lines.ts";
 import type { StoryEngine } from "../story-engine.ts";
-import { labelledListLines, leadingVerdict, replyLines, replyListItems, replySection } from "./reply-reading.ts";
+import { labelledListLines, leadingVerdict, linesWithoutBold, replyListItems, replySection } from "./reply-reading.ts";
 import { engineLeakText, findLeakedTitle } from "./text-likeness.ts";
 
 export type Light = "red" | "yellow" | "green";
@@ -128,7 +128,7 @@ const ITEMS_MIN = 4;
 
 export function parseGreenlightDoctor(reply: string): GreenlightReview {
   const raw = reply.trim();
-  const lines = replyLines(raw);
+  const lines = linesWithoutBold(raw);
   const conclusion = replySection(lines, "结论").replace(/^[-*]\s*/, "");
   const items = labelledListLines(splitLines(replySection(lines, "逐项"))).flatMap(({ label, value }) =>
     label && value ? { label, status: itemStatus(value), reason: itemReason(value) } : [],

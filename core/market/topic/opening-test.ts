@@ -4,7 +4,7 @@ import {
   firstReplyLine,
   labelledValue,
   leadingVerdict,
-  replyLines,
+  linesWithoutBold,
   replySection,
   stripReplyFence,
 } from "./reply-reading.ts";
@@ -36,7 +36,7 @@ const PART_HEADING_RE = /^#{2,4}\s*(?:第\s*([123])\s*章|三章整体)$/;
 
 export function parseOpeningPlan(reply: string): OpeningPlan {
   const raw = stripReplyFence(reply);
-  const lines = replyLines(raw);
+  const lines = linesWithoutBold(raw);
   const headings = lines.map((line) => PART_HEADING_RE.exec(line.trim()));
   const chapters = CHAPTERS.flatMap((index): OpeningChapter[] => {
     const start = headings.findIndex((heading) => heading?.[1] === String(index));
@@ -80,7 +80,7 @@ export interface ReaderSimulation {
 
 export function parseReaderSimulation(reply: string): ReaderSimulation {
   const raw = stripReplyFence(reply);
-  const lines = replyLines(raw);
+  const lines = linesWithoutBold(raw);
   const answer = (title: string) => {
     const section = replySection(lines, title);
     return labelledValue(section, title) || section;

@@ -6,8 +6,8 @@ import { RED_TEAM_VERDICTS, type RedTeamIssue, type RedTeamVerdict, readRedTeamI
 import {
   firstReplyLine,
   headingIndex,
+  linesWithoutBold,
   nestedReplySection,
-  replyLines,
   replyListItems,
   replySection,
   stripReplyFence,
@@ -32,7 +32,7 @@ export interface PackRedTeam {
 
 export function parsePackRedTeam(reply: string): PackRedTeam {
   const raw = stripReplyFence(reply);
-  const lines = replyLines(raw);
+  const lines = linesWithoutBold(raw);
   const issues = packIssues(nestedReplySection(lines, "问题"));
   return {
     verdict: packVerdict(firstReplyLine(replySection(lines, "结论"))),
@@ -111,7 +111,7 @@ const CHANGE_NOTES_RE = /^#{1,4}\s*(?:修改说明|改动说明|修订说明)$/;
 
 /** The notes on the changes come last, so a reply without them may have broken off anywhere. */
 export function hasChangeNotes(reply: string): boolean {
-  return changeNotesAt(replyLines(reply)) >= 0;
+  return changeNotesAt(linesWithoutBold(reply)) >= 0;
 }
 
 function changeNotesAt(lines: readonly string[]): number {
@@ -120,7 +120,7 @@ function changeNotesAt(lines: readonly string[]): number {
 
 export function parsePackRevision(reply: string): PackRevision {
   const raw = stripReplyFence(reply);
-  const lines = replyLines(raw);
+  const lines = linesWithoutBold(raw);
   const notesAt = changeNotesAt(lines);
   const packEnd = notesAt < 0 ? lines.length : notesAt;
   const bibleAt = headingIndex(lines, ["人物圣经"]);

@@ -14,8 +14,8 @@ import {
   labelledLine,
   labelledListLines,
   leadingVerdict,
+  linesWithoutBold,
   nestedReplySection,
-  replyLines,
   replyListItems,
   replySection,
   stripReplyFence,
@@ -73,7 +73,7 @@ export interface PremiseRedTeam {
 
 export function parsePremiseRedTeam(reply: string): PremiseRedTeam {
   const raw = stripReplyFence(reply);
-  const lines = replyLines(raw);
+  const lines = linesWithoutBold(raw);
   const scores = rubricScores(replySection(lines, "评分"));
   const conclusion = premiseVerdict(firstReplyLine(replySection(lines, "结论")));
   const issues = readRedTeamIssues(nestedReplySection(lines, "问题与改法"));
@@ -167,7 +167,7 @@ export const FILLED_FIELDS_MIN = 7;
 
 export function parsePremiseRevision(reply: string): PremiseRevision {
   const raw = stripReplyFence(reply);
-  const lines = replyLines(raw);
+  const lines = linesWithoutBold(raw);
   const text = keepPremiseSections(splitLines(raw));
   return {
     text,

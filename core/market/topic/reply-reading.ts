@@ -25,7 +25,7 @@ export function stripReplyFence(reply: string): string {
   return (text.endsWith(FENCE) ? text.slice(0, -FENCE.length) : text).trim();
 }
 
-export function replyLines(reply: string): string[] {
+export function linesWithoutBold(reply: string): string[] {
   return splitLines(reply.replaceAll("**", ""));
 }
 

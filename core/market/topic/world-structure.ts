@@ -8,9 +8,9 @@ import {
   findLabelValue,
   type LabelledValue,
   labelledListLines,
+  linesWithoutBold,
   listItem,
   nestedReplySection,
-  replyLines,
   replySection,
   splitSemicolons,
   stripReplyFence,
@@ -40,7 +40,7 @@ export interface WorldStructure {
 
 export function parseWorldStructure(reply: string): WorldStructure {
   const raw = stripReplyFence(reply);
-  const lines = replyLines(raw);
+  const lines = linesWithoutBold(raw);
   const worldRules = splitLines(replySection(lines, "世界规则")).flatMap(parseWorldRule);
   const structure = parseStructureFields(replySection(lines, "结构处方"));
   const first12Beats = parseBeatLines(nestedReplySection(lines, "前 12 章节拍"));
