@@ -128,10 +128,48 @@ test("a moved folder is always at one of its places, whole", () =>
     },
   ));
 
-test("a save costs two calls of the device", async () => {
+test.each(STORAGES)("files that move together are always at one of their places, whole: %s", (_, settings) =>
+  withMishaps(
+    { "书/a.md": "甲", "书/b.md": "乙", "书/b.md~new": "更早", "书/c.md~new": "丙" },
+    settings,
+    (store) => store.moveFiles(["a", "b", "c"].map((name) => ({ from: `书/${name}.md`, to: `书/回收/${name}.md` }))),
+    async (store, outcome) => {
+      for (const [name, text] of Object.entries({ a: "甲", b: "乙", c: "丙" })) {
+        const texts = await store.readTextMany([`书/${name}.md`, `书/回收/${name}.md`]);
+        expect(texts).toEqual(outcome === "done" ? [undefined, text] : expect.arrayContaining([text, undefined]));
+      }
+    },
+  ),
+);
+
+test("no file that moves takes the place of one whose name the phone can't tell from its own", async () => {
+  const phone = phoneWith({ "a.md": "甲", "b.md": "乙", "C.md": "丙" }, { ignoresCase: true });
+  const store = openStore(phone);
+  const before = phone.snapshot();
+  await expect(store.moveFiles([{ from: "a.md", to: "c.md" }])).rejects.toThrow("「c.md」已存在");
+  const onOnePlace = ["a.md", "b.md"].map((from, at) => ({ from, to: ["d.md", "D.md"][at] ?? "" }));
+  await expect(store.moveFiles(onOnePlace)).rejects.toThrow("「D.md」已存在");
+  expect(phone.snapshot()).toEqual(before);
+  await store.moveFiles([{ from: "C.md", to: "c.md" }]);
+  expect(phone.snapshot()["quillery/c.md"]).toBe("丙");
+});
+
+test("the few names that are asked for spare the look at each file of a long folder", async () => {
+  const names = Array.from({ length: 300 }, (_, at) => `${String(at + 1).padStart(3, "0")}-夜.md`);
+  const phone = phoneWith(Object.fromEntries(names.map((name) => [`书/chapters/${name}`, "正文"])));
+  const store = openStore(phone);
+  const [all, few] = [await store.readDir("书/chapters"), await store.readDir("书/chapters", ["123-", "0123-"])];
+  expect(few).toEqual(all.filter(({ name }) => name === "123-夜.md"));
+  expect(phone.calls.map(({ name }) => name)).toEqual(["files.readdir", "directories.list", "files.stat"]);
+});
+
+test("a save costs two calls of the device, a file that nobody sees yet one", async () => {
   const phone = phoneWith({ "书/chapters/001-开端.md": "旧" });
-  await openStore(phone).writeFile("书/chapters/001-开端.md", "新");
+  const store = openStore(phone);
+  await store.writeFile("书/chapters/001-开端.md", "新");
   expect(phone.calls.map(({ name }) => name)).toEqual(["files.writeFile", "files.rename"]);
+  await store.writeUnseenFile("新书/chapters/001-开端.md", "新");
+  expect(phone.calls.length).toBe(3);
 });
 
 test("a book that the system has locked is neither gone nor a free place", async () => {

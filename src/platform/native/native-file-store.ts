@@ -186,7 +186,7 @@ export class NativeFileStore implements FileStore {
           group.map(async ({ source, target }) => {
             if (!present.has(source)) await this.#finishWrite(source);
             // What an interrupted write left would stand for the file that is gone.
-            else if (present.has(source + READY_SUFFIX)) await this.#discardLeftovers(source);
+            else if (present.has(source + READY_SUFFIX)) await this.#device.files.deleteFile(on(source + READY_SUFFIX));
             await this.#rename(source, target);
           }),
         );

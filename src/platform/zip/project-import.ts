@@ -42,8 +42,13 @@ interface ImportedFile {
   entry: ZipReadEntry;
 }
 
-/** After a failure nothing of it stays. */
-export async function importProjectZip(fs: FileStore, zip: ZipSource, target: string): Promise<ImportResult> {
+/** After a failure nothing of it stays. What `onWritten` throws ends the import. */
+export async function importProjectZip(
+  fs: FileStore,
+  zip: ZipSource,
+  target: string,
+  onWritten: (files: number, ofAll: number) => void = () => {},
+): Promise<ImportResult> {
   const notes = new Set<string>();
   const files = withoutCollisions(selectFiles(await readZip(zip), notes), notes);
   if (files.length === 0) throw new Error("zip 里没有可导入的文件。");
@@ -59,7 +64,7 @@ export async function importProjectZip(fs: FileStore, zip: ZipSource, target: st
     return portion.map(({ path }, at) => ({ path: joinPath(target, path), text: decodeTextBytes(data[at] as Bytes) }));
   };
   try {
-    await writeSideBySide(fs, inPortions(others), unpack);
+    await writeSideBySide(fs, inPortions(others), unpack, (written) => onWritten(written, files.length));
     await settleImportedRestructure(
       { fs, root: target },
       others.map(({ path }) => path),
@@ -77,16 +82,20 @@ async function writeSideBySide(
   fs: FileStore,
   portions: Iterable<readonly ImportedFile[]>,
   unpack: (portion: readonly ImportedFile[]) => Promise<TextFile[]>,
+  onWritten: (files: number) => void,
 ): Promise<void> {
   let last = Promise.resolve();
+  let written = 0;
   try {
     for (const portion of portions) {
       const texts = await unpack(portion);
       const before = last;
-      last = writeNewFiles(fs, texts);
+      last = writeNewFiles(fs, texts, { unseen: true });
       // Its failure is told below, where it is waited for.
       last.catch(() => {});
       await before;
+      onWritten(written);
+      written += portion.length;
     }
   } finally {
     await last;
