@@ -14,11 +14,17 @@ const NOTES_SHOWN = 3;
 export async function importZipBackup(deps: HomeDeps, file: File): Promise<string | undefined> {
   const { ctx, interaction, toasts } = deps;
   const { fs } = ctx.adapter;
+  let isCancelled = false;
   try {
     await ensureImportSpace(file);
-    const made = await interaction.withProgress({ title: `正在导入「${file.name}」…` }, () =>
-      makeBook(ctx.adapter, file.name.replace(/\.zip$/i, ""), async (folder) =>
-        importProjectZip(fs, zipFile(file), folder),
+    const card = { title: `正在导入「${file.name}」…`, cancellable: true };
+    const made = await interaction.withProgress(card, (progress, signal) =>
+      makeBook(ctx.adapter, file.name.replace(/\.zip$/i, ""), (folder) =>
+        importProjectZip(fs, zipFile(file), folder, (files, ofAll) => {
+          isCancelled = signal.aborted;
+          signal.throwIfAborted();
+          progress.report(`已写入 ${files}/${ofAll} 个文件`);
+        }),
       ),
     );
     if (!made) {
@@ -33,6 +39,10 @@ export async function importZipBackup(deps: HomeDeps, file: File): Promise<strin
     }
     return made.root;
   } catch (error) {
+    if (isCancelled) {
+      toasts.info("已取消导入，没有留下任何文件。");
+      return undefined;
+    }
     // A damaged file says so in its own words. Whatever comes without any is the device's trouble.
     toasts.error(failureText(error, "导入没有完成：这台设备没能存下全部文件。请腾出空间后重试。"));
     return undefined;
