@@ -253,6 +253,19 @@ test("a folder becomes a book only when all of it is there", async () => {
   await importProjectZip(store, zipBytes(buildZip(files)), "新");
 });
 
+test("an import that the author stops leaves nothing", async () => {
+  const store = new MemoryFileStore();
+  const zip = buildZip([META, ...Array.from({ length: 600 }, (_, at) => ({ name: `chapters/${at}.md`, data: "文" }))]);
+  const told: string[] = [];
+  const stopped = importProjectZip(store, zipBytes(zip), "书", (files, ofAll) => {
+    told.push(`${files}/${ofAll}`);
+    if (files > 0) throw new Error("停");
+  });
+  await expect(stopped).rejects.toThrow("停");
+  expect(told).toEqual(["0/601", "512/601"]);
+  expect(store.snapshot()).toEqual({});
+});
+
 test("many small files are written at once, but only few large ones", async () => {
   const store = new MemoryFileStore();
   const sizes = [...Array<number>(40).fill(10), 3 * 2 ** 20, 3 * 2 ** 20, 9 * 2 ** 20];
