@@ -52,8 +52,8 @@ async function longestSlice(work: () => Promise<unknown>): Promise<number> {
 const leaksFirst: Row = {
   id: "leaks-first",
   title: "knowledge leak check, first run",
-  // No growth: a later chapter is held against more that somebody doesn't know yet.
   bound: 1000,
+  growth: "linear",
   prepare(chapters) {
     const { openBook, ledger, texts } = leakInput(chapters);
     const slices: number[] = [];

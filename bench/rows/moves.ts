@@ -38,9 +38,6 @@ async function zipOf(run: (sink: (chunks: readonly Bytes[]) => void) => Promise<
   return new Blob(parts, { type: "application/zip" });
 }
 
-/** 34,000 files of 300 MB in all. */
-const ALL_VERSIONS = { title: "the same with all versions that are kept", versions: VERSIONS };
-
 interface StoredBook extends Pick<Row, "id" | "title" | "bound"> {
   versions: number;
   begin(device: Device): Work | Promise<Work>;
@@ -76,12 +73,14 @@ async function importZip(device: Device): Promise<Work> {
   return { run, reset, findings: async () => [await peakMemory(device, zip.size, run)] };
 }
 
+const ONE_VERSION = { title: "the same with one version of each chapter", bound: 2000, versions: 1 };
+
 const backups = [
-  withVersions({ id: "back-up", title: "back up to a zip", bound: 2000, versions: 1, begin: backUp }),
-  // The browser's database takes two seconds to hand out these texts, and five to take them in.
-  withVersions({ id: "back-up-all", ...ALL_VERSIONS, bound: 6000, begin: backUp }),
-  withVersions({ id: "import-zip", title: "import that zip", bound: 2000, versions: 1, begin: importZip }),
-  withVersions({ id: "import-zip-all", ...ALL_VERSIONS, bound: 9000, begin: importZip }),
+  // 34,000 files of 300 MB. The browser's database alone takes two seconds to hand them out, and five to take them in.
+  withVersions({ id: "back-up", title: "back up to a zip", bound: 2000, versions: VERSIONS, begin: backUp }),
+  withVersions({ id: "back-up-one", ...ONE_VERSION, begin: backUp }),
+  withVersions({ id: "import-zip", title: "import that zip", bound: 2000, versions: VERSIONS, begin: importZip }),
+  withVersions({ id: "import-zip-one", ...ONE_VERSION, begin: importZip }),
 ];
 
 /** However long the book is. */

@@ -8,8 +8,8 @@ import type { Row } from "../row.ts";
 const afterFix: Row = {
   id: "proofread",
   title: "proofread the book again after one chapter was fixed",
-  // Most of it lists the chapters; how that grows is measured there.
   bound: 100,
+  growth: "linear",
   async prepare(chapters) {
     const { project } = await openLongBook({ chapters });
     let fixes = 0;

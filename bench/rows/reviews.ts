@@ -82,7 +82,7 @@ const nameCheck: Row = {
 const nameReplaced: Row = {
   id: "name-replaced",
   title: "the notes on names after one was replaced in all chapters",
-  bound: 500,
+  bound: 300,
   growth: "linear",
   async prepare(chapters) {
     const { project, calls } = await openLongBook({ chapters });

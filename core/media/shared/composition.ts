@@ -12,11 +12,6 @@ export function isComposing(): boolean {
   return composingIn?.isConnected === true;
 }
 
-/** The key belongs to the input method, as Enter that confirms a word. Some browsers tell of it after the composition's end. */
-export function isForInputMethod({ isComposing, keyCode }: KeyboardEvent): boolean {
-  return isComposing || keyCode === 229;
-}
-
 /** Acts now or, while the author composes, as soon as he has finished. */
 export function afterComposition(subject: unknown, act: () => void): void {
   waiting.delete(subject);

@@ -113,7 +113,9 @@ export function findKnowledgeLeaks({ index, content }: ChapterText, people: read
     const present = names.filter(isMentioned);
     let naming: Sentence[] | undefined;
     for (const { person, fact, keywords, from, until = Number.POSITIVE_INFINITY } of spans) {
-      if (index < from || index >= until) continue;
+      // They stand in the order in which he was found not to know them.
+      if (index < from) break;
+      if (index >= until) continue;
       // Nearly always none: a list for each would keep the browser busy clearing up.
       if (!keywords.some(isMentioned)) continue;
       const mentioned = keywords.filter(isMentioned);

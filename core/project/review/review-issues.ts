@@ -133,8 +133,14 @@ export function upsertReviewChapter(
   { index, title, id }: Omit<ReviewChapter, "issues">,
   issues: readonly ReviewIssue[],
 ): ReviewChapter[] {
-  const old = findReviewChapter(chapters, { index, id });
+  const isOwn = (entry: ReviewChapter) => isEntryOf(entry, { index, id });
+  const at = chapters.findIndex(isOwn);
+  const old = chapters[at];
   const chapter = { index, title, id, ...(old?.notes && { notes: old.notes }), issues: [...issues] };
+  // Thousands of chapters may come one after the other, and nearly all have their place already.
+  if (old?.index === index && chapters.findLastIndex(isOwn) === at) {
+    return chapters.map((entry) => (entry === old ? chapter : entry));
+  }
   const entries = old ? chapters : [...chapters, chapter];
   let place = 0;
   return entries
@@ -142,7 +148,7 @@ export function upsertReviewChapter(
       place = entry.index || place;
       return entry === old ? { entry: chapter, place: index } : { entry, place };
     })
-    .filter(({ entry }) => entry === chapter || !isEntryOf(entry, { index, id }))
+    .filter(({ entry }) => entry === chapter || !isOwn(entry))
     .sort((a, b) => a.place - b.place)
     .map(({ entry }) => entry);
 }

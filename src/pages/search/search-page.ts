@@ -1,5 +1,6 @@
 /** The page on which the author looks for a word in everything that belongs to his book. */
 import "./search-page.css";
+import { isForInputMethod } from "../../../core/media/shared/input-method.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
 import { html, setMarkup } from "../../../core/text/markup.ts";
 import { formatThousands } from "../../../core/text/number-format.ts";
@@ -81,8 +82,7 @@ export const renderSearchPage: RenderPage<"search"> = async (slot, root, { ctx, 
     searchSoon();
   });
   field.addEventListener("keydown", (event) => {
-    // Input methods that don't say that they compose report this key code.
-    if (event.key !== "Enter" || composing || event.isComposing || event.keyCode === 229) return;
+    if (event.key !== "Enter" || composing || isForInputMethod(event)) return;
     event.preventDefault();
     clearTimeout(timer);
     void search(field.value);

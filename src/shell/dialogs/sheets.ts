@@ -1,4 +1,5 @@
 /** The questions that the program can ask, each drawn on the sheet frame. Every one of them is answered once. */
+import { isForInputMethod } from "../../../core/media/shared/input-method.ts";
 import type { InputOptions, NoticeLevel } from "../../platform/interaction.ts";
 import { button, element } from "../elements.ts";
 import { type CloseReason, openSheet } from "./sheet-frame.ts";
@@ -95,8 +96,7 @@ export function showInputDialog(mount: HTMLElement, options: InputDialog) {
     field.setAttribute("autocorrect", "off");
     field.spellcheck = false;
     field.addEventListener("keydown", (event) => {
-      // Some browsers end a composition first, and then tell of the Enter that confirmed it.
-      if (event.key !== "Enter" || event.isComposing || event.keyCode === 229) return;
+      if (event.key !== "Enter" || isForInputMethod(event)) return;
       event.preventDefault();
       answer(field.value);
     });

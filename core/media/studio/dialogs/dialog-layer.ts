@@ -1,6 +1,7 @@
 /** Shows one dialog at a time above the page. A dialog is a record that says what it shows and what its buttons do. */
 import { html, type Markup, setMarkup } from "../../../text/markup.ts";
-import { afterComposition, isForInputMethod } from "../../shared/composition.ts";
+import { afterComposition } from "../../shared/composition.ts";
+import { isForInputMethod } from "../../shared/input-method.ts";
 import { redraw as putIn } from "../../shared/redraw.ts";
 import { findSameControl } from "../../shared/same-control.ts";
 import type { Feature } from "../feature.ts";

@@ -1,8 +1,9 @@
 /** Ideas in one line each: noted at any time, ticked off when a chapter has taken them. */
 import { INBOX_ITEM_MAX, type InboxItem } from "../../../project/notes/inbox.ts";
 import { html, type Markup } from "../../../text/markup.ts";
-import { isForInputMethod } from "../../shared/composition.ts";
+
 import { growing, parts } from "../../shared/growing-list.ts";
+import { isForInputMethod } from "../../shared/input-method.ts";
 import type { Feature } from "../feature.ts";
 import { foldSection, isFoldOpen, setFold } from "../folds.ts";
 import { actionButton } from "../frame/controls.ts";
