@@ -6,6 +6,7 @@ import {
   generatedSections,
   plainChoice,
   replyLines,
+  rewrittenProse,
 } from "./generated-document.ts";
 
 test("a document leaves behind what the model said around it", () => {
@@ -19,6 +20,7 @@ test.each([
   ["希望这份设定对你有所帮助！", false],
   ["边民守在这里，是因为朝廷需要我们。", true],
   ["如需修改族谱，须请族老到场。", true],
+  ["约 3000 字", true],
 ])("the last line %s stays: %j", (line, stays) => {
   const text = "## 规矩\n\n夜里不过桥。";
   expect(generatedDocument(`${text}\n\n${line}`)).toBe(stays ? `${text}\n\n${line}` : text);
@@ -26,15 +28,36 @@ test.each([
 
 test.each([
   ["好的，以下是第三章的正文：", "如需调整，请随时告诉我。", false],
+  ["根据您提供的梗概，我为您创作了第四章：", "如果需要调整情节或人物的语气，请随时告诉我。", false],
+  ["好的，我会按你的要求续写第四章。", "希望这一章符合你的期待！", false],
+  ["**正文：**", "以上就是第四章的内容。", false],
+  ["（接上文）", "如需继续写第五章，请告诉我。", false],
+  ["当然，这一章里没有英雄。", "如果我能续写这一章，我会让你活着。", true],
+  ["以下是这封信的全文：", "如果还要船，请随时告诉我。", true],
+  ["这是故事的另一个版本：", "需要我的时候，你在吗？", true],
   ["```", "```", false],
   ["好的，我知道了。", "希望你会喜欢。", true],
   ["以下是我的供词：", "以上是第三小队的名单。", true],
   ["这是他第三次修改遗嘱：", "他写道：\n\n以上是遗嘱的第三个版本。", true],
   ["以下是润色后的段落，保留了原意：", "希望你喜欢这个版本。", false],
+  ["第三章 灯下", "（全文约 3000 字）", false],
+  ["**第三章：灯下**", "---\n\n**修改说明：**\n1. 收紧了动作。\n\n2. 删了重复。", false],
+  ["# 灯下", "（修改说明：删了重复。）", false],
+  ["【改写后】", "需要我继续调整其他部分吗？", false],
+  ["他点开公告。", "调整说明：\n1. 副本延长一小时。\n\n他关掉公告。\n\n外面还在下雨。", true],
+  ["第三章他背得出来。", "他在纸上写了三个字，又修改了说明。", true],
 ])("a chapter between %j and %j keeps both: %j", (first, last, keeps) => {
   const story = "他把灯吹灭，推门出去，外面还在下雨。";
   const reply = `${first}\n\n${story}\n\n${last}`;
   expect(generatedProse(reply)).toBe(keeps ? reply : story);
+});
+
+test("a title that the author has in his text stays when it is rewritten", () => {
+  const reply = "第三章 灯下\n\n灯灭了。";
+  expect([rewrittenProse(reply, "第三章 灯\n\n灯亮着。"), rewrittenProse(reply, "灯亮着。")]).toEqual([
+    reply,
+    "灯灭了。",
+  ]);
 });
 
 test("what a screen in the story shows costs no line around it", () => {

@@ -62,37 +62,74 @@ const CHAPTER_RE = new RegExp(`^第\\s?(${NUMERAL_PATTERN})\\s?章$`);
 export function generatedText(reply: string): string {
   const lines = splitLines(tidyReply(reply)).filter((line) => !/^#{1,6}\s/.test(line));
   const [first = "", ...rest] = lines.slice(nextWritten(lines));
-  const isAnnouncement = /[：:]$/.test(withoutBold(first).trim()) && rest.some((line) => line.trim());
-  return (isAnnouncement ? rest : [first, ...rest]).join("\n").trim();
+  const isAnnounced = /[：:]$/.test(withoutBold(first).trim()) && rest.some((line) => line.trim());
+  return withoutWordCount(isAnnounced ? rest : [first, ...rest])
+    .join("\n")
+    .trim();
 }
 
-const REWRITING = "(?:改写|修改|润色|扩写|缩写|续写|重写)";
-/** A story may begin with 好的，我知道了。 or 这是他第三次修改遗嘱： */
-const ANNOUNCEMENTS = [
-  "(?:好的|当然|没问题|明白了?|收到)[，,。！!]\\s*(?:以下|下面|这)是.{0,40}[：:]",
-  `(?:以下|下面|这)是[^他她]{0,30}(?:正文|版本|第${NUMERAL_PATTERN}章|${REWRITING}后).{0,20}[：:]`,
-  `(?:以下|下面|这)是[^他她]{0,30}${REWRITING}(?:结果|稿|[好过完]?的[^，。]{0,12})?[：:]`,
-  "(?:好的|当然|没问题|明白了?|收到)[，,。！!].{0,20}(?:章|后)的?正文(?:如下)?[：:。]",
-];
-const ANNOUNCEMENT_RE = new RegExp(`^(?:${ANNOUNCEMENTS.join("|")})$`);
-
+const REWRITING = "改写|润色|扩写|缩写|续写|重写";
+/** What a model calls its own text. People in a story speak of other texts: 这是他第三次修改遗嘱： */
+const OWN_TEXT_RE = new RegExp(
+  `正文|段落|本章|这一?章|第\\s?${NUMERAL_PATTERN}\\s?章|这个版本|${REWRITING}|修改[后稿]`,
+);
 /** How a model begins to speak of what it has written. */
-const REMARK_START_RE = /^(?:好的|当然|没问题|明白|收到|以下|下面|这是|根据|按照?[你您])/;
+const REMARK_START_RE = /^(?:好的|当然|没问题|明白|收到|以下|下面|这是|根据|按照?[你您]|已(?:按|根据|为))/;
+/** 【改写后】 */
+const LABEL_RE = new RegExp(
+  `^[#【（(\\s]*(?:正文|接上文|(?:${REWRITING}|修改)(?:后|稿|结果)(?:的?(?:正文|版本|段落))?)[】）)：:\\s]*$`,
+);
 
-/** A piece of the story. It may hold lines that look like marks of ours, so only what the model surely said itself goes. */
+/** 好的，以下是整理后的内容： */
+const POLITE_RE = /^(?:好的|当然|没问题|明白了?|收到)[，,。！!]\s*(?:以下|下面|这)是.*[：:]$/;
+
+/** Also 根据你的梗概，我写了第三章。 */
+function isAnnouncement(line: string): boolean {
+  if (LABEL_RE.test(line) || POLITE_RE.test(line)) return true;
+  const isForAuthor = /(?:[：:]|如下。)$|[为据照按][你您]/.test(line);
+  return REMARK_START_RE.test(line) && isForAuthor && OWN_TEXT_RE.test(line) && !/[他她那「“『]/.test(line);
+}
+
+const CHAPTER_TITLE_RE = new RegExp(
+  `^(?:#{1,6}\\s*)?[*《【]*第\\s*${NUMERAL_PATTERN}\\s*章(?:[\\s:：·、*》】][^。]{0,40})?$`,
+);
+
+function beginsWithTitle(lines: readonly string[]): boolean {
+  const line = lines[nextWritten(lines)]?.trim() ?? "";
+  return CHAPTER_TITLE_RE.test(line) || /^#\s+[^。]{1,40}$/.test(line);
+}
+
+/**
+ * A piece of the story. It may hold lines that look like marks of ours, so only what the model surely said itself goes, and
+ * the chapter's title, which the outline has.
+ */
 export function generatedProse(reply: string): string {
+  const story = proseLines(reply);
+  const behindTitle = nextWritten(story, nextWritten(story) + 1);
+  const text = beginsWithTitle(story) && behindTitle < story.length ? story.slice(behindTitle) : story;
+  return text.join("\n").trim();
+}
+
+/** The same for a passage that takes the place of `before`, where the author may have a title in his text. */
+export function rewrittenProse(reply: string, before: string): string {
+  return beginsWithTitle(splitLines(before)) ? proseLines(reply).join("\n").trim() : generatedProse(reply);
+}
+
+function proseLines(reply: string): readonly string[] {
   // 屏幕亮了： above a fenced message is the story's own.
-  const lines = unwrappedLines(reply, (line) => REMARK_START_RE.test(line) || isOffer(line));
+  const lines = unwrappedLines(reply, (line) => REMARK_START_RE.test(line) || OFFER_RE.test(line));
   const first = nextWritten(lines);
-  const isAnnounced = ANNOUNCEMENT_RE.test(withoutBold(lines[first] ?? "").trim());
+  const isAnnounced = isAnnouncement(withoutBold(lines[first] ?? "").trim());
   const second = nextWritten(lines, first + 1);
   const start = isAnnounced && second < lines.length ? second + Number(RULE_LINE_RE.test(lines[second] ?? "")) : first;
-  return withoutOffer(lines.slice(start), STORY_OFFER_RE).join("\n").trim();
+  return withoutWordCount(withoutChangeNotes(withoutOffer(lines.slice(start), isStoryOffer)));
 }
 
 /** The reply without its fence and the model's offers behind it, in the marks that it has. */
 export function withoutRemarks(reply: string): string {
-  return withoutOffer(unwrappedLines(reply), OFFER_RE).join("\n").trim();
+  return withoutOffer(unwrappedLines(reply), (line) => OFFER_RE.test(line))
+    .join("\n")
+    .trim();
 }
 
 // Replies that are read line by line
@@ -139,28 +176,50 @@ const OFFERS = [
   "希望.{0,8}对[你您].{0,8}有(?:所)?帮助|希望[你您]会?喜欢|供[你您]参考",
 ];
 const OFFER_RE = new RegExp(OFFERS.join("|"));
-/** Somebody in the story may hope that his gift is liked. */
 const STORY_OFFER_RE =
-  /^[（(]?(?:如需(?:调整|修改|继续|续写).{0,20}(?:告[诉知]|随时)|以上(?:是|为|就是).{0,12}(?:正文|全文|版本)|希望[你您]会?喜欢(?:这一?章|本章|这个版本))/;
+  /^[（(*]*(?:(?:如|若|欢迎).*(?:告诉我|告知|随时)|希望.*(?:喜欢|满意|符合)|(?:是否)?需要我(?:继续|再|进一步|[帮为对]).*[吗？]|以上[是为就])/;
 
-function isOffer(line: string): boolean {
-  return OFFER_RE.test(line) || STORY_OFFER_RE.test(line);
+/** Somebody in the story may hope that his gift is liked. */
+function isStoryOffer(line: string): boolean {
+  return STORY_OFFER_RE.test(line) && (OWN_TEXT_RE.test(line) || /调整|修改/.test(line));
+}
+
+const CHANGE_NOTES_RE =
+  /^[#*（(【\s]*(?:本次)?(?:修改|改动|改写|润色|调整|优化|重写)(?:说明|要点|总结)[*）)】\s]*(?:[：:].*)?$/s;
+/** （全文约 3000 字） */
+const WORD_COUNT_RE =
+  /^(?=.{0,40}$)(?=.*字)[（(【]?(?:全文|本章|正文)?(?:总?字数(?:统计)?|共计?|约)[：:]?\s*约?\s*[0-9][0-9,]*\s*字?(?:左右)?[）)】]?$/;
+
+const isOut = (line = "") => !line.trim() || RULE_LINE_RE.test(line);
+
+/** Without what the model tells at the end of its changes: a list, or a line. Elsewhere it is a game's, or a section's. */
+export function withoutChangeNotes(lines: readonly string[]): readonly string[] {
+  const start = lines.findLastIndex((line, at) => isOut(lines[at - 1]) && CHANGE_NOTES_RE.test(line));
+  const end = lines.slice(0, Math.max(0, start)).findLastIndex((line) => !isOut(line)) + 1;
+  const notes = lines.slice(start + 1).filter((line) => !isOut(line));
+  const isNote = (line: string) => !line.startsWith("#") && (notes.length === 1 || LIST_LINE_RE.test(line));
+  return end > 0 && notes.every(isNote) ? lines.slice(0, end) : lines;
+}
+
+/** Without the line at the end in which the model counts what it has written. */
+function withoutWordCount(lines: readonly string[]): readonly string[] {
+  const last = lines.findLastIndex((line) => !isOut(line));
+  return last > 0 && WORD_COUNT_RE.test(lines[last]?.trim() ?? "") ? lines.slice(0, last) : lines;
 }
 
 /** Without the words at the end in which the model offers more. */
-function withoutOffer(lines: readonly string[], offer: RegExp): string[] {
-  const isOut = (line = "") => !line.trim() || RULE_LINE_RE.test(line);
+function withoutOffer(lines: readonly string[], isOffer: (line: string) => boolean): string[] {
   const last = lines.findLastIndex((line) => !isOut(line));
   const line = lines[last] ?? "";
   const before = lines[last - 1] ?? "";
   const isApart = last > 0 && (isOut(before) || LIST_LINE_RE.test(before));
   const isRemark = isApart && line.length <= REMARK_MAX_LENGTH && !LIST_LINE_RE.test(line) && !/[「“『：:]/.test(line);
-  if (!isRemark || !offer.test(line)) return [...lines];
+  if (!isRemark || !isOffer(line)) return [...lines];
   const end = lines.slice(0, last).findLastIndex((other) => !isOut(other)) + 1;
   // 他写道： somebody else says it. The last field of an entry may be empty.
   const above = lines[end - 1] ?? "";
   if (/[：:]\s?$/.test(above) && !LIST_LINE_RE.test(above)) return [...lines];
-  return withoutOffer(lines.slice(0, end), offer);
+  return withoutOffer(lines.slice(0, end), isOffer);
 }
 
 /** Around a single block there may be a word to the author, which goes with the fence. Of a part there is one fence only. */

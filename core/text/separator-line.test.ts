@@ -18,6 +18,18 @@ test.each([
     "他走了。\n**【——正文结束，以下为章后记账——】** \n账",
     "**【——正文结束，以下为章后记账——】** ",
   ],
+  [
+    "in the quotation marks in which it was told",
+    "他走了。\n「【——正文结束，以下为章后记账——】」\n账",
+    "「【——正文结束，以下为章后记账——】」",
+  ],
+  ["other dashes, and no brackets", "他走了。\n──正文结束，以下为章后记账──\n账", "──正文结束，以下为章后记账──"],
+  [
+    "between rules",
+    "他走了。\n\n---\n【 —— 正文结束，以下为章后记账 —— 】\n---\n账",
+    "---\n【 —— 正文结束，以下为章后记账 —— 】\n---",
+  ],
+  ["its words in somebody's mouth", "他念道：正文结束，以下为章后记账。", undefined],
   ["that of another section", "【——正文结束，以下为设定补丁——】", undefined],
 ])("separator line: %s", (_, reply, found) => {
   const place = ledger.find(reply);

@@ -1,5 +1,7 @@
 /** Warnings for a passage that a model rewrote: it may have grown, talk more, or name somebody new. */
 
+import { isOrdinaryWord } from "../ordinary-words.ts";
+
 /** What surrounds the rewritten passage, and who is known in the book. */
 export interface RewriteGuard {
   before?: string;
@@ -21,6 +23,8 @@ const GROWTH_MIN_CHARACTERS = 20;
 const NAMES_SHOWN = 3;
 const NAME_LENGTHS = [4, 3, 2];
 const CJK_ONLY_RE = /^[\u4e00-\u9fa5]+$/;
+/** With one of these a run is a piece of a sentence: 他记得, 了一步. */
+const SPEECH_RE = /[的了着是在不没这那他她它你我们就也还又被把很么呢吗吧说]/;
 
 export function rewriteNotes(old: string, rewritten: string, guard: RewriteGuard = {}): RewriteFlags {
   const before = stripWhitespace(old);
@@ -52,9 +56,11 @@ function countDialogueMarks(text: string): number {
   return (text.match(/[「『]/g)?.length ?? 0) + Math.floor((text.match(/[“”"]/g)?.length ?? 0) / 2);
 }
 
-/** A run of characters that comes back within the passage, and that nobody has written before, is probably a name. */
+/** A run of characters that comes back within the passage, is no word, and stands nowhere before is probably a name. */
 function newNames(text: string, known: string): string[] {
-  const repeated = NAME_LENGTHS.flatMap((length) => repeatedRuns(text, length)).filter((run) => !known.includes(run));
+  const repeated = NAME_LENGTHS.flatMap((length) => repeatedRuns(text, length)).filter(
+    (run) => !known.includes(run) && !SPEECH_RE.test(run) && !isOrdinaryWord(run),
+  );
   return repeated
     .filter((run) => !repeated.some((other) => other !== run && other.includes(run)))
     .slice(0, NAMES_SHOWN);
