@@ -45,14 +45,14 @@ export async function writePendingArchive(ctx: ProjectContext, label: string, te
   const path = pendingPath(ctx, label);
   if (text === "") return;
   // In turn: a second text on its heels would take the first for an earlier run's, and a deletion could come too soon.
-  await ignoreFailure(() =>
-    enqueueByKey(path, async () => {
-      const replaceable = replaceableIn(fs);
-      if (!replaceable.has(path)) await moveAside(fs, path, text);
-      replaceable.add(path);
-      await fs.writeFile(path, text);
-    }),
-  );
+  const write = async () => {
+    const replaceable = replaceableIn(fs);
+    if (!replaceable.has(path)) await moveAside(fs, path, text);
+    replaceable.add(path);
+    await fs.writeFile(path, text);
+  };
+  // It may be the only copy, so one hiccup of the store must not count.
+  await ignoreFailure(() => enqueueByKey(path, () => write().catch(write)));
 }
 
 /** From now on the copy of that label counts as an earlier run's: the next one moves it aside. */

@@ -8,6 +8,7 @@ import {
   listSnapshotTree,
   parseSnapshotEntries,
   readChapterSnapshot,
+  requireChapterSnapshot,
   saveChapterSnapshot,
   saveChapterSnapshotsSafe,
   selectRetainedSnapshots,
@@ -109,6 +110,29 @@ test("who saves after every sentence still has the scene that he wrote over half
   const versions = await listChapterSnapshots(fs, "书", "i1");
   const kept = await Promise.all(versions.map(({ id }) => readChapterSnapshot(fs, "书", "i1", id)));
   expect(kept.map((text) => texts.indexOf(text))).toEqual([31, 30, 20, 10, 0]);
+});
+
+test("half a version that a stumbling device wrote doesn't pass for the whole text", async () => {
+  const store = new MemoryFileStore();
+  const write = store.writeFile.bind(store);
+  store.writeFile = async (path, text) => {
+    store.writeFile = write;
+    await write(path, text.slice(0, 2));
+    throw new Error("I/O error");
+  };
+  await requireChapterSnapshot(store, "书", { key: "ab12cd34", raw: "旧稿全文" });
+  expect(Object.values(store.snapshot())).toEqual(["旧稿全文"]);
+});
+
+test("on storage that complains of every text and writes it nevertheless, versions stay", async () => {
+  const store = new MemoryFileStore();
+  const write = store.writeFile.bind(store);
+  store.writeFile = async (path, text) => {
+    await write(path, text);
+    throw new Error("rename refused");
+  };
+  await requireChapterSnapshot(store, "书", { key: "ab12cd34", raw: "旧稿全文" });
+  expect(Object.values(store.snapshot())).toEqual(["旧稿全文"]);
 });
 
 test("versions of many chapters are the same as if each had been saved alone, even when the device fails the first write", async () => {

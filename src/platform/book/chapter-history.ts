@@ -141,7 +141,16 @@ export async function saveChapterSnapshot(
   if (!hasVersions(request)) return undefined;
   const change = planSnapshot(request, await listChapterSnapshots(fs, root, key));
   if (!change) return undefined;
-  await fs.writeFile(joinPath(snapshotDir(root, key), change.saved.id), raw);
+  const path = joinPath(snapshotDir(root, key), change.saved.id);
+  try {
+    await fs.writeFile(path, raw);
+  } catch (error) {
+    // Some devices complain about a text that is there, and whole. Half a text would pass for the whole the next time.
+    if ((await fs.readFile(path).catch(() => undefined)) !== raw) {
+      await deleteSnapshots(fs, root, [change.saved]);
+      throw error;
+    }
+  }
   await deleteSnapshots(fs, root, change.outdated);
   return change.saved;
 }
@@ -224,11 +233,13 @@ async function saveManySnapshots(fs: FileStore, root: string, requests: readonly
   await deleteSnapshots(fs, root, outdated);
 }
 
-/** Before a text is replaced. A history that can't be written must not keep the author from saving his work. */
-export async function saveChapterSnapshotSafe(fs: FileStore, root: string, request: SnapshotRequest): Promise<void> {
+/** Before a text is replaced. Without the version it would be gone, so one hiccup of the store must not count. */
+export async function requireChapterSnapshot(fs: FileStore, root: string, request: SnapshotRequest): Promise<void> {
   const save = () => saveChapterSnapshot(fs, root, request);
-  // Without the version the old text would be gone, so one hiccup of the store must not count.
-  await save()
-    .catch(save)
-    .catch(() => {});
+  await save().catch(save);
+}
+
+/** The same where a history that can't be written must not keep the author from saving his work. */
+export async function saveChapterSnapshotSafe(fs: FileStore, root: string, request: SnapshotRequest): Promise<void> {
+  await requireChapterSnapshot(fs, root, request).catch(() => {});
 }

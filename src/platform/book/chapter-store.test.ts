@@ -254,6 +254,19 @@ test.each<[string, string | undefined, string]>([
   expect(project.fs.text(chapter.path)).toBe(now);
 });
 
+test("a model's text waits while the one in its place can't be kept; what the author typed doesn't", async () => {
+  const project = book({ "002-夜.md": `${marker("ab12cd34")}旧稿` }, { 2: "夜 ab12cd34" });
+  project.fs.beforeCall = ({ operation, path }) => {
+    if (operation === "writeFile" && path.includes("chapter-history")) throw new Error("磁盘已满");
+  };
+  await expect(writeChapterFile(project, 2, "夜", "新稿", { reason: "ai" })).rejects.toThrow("磁盘已满");
+  expect(await readChapterText(project, 2)).toBe("旧稿");
+  // Nothing is lost when the model only went on.
+  await writeChapterFile(project, 2, "夜", "旧稿，续写", { reason: "ai" });
+  await writeChapterFile(project, 2, "夜", "手写", { reason: "manual" });
+  expect(await readChapterText(project, 2)).toBe("手写");
+});
+
 test("a leftover with the same number does not get the real chapter overwritten", async () => {
   const files = { "041-今夜.md": `${marker("old00000")}今夜`, "041-夜雨.md": `${marker("ab12cd34")}夜雨` };
   const known = book(files, { 41: "夜雨 ab12cd34" });
@@ -297,6 +310,16 @@ test.each([
     const path = await writeChapterFile(project, index, titleAt(index) ?? "", `新${titleAt(index)}`);
     expect(before[path]).toContain(`-->\n${titleAt(index)}`);
   }
+});
+
+test("the next chapter is not written yet because one that was cut out of the outline had its number", async () => {
+  const files = { "001-甲.md": `${marker("aaaaaaaa")}甲文`, "002-乙.md": `${marker("bbbbbbbb")}乙文` };
+  const project = book(files, { 1: "甲 aaaaaaaa", 2: "丙 cccccccc" });
+  expect(await writtenChapterIndexes(project)).toEqual(new Set([1]));
+  expect(await readChapterText(project, 2)).toBeUndefined();
+  await writeChapterFile(project, 2, "丙", "丙文");
+  expect(project.fs.text("书/chapters/002-乙.md")).toBe(files["002-乙.md"]);
+  expect(await readChapterText(project, 2)).toBe("丙文");
 });
 
 test("a new chapter is not written over the file that a neighbour got meanwhile", async () => {

@@ -3,6 +3,7 @@
  * after the outline was rearranged the two may disagree, and then the author decides before anything is replaced.
  */
 import {
+  isChapterId,
   readChapterIdMarker,
   stripChapterIdMarker,
   withChapterIdMarker,
@@ -17,7 +18,13 @@ import type { ProjectContext } from "../platform-adapter.ts";
 import { CHAPTERS_DIR, TRASH_DIR } from "../project-layout.ts";
 import { baseName, chapterFileName, chapterIndexFromFileName, joinPath, pathKey } from "../store-paths.ts";
 import { invalidateProjectChapter, pruneChapterCache, readCachedChapters } from "./chapter-cache.ts";
-import { type SnapshotReason, saveChapterSnapshot, saveChapterSnapshotSafe, snapshotKey } from "./chapter-history.ts";
+import {
+  requireChapterSnapshot,
+  type SnapshotReason,
+  type SnapshotRequest,
+  saveChapterSnapshotSafe,
+  snapshotKey,
+} from "./chapter-history.ts";
 import { inChapterTurn } from "./chapter-turns.ts";
 import type { BookFolder, Project } from "./project.ts";
 import type { ListedFile } from "./read-cache.ts";
@@ -80,15 +87,30 @@ export function currentChapters(
     return index === chapter.index ? chapter : { ...chapter, index, title };
   });
   const settled = new Set(current.map(({ index }) => index));
-  const others = chapters.filter((chapter) => !placeOf(chapter) && !settled.has(chapter.index));
+  const goesById = current.some(({ id }) => byId.has(id));
+  /** Where ids lead to their files, one that leads nowhere is that of a chapter cut out of the outline, and not the next one's. */
+  const isCutOut = ({ id, index, path }: ChapterFile) => {
+    const planned = goesById ? byIndex.get(index) : undefined;
+    return isChapterId(id) && isChapterId(planned?.id) && baseName(path) !== chapterFileName(index, planned.title);
+  };
+  const others = chapters.filter((chapter) => !placeOf(chapter) && !settled.has(chapter.index) && !isCutOut(chapter));
   return [...current, ...others].sort((a, b) => a.index - b.index);
 }
 
 /** Looks at one file, or at all when that isn't the chapter's: to go through the whole book there is `listChapters`. */
-export async function readChapterByIndex(
+export function readChapterByIndex(
   book: ChapterBook,
   index: number,
   options: ChapterReadOptions = {},
+): Promise<ChapterFile | undefined> {
+  return lookAtIndex(book, index, options, () => listChapters(book, options));
+}
+
+async function lookAtIndex(
+  book: ChapterBook,
+  index: number,
+  options: ChapterReadOptions,
+  listAll: () => Promise<readonly ChapterFile[]>,
 ): Promise<ChapterFile | undefined> {
   // Looking through all names would slow down every save. These are the number with up to two zeros before it, and with more.
   const files = await listChapterFiles(book, options, [`${index}-`, `0${index}-`, `00${index}-`, "000"]);
@@ -97,27 +119,38 @@ export async function readChapterByIndex(
   const found = currentChapters(book, await readChapterFiles(book, numbered, options)).find(isAsked);
   // A file without an id goes by its number.
   if (found && ["", outlineLookup(book.outline).byIndex.get(index)?.id].includes(found.id)) return found;
-  return currentChapters(book, await listChapters(book, options)).find(isAsked);
+  return currentChapters(book, await listAll()).find(isAsked);
 }
 
 export async function readChapterText(book: ChapterBook, index: number): Promise<string | undefined> {
   return (await readChapterByIndex(book, index))?.content;
 }
 
+export interface FindChapterOptions {
+  fresh?: boolean;
+  listed?: readonly ChapterFile[];
+}
+
 /**
  * The chapter that carries the id, whatever its number; without one, the chapter with the number. `fresh` reads its file
  * once more, and fails when it can't: for the last look before a text is replaced, which must see what another window
- * wrote.
+ * wrote. `listed` are the book's chapters, for whoever has them at hand.
  */
 export async function findChapter(
   book: ChapterBook,
   { id = "", index }: { id?: string; index?: number },
-  { fresh = false }: { fresh?: boolean } = {},
+  { fresh = false, listed }: FindChapterOptions = {},
 ): Promise<ChapterFile | undefined> {
   const options = { strict: fresh };
-  let found = index === undefined ? undefined : await readChapterByIndex(book, index, options);
+  // A chapter that isn't written yet is looked for in both ways, and a phone takes its time over each long listing.
+  let listing = listed && Promise.resolve(listed);
+  const listAll = () => {
+    listing ??= listChapters(book, options);
+    return listing;
+  };
+  let found = index === undefined ? undefined : await lookAtIndex(book, index, options, listAll);
   if (id && found?.id !== id) {
-    const chapters = await listChapters(book, options);
+    const chapters = await listAll();
     const hasId = (chapter: ChapterFile) => chapter.id === id;
     found = currentChapters(book, chapters).find(hasId) ?? chapters.find(hasId) ?? found;
   }
@@ -355,7 +388,10 @@ function replaceChapterText(
     const isAnothers = storedId !== id && outlineLookup(book.outline).byId.has(storedId);
     if (oldId ? storedId !== oldId : isAnothers) throw movedMeanwhile(index);
     const next = reason === "manual" ? text : undefined;
-    await saveChapterSnapshotSafe(fs, root, { key: snapshotKey(storedId, index), raw, reason, next });
+    // What a model wrote has a copy of its own and can wait, while the text that it takes the place of stands only here.
+    const isGivenUp = reason === "ai" && !text.includes(stripChapterIdMarker(raw).trim());
+    const keep = isGivenUp ? requireChapterSnapshot : saveChapterSnapshotSafe;
+    await keep(fs, root, { key: snapshotKey(storedId, index), raw, reason, next });
     try {
       await fs.writeFile(path, text);
     } finally {
@@ -371,32 +407,57 @@ function replaceChapterText(
  */
 export function changeChapterText(
   book: ChapterBook,
-  { path, id, index }: ChapterFile,
+  file: ChapterFile,
   change: (raw: string) => string | undefined,
   reason: SnapshotReason,
 ): Promise<boolean> {
   const { fs, root } = book;
   return inChapterTurn(book, async () => {
-    const raw = await fs.readFile(path).catch((error: unknown) => {
-      throw isMissingFileError(error) ? movedMeanwhile(index) : error;
+    const raw = await fs.readFile(file.path).catch((error: unknown) => {
+      throw isMissingFileError(error) ? movedMeanwhile(file.index) : error;
     });
-    const storedId = readChapterIdMarker(raw)?.id ?? "";
-    const owner = outlineLookup(book.outline).byId.get(storedId);
-    if (id ? storedId !== id : owner && owner.index !== index) throw movedMeanwhile(index);
-    const changed = change(raw);
-    if (changed === undefined) return false;
-    const text = storedId ? withChapterIdMarker(storedId, changed) : changed;
-    if (text === raw) return false;
-    const version = { key: snapshotKey(storedId, index), raw, reason };
-    await saveChapterSnapshot(fs, root, version).catch(() => saveChapterSnapshot(fs, root, version));
-    try {
-      await fs.writeFile(path, text);
-    } finally {
-      invalidateProjectChapter(book, path);
-    }
-    notifyProjectChanged();
+    const changed = changedChapter(book, file, raw, change);
+    if (!changed) return false;
+    await requireChapterSnapshot(fs, root, { ...changed.version, reason });
+    await writeChangedChapter(book, file, changed);
     return true;
   });
+}
+
+export interface ChangedChapter {
+  text: string;
+  /** Of the text that it takes the place of. */
+  version: Pick<SnapshotRequest, "key" | "raw">;
+}
+
+/** What the file of `raw` is to hold; undefined when it stays as it is. Fails when it is another chapter's by now. */
+export function changedChapter(
+  book: ChapterBook,
+  { id, index }: ChapterFile,
+  raw: string,
+  change: (raw: string) => string | undefined,
+): ChangedChapter | undefined {
+  const storedId = readChapterIdMarker(raw)?.id ?? "";
+  const owner = outlineLookup(book.outline).byId.get(storedId);
+  if (id ? storedId !== id : owner && owner.index !== index) throw movedMeanwhile(index);
+  const changed = change(raw);
+  if (changed === undefined) return undefined;
+  const text = storedId ? withChapterIdMarker(storedId, changed) : changed;
+  return text === raw ? undefined : { text, version: { key: snapshotKey(storedId, index), raw } };
+}
+
+/** For whoever has the turn, and has kept the version. */
+export async function writeChangedChapter(
+  book: BookFolder,
+  { path }: ChapterFile,
+  { text }: ChangedChapter,
+): Promise<void> {
+  try {
+    await book.fs.writeFile(path, text);
+  } finally {
+    invalidateProjectChapter(book, path);
+  }
+  notifyProjectChanged();
 }
 
 /** The question that settles a conflict of ids; `writeChapterFile` takes it as its `onIdConflict`. */

@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { runWithFaults } from "../../../testing/fault-loop.ts";
 import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
+import { SimulatedPhone } from "../../../testing/simulated-device.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
+import { NativeFileStore } from "../native/native-file-store.ts";
 import { createProjectFiles } from "./book-creation.ts";
 import { clearUnfinishedBooks, makeBook } from "./new-book-folder.ts";
 
@@ -38,6 +40,24 @@ test("wherever the making of a book fails or the program dies, there is a whole 
       expect(store.snapshot()).toMatchObject({ "旧书/novel.json": "{}", "作者的文件夹/笔记.md": "不是书" });
     },
   );
+});
+
+test("a phone that ends the program at the first steps of a new book keeps no folder that nobody clears away", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  for (let survived = 0, isDead = true; isDead; survived++) {
+    isDead = false;
+    const phone = Object.assign(new SimulatedPhone(), { access: "all files" });
+    const { context } = await createTestContext();
+    const start = () => Object.assign(context.adapter, { fs: new NativeFileStore(phone.launch()) });
+    phone.beforeCall = ({ number }) => {
+      isDead ||= number > survived;
+      if (isDead) throw new Error("（程序已退出）");
+    };
+    await makeBook(start(), "雨夜", () => Promise.reject(new Error("没有写完"))).catch(() => {});
+    phone.beforeCall = undefined;
+    await clearUnfinishedBooks(start());
+    expect(phone.snapshot(), `${survived} calls`).toEqual({});
+  }
 });
 
 test.each([

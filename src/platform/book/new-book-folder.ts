@@ -5,6 +5,7 @@
  */
 import type { FileStore } from "../file-store.ts";
 import { enqueueByKey } from "../keyed-queue.ts";
+import { writeNewFiles } from "../new-files.ts";
 import type { PlatformAdapter } from "../platform-adapter.ts";
 import { META_DIR, PROJECT_META_FILE } from "../project-layout.ts";
 import { joinPath, sanitizeFolderName, uniquePath } from "../store-paths.ts";
@@ -38,7 +39,8 @@ export function makeBook<Result>(
     const root = await inFolderTurn(async () => {
       const free = await uniquePath(fs, sanitizeFolderName(name));
       underWay.add(free);
-      await fs.writeFile(joinPath(free, UNFINISHED_MARK), "");
+      // In one step: half a mark would leave a folder that nobody ever clears away.
+      await writeNewFiles(fs, [{ path: joinPath(free, UNFINISHED_MARK), text: "" }], { unseen: true });
       return free;
     });
     try {

@@ -15,7 +15,7 @@ import {
 import { parseOutline } from "../../../core/project/outline/outline-document.ts";
 import { parseReviewDoc } from "../../../core/project/review/review-document.ts";
 import { splitLines } from "../../../core/text/lines.ts";
-import { readTextOrEmpty } from "../file-store.ts";
+import { readTextForUpdate } from "../file-store.ts";
 import {
   DOC_FILES,
   type DocKind,
@@ -48,24 +48,31 @@ const DOC_READERS: { [Member in keyof ProjectDocs]: { kind: DocKind; read: (text
   style: { kind: "style", read: cleanStyleSample },
 };
 
-/** The members that these documents give. */
-export function readDocs(texts: Record<DocKind, string>): ProjectDocs;
-export function readDocs(texts: Partial<Record<DocKind, string>>): Partial<ProjectDocs>;
-export function readDocs(texts: Partial<Record<DocKind, string>>): Partial<ProjectDocs> {
-  const members = Object.entries(DOC_READERS).flatMap(([member, { kind, read }]) => {
-    const text = texts[kind];
-    return text === undefined ? [] : [[member, read(text)]];
-  });
-  return Object.fromEntries(members);
+/**
+ * The members, each read when it is first asked for after its text has changed: of a long book the reviews and the timeline
+ * take longer to read than the page that opens takes to appear.
+ */
+export function docsOf(texts: Readonly<Record<DocKind, string>>): ProjectDocs {
+  const docs = {};
+  for (const [member, { kind, read }] of Object.entries(DOC_READERS)) {
+    let known: { text: string; value: unknown } | undefined;
+    const get = () => {
+      const text = texts[kind];
+      if (known?.text !== text) known = { text, value: read(text) };
+      return known.value;
+    };
+    Object.defineProperty(docs, member, { enumerable: true, get });
+  }
+  return docs as ProjectDocs;
 }
 
 export function docPath(book: BookFolder, kind: DocKind): string {
   return joinPath(book.root, DOC_FILES[kind]);
 }
 
-/** "" for a document that can't be read: whoever writes it back uses `readTextForUpdate` at its `docPath`. */
+/** "" for a document that isn't there. One that can't be read fails the call: the author would be told that he has none. */
 export function readProjectDoc(book: BookFolder, kind: DocKind): Promise<string> {
-  return readTextOrEmpty(book.fs, docPath(book, kind));
+  return readTextForUpdate(book.fs, docPath(book, kind));
 }
 
 /** Tells nobody: the caller, who may write more than one file, calls `notifyProjectChanged`. */
@@ -85,10 +92,8 @@ export async function updateProjectDoc(
 
 /** For a text that the document's file holds now. */
 export function takeOver(project: Project, kind: DocKind, text: string): void {
-  // Reading a report on 2,000 chapters anew takes longer than writing one of them down.
-  if (project.rawDocs[kind] === text) return;
-  project.rawDocs[kind] = text;
-  Object.assign(project, readDocs({ [kind]: text }));
+  // Of two strings that are equal, every look at a member would compare all letters.
+  if (project.rawDocs[kind] !== text) project.rawDocs[kind] = text;
 }
 
 /** For files, by their names in the book's folder, that were written past its record. */

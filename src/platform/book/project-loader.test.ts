@@ -10,6 +10,7 @@ import { streamProjectBackup } from "../zip/project-backup.ts";
 import { bookMemory } from "./book-memory.ts";
 import { listChapters } from "./chapter-store.ts";
 import type { Project } from "./project.ts";
+import { writeProjectDoc } from "./project-docs.ts";
 import { forgetBook, invalidateProjectCache, loadProject, loadProjectAt, loadProjectCached } from "./project-loader.ts";
 import { saveProjectMeta } from "./project-meta.ts";
 
@@ -125,6 +126,29 @@ test("everybody shares the open book's record until it is dropped", async () => 
   expect((await loadProjectCached(context))?.world).toBe("新世界");
   context.projectRoot = "空";
   expect(await loadProjectCached(context)).toBeUndefined();
+});
+
+test("what the record says of a document follows its text, whether anybody has asked before or not", async () => {
+  const project = await loadProject(new MemoryFileStore(bookFiles({ "timeline.md": "## 进城\n" })), ROOT);
+  for (const title of ["出城", "归乡"]) {
+    await writeProjectDoc(project, "timeline", `## ${title}\n`);
+    expect(project.timeline.map((event) => event.title)).toEqual([title]);
+  }
+});
+
+test("the texts of a book that was left don't fill the phone", async () => {
+  const store = new MemoryFileStore({ ...bookFiles(), "短篇/novel.json": "{}" });
+  const { context } = await createTestContext({ files: store, projectRoot: ROOT });
+  const readChapters = async () => {
+    store.calls.length = 0;
+    await listChapters((await loadProjectCached(context)) as Project);
+    return store.calls.filter(({ path }) => path.includes("/chapters/")).length;
+  };
+  expect([await readChapters(), await readChapters()]).toEqual([1, 0]);
+  context.projectRoot = "短篇";
+  await loadProjectCached(context);
+  context.projectRoot = ROOT;
+  expect(await readChapters()).toBe(1);
 });
 
 test("a load that fails once, or finds no book, is tried again", async () => {

@@ -17,7 +17,7 @@ import { clearChapterCache, pruneChapterCache } from "./chapter-cache.ts";
 import { inStructureTurn } from "./chapter-turns.ts";
 import { markOpenHere } from "./open-here.ts";
 import type { BookFolder, Project } from "./project.ts";
-import { docPath, readDocs } from "./project-docs.ts";
+import { docPath, docsOf } from "./project-docs.ts";
 import { defaultProjectMeta, parseProjectMeta } from "./project-meta.ts";
 import { readTextsSettled } from "./read-cache.ts";
 import { isFileMissing, pruneTextCache, updateTextFile } from "./text-files.ts";
@@ -43,15 +43,14 @@ export async function loadProject(fs: FileStore, root: string): Promise<Project>
   const [meta = "", recap = "", volumeSummaries = "", ...docs] = texts;
   const rawDocs = Object.fromEntries(DOC_KINDS.map((kind, at) => [kind, docs[at]])) as Record<DocKind, string>;
   rawDocs.fandom = await withoutObsoleteHints(fs, root, rawDocs.fandom);
-  return {
+  return Object.assign(docsOf(rawDocs), {
     fs,
     root,
     ...readMeta(meta, baseName(root) || "未命名"),
-    ...readDocs(rawDocs),
     recap: parseRecap(recap),
     volumeSummaries: parseVolumeSummaries(volumeSummaries),
     rawDocs,
-  };
+  });
 }
 
 /**
@@ -112,11 +111,12 @@ export async function loadProjectCached(ctx: ProjectContext): Promise<Project | 
   const { projectRoot: root } = ctx;
   const { fs } = ctx.adapter;
   markOpenHere(root);
+  const open = slot;
+  if (open && open.root !== root) dropTexts(open);
   if (!root) {
     slot = undefined;
     return undefined;
   }
-  const open = slot;
   if (open?.root === root && open.fs === fs) {
     // The record itself is as it was before the change: only the files have to follow.
     if (isHalfWay(open)) await settleOnce(fs, root);
@@ -157,6 +157,12 @@ export async function loadProjectAt(ctx: ProjectContext, root: string): Promise<
   return open ?? loadProject(ctx.adapter.fs, root);
 }
 
+/** A long book's texts take twenty megabytes, and a phone has room for few such books. */
+function dropTexts({ fs, root }: BookFolder): void {
+  pruneChapterCache({ fs, root }, root, new Set());
+  pruneTextCache(fs, `${root}/`, new Set());
+}
+
 /** The next caller reads the open book anew; with a root, only when that book is the open one. */
 export function invalidateProjectCache(root = slot?.root): void {
   if (slot?.root === root) slot = undefined;
@@ -171,8 +177,7 @@ export function studioDraftsKey(root: string): string {
 export async function forgetBook({ fs, kv }: PlatformAdapter, root: string): Promise<void> {
   invalidateProjectCache(root);
   settlements.get(fs)?.delete(root);
-  pruneChapterCache({ fs, root }, root, new Set());
-  pruneTextCache(fs, `${root}/`, new Set());
+  dropTexts({ fs, root });
   clearBookMemory(root);
   await kv.delete(studioDraftsKey(root));
   notifyProjectChanged();

@@ -20,22 +20,22 @@ export interface BookFolder {
   readonly root: string;
 }
 
-/** What is read from the book's documents. */
+/** What is read from the book's documents; it follows their texts. */
 export interface ProjectDocs {
-  outline: Outline;
-  premise: Premise;
-  synopsis: string;
-  characters: string;
-  world: string;
-  fandom: string;
-  foreshadow: ForeshadowEntry[];
-  entities: EntityEntry[];
-  timeline: TimelineEvent[];
-  state: CharacterState[];
-  review: ReviewChapter[];
-  expectations: ExpectationLedger;
+  readonly outline: Outline;
+  readonly premise: Premise;
+  readonly synopsis: string;
+  readonly characters: string;
+  readonly world: string;
+  readonly fandom: string;
+  readonly foreshadow: ForeshadowEntry[];
+  readonly entities: EntityEntry[];
+  readonly timeline: TimelineEvent[];
+  readonly state: CharacterState[];
+  readonly review: ReviewChapter[];
+  readonly expectations: ExpectationLedger;
   /** The style sample without its placeholder; "" when there is none. */
-  style: string;
+  readonly style: string;
 }
 
 /**

@@ -18,6 +18,16 @@ test("an API key survives the app; one that the keystore can't open any more cou
   expect(await open().get(name)).toBeUndefined();
   await open().set(name, "sk-1");
   expect(await open().get(name)).toBe("sk-1");
+  // A keystore that is only busy has lost nothing.
+  let isBusy = true;
+  phone.beforeCall = () => {
+    if (isBusy) {
+      isBusy = false;
+      throw new Error("KeyStoreException: busy");
+    }
+  };
+  expect(await open().get(name)).toBe("sk-1");
+  phone.beforeCall = undefined;
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   phone.invalidateKeys();
   const secrets = open();

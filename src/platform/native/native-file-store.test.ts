@@ -92,6 +92,32 @@ test.each(STORAGES)(
     ),
 );
 
+test("a device that stumbles over one step after the other leaves no half a text", async () => {
+  const device = phoneWith({ "书/a.md": "旧稿" }).launch();
+  const { files } = device;
+  let refusals = 2;
+  let isBroken = false;
+  const store = new NativeFileStore({
+    ...device,
+    files: {
+      ...files,
+      rename: async (request) => {
+        if (refusals-- > 0) throw new Error("I/O error");
+        return files.rename(request);
+      },
+      writeFile: async (request) => {
+        if (isBroken || !request.path.endsWith("a.md")) return files.writeFile(request);
+        isBroken = true;
+        await files.writeFile({ ...request, data: request.data.slice(0, 1) });
+        throw new Error("I/O error");
+      },
+    },
+  });
+  await expect(store.writeFile("书/a.md", "新稿")).rejects.toThrow("I/O error");
+  expect(await store.readFile("书/a.md")).toBe("新稿");
+  expect((await store.readDir("书")).map(({ name }) => name)).toEqual(["a.md"]);
+});
+
 test.each(STORAGES)("a new file that never got whole is not there: %s", (_, settings) =>
   withMishaps(
     {},

@@ -335,8 +335,13 @@ export class NativeFileStore implements FileStore {
       if (isPermissionError(refusal)) throw refusal;
       if (await this.#clearWayFor(draft, target)) return;
       // Storage that renames nothing: the text gets to its file, but saving isn't safe here and the author is told.
-      const direct = this.#device.files.writeFile({ ...on(target), data: text, encoding: "utf8" });
-      await direct.then(() => this.#discardLeftovers(target)).catch(() => {});
+      const writeDirectly = () => this.#device.files.writeFile({ ...on(target), data: text, encoding: "utf8" });
+      // Where that breaks off, half a text stands in the place of the old one, and the draft is the only whole one.
+      await writeDirectly()
+        .catch(() => this.#rename(draft, target))
+        .catch(writeDirectly)
+        .then(() => this.#discardLeftovers(target))
+        .catch(() => {});
       throw refusal;
     }
   }

@@ -11,8 +11,10 @@ export class NativeSecretStore implements SecretStore {
   }
 
   async get(name: string): Promise<string | undefined> {
+    const read = () => this.#storage.get(name);
     try {
-      return (await this.#storage.get(name)) ?? undefined;
+      // A keystore that is only busy answers the second time; the author may have no other copy of his key.
+      return (await read().catch(read)) ?? undefined;
     } catch {
       console.warn(`[secrets] 读取 ${name} 失败（Keystore 密钥可能已失效），按未存储处理`);
       await this.#storage.remove(name).catch(() => {});
