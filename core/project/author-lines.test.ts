@@ -94,7 +94,7 @@ const OUTLINE = `# ※ 雨夜
 ※ 出城。
 
 ---
-※ 附录
+# ※ 附录
 `;
 
 const moves: ChapterMoves = new Map([

@@ -28,6 +28,15 @@ test.each([
     [],
   ],
   ["a card of nobody", ["林青"], ["苏瑶"], [], ["林青"], ["苏瑶"]],
+  ["a note behind the name", ["林青"], ["林青（主角）"], [["林青（主角）", "林青"]], [], []],
+  [
+    "another person's, as long as he has his own",
+    ["林青"],
+    ["林青", "林青（前世）"],
+    [["林青", "林青"]],
+    [],
+    ["林青（前世）"],
+  ],
 ])("ownership: %s", (_, names, cards, owned, without, nobodys) => {
   const text = overview(...names) + cards.map((heading) => `## ${heading}\n`).join("\n");
   const entries = parseCastOverview(text);

@@ -13,6 +13,7 @@ import {
   parseCastEntry,
   parseCastOverview,
 } from "./cast-overview.ts";
+import { splitCastName } from "./person-names.ts";
 
 function characterCards(text: string): SectionSpan[] {
   return sectionSpans(text).filter(({ heading }) => heading !== CAST_OVERVIEW_HEADING);
@@ -29,21 +30,32 @@ export function characterCardBlock(text: string, heading: string): string | null
 
 /** Card heading → the entry that it belongs to. A card that several entries could claim belongs to none. */
 export function castCardOwnership(text: string, entries: readonly CastEntry[]): Map<string, CastEntry> {
-  const claims = claimsByName(entries);
+  const claimsOn = cardClaims(text, entries);
   const ownership = new Map<string, CastEntry>();
   for (const heading of characterCardTitles(text)) {
-    const [owner, ...others] = claims.get(heading) ?? [];
+    const [owner, ...others] = claimsOn(heading) ?? [];
     if (owner && others.length === 0) ownership.set(heading, owner);
   }
   return ownership;
 }
 
-function claimsByName(entries: readonly CastEntry[]): Map<string, Set<CastEntry>> {
+/**
+ * Who could claim a card, by its heading. Authors note behind a name what its bearer is, "## 林舟（主角）": that is the card of
+ * 林舟 as long as none bears his name alone.
+ */
+function cardClaims(
+  text: string,
+  entries: readonly CastEntry[],
+): (heading: string) => ReadonlySet<CastEntry> | undefined {
   const claims = new Map<string, Set<CastEntry>>();
   for (const entry of entries) {
     for (const name of castEntryNames(entry)) claims.set(name, (claims.get(name) ?? new Set()).add(entry));
   }
-  return claims;
+  const titles = new Set(characterCardTitles(text));
+  return (heading) => {
+    const { base } = splitCastName(heading);
+    return claims.get(heading) ?? (titles.has(base) ? undefined : claims.get(base));
+  };
 }
 
 /** A card headed by an entry's full name is his, whoever else is called so: 林青 has one beside 林青（前世）. */
@@ -55,17 +67,17 @@ export function entriesWithoutCard(text: string, entries: readonly CastEntry[]):
 
 /** Headings of cards that no entry could claim. */
 export function cardsWithoutEntry(text: string, entries: readonly CastEntry[]): string[] {
-  const claims = claimsByName(entries);
-  return characterCardTitles(text).filter((heading) => !claims.has(heading));
+  const claimsOn = cardClaims(text, entries);
+  return characterCardTitles(text).filter((heading) => !claimsOn(heading));
 }
 
 /** Gives every card that the overview doesn't know a line in it. Without an overview there is nothing to complete. */
 export function addMissingCastEntries(text: string): { doc: string; added: string[] } {
   const section = castOverviewSection(text);
   if (!section) return { doc: text, added: [] };
-  const claims = claimsByName(parseCastOverview(text));
+  const claimsOn = cardClaims(text, parseCastOverview(text));
   const added = [...new Set(characterCardTitles(text))].filter((heading) => {
-    if (claims.has(heading)) return false;
+    if (claimsOn(heading)) return false;
     // "## 主角：林青" would read back as somebody called 主角, and be missing again the next time.
     const readBack = parseCastEntry(emptyEntryLine(heading));
     return readBack !== null && headingMatchesCastEntry(heading, readBack);

@@ -21,6 +21,7 @@ test("a new book's documents count as empty, and one line of prose as content", 
 
 test.each([
   ["a template", worldTemplate(), 0],
+  ["a template that says what to write", storylineTemplate(), 0],
   [
     "what stands before the headings, and two of three sections",
     "引子\n## 甲\n- 名：某\n## 乙\n- 名：\n> 提示\n### 丙\n## 丁\n字",

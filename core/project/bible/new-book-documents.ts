@@ -53,18 +53,28 @@ export function withoutEmptyForm(characters: string): string {
   return hasRealContent(characters) ? characters : characters.slice(0, sectionSpans(characters)[0]?.start);
 }
 
+/** What a template says about a section stands in parentheses. */
+const PLACEHOLDER_RE = /^[（(].*[）)]$/;
+
 /** In how many of its sections the author has written something. What stands before the first heading counts as one. */
 export function countFilledSections(text: string): number {
   let count = 0;
   let isFilled = false;
   for (const line of splitLines(text)) {
     if (sectionTitle(line) !== null) isFilled = false;
-    else if (!isFilled && isWritten(line)) {
+    else if (!isFilled && isWritten(line) && !PLACEHOLDER_RE.test(line.trim())) {
       isFilled = true;
       count++;
     }
   }
   return count;
+}
+
+/** Those parts of the document: the others hold only what a template says about them. */
+export function writtenSections(text: string): string {
+  const starts = [0, ...sectionSpans(text).map(({ start }) => start)];
+  const parts = starts.map((start, at) => text.slice(start, starts[at + 1]));
+  return parts.filter((part) => countFilledSections(part) > 0).join("");
 }
 
 function isWritten(line: string): boolean {

@@ -72,8 +72,8 @@ export function sameCharacterName(a: string, b: string): boolean {
   if (nameA === nameB) return true;
   const [partsA, partsB] = [splitNameParts(nameA), splitNameParts(nameB)];
   if (partsA.base && partsA.base === partsB.base && !partsA.qualified && !partsB.qualified) return true;
-  if (partsA.aliases.some((alias) => alias === partsB.base || partsB.aliases.includes(alias))) return true;
-  if (partsB.aliases.includes(partsA.base)) return true;
+  // What both have in their brackets proves nothing: models put titles there, and there are four 龙王.
+  if (partsA.aliases.includes(partsB.base) || partsB.aliases.includes(partsA.base)) return true;
   if (partsA.hasParens || partsB.hasParens || partsA.base === partsB.base) return false;
   const [given, full] =
     partsA.base.length <= partsB.base.length ? [partsA.base, partsB.base] : [partsB.base, partsA.base];

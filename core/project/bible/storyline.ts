@@ -61,7 +61,9 @@ export function hasSynopsisMainline(synopsis: Synopsis): boolean {
   return mainline !== "" && mainline !== SYNOPSIS_PLACEHOLDERS.mainline;
 }
 
-export function hasAllSynopsisSections(text: string): boolean {
-  const titles = new Set(sectionTitles(text));
-  return SYNOPSIS_SECTIONS.every((heading) => titles.has(heading));
+/** The outline is made of the story line: a new text must keep its parts. What an imported one never had isn't lost. */
+export function losesSynopsisSection(current: string, next: string): boolean {
+  const kept = new Set(sectionTitles(next));
+  const isLost = (title: string) => SYNOPSIS_SECTIONS.includes(title) && !kept.has(title);
+  return (sectionTitles(current) ?? []).some(isLost) || !hasSynopsisMainline(parseSynopsis(next));
 }

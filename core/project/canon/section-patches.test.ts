@@ -46,6 +46,10 @@ describe("merging into a document", () => {
     expect(merge("## 更新：林　青\n丙", doc)).toBe(doc);
   });
 
+  test("finds a section whose heading the author has in bold", () => {
+    expect(merge("## 更新：地理\n北", "## **地理**\n\n南\n")).toBe("## **地理**\n\n北\n");
+  });
+
   test("lets the caller decide on a section's new text", () => {
     const ops = parseCanonSectionPatches("## 更新：地理\n北\n## 更新：时代背景\n盛世。");
     const mergeBody = (old: string, next: string, heading: string) => (heading === "「地理」" ? old + next : undefined);

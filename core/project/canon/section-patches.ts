@@ -68,7 +68,7 @@ export function mergeCanonSections(
   ops: readonly CanonSectionOp[],
   { mergeBody, isLedger = false }: MergeSectionsOptions = {},
 ): string {
-  const find = titleFinder(sectionSpans(doc), ({ heading }) => heading);
+  const find = titleFinder(sectionSpans(doc), ({ heading }) => withoutBold(heading));
   const changes = new Map<SectionSpan, CanonSectionOp>();
   const added: string[] = [];
   for (const op of ops) {

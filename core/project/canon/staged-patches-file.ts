@@ -1,6 +1,7 @@
 /** The staging file of a book. What a chapter brought along is small, but paid for: a failed read never empties the file. */
 import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
-import { readProjectFile, updateTextFile } from "../../../src/platform/book/text-files.ts";
+import { updateTextFile } from "../../../src/platform/book/text-files.ts";
+import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { CANON_PATCH_FILE } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
@@ -42,8 +43,9 @@ export interface PendingPatches {
   manual: number;
 }
 
+/** Fails when the file can't be read: "nothing is waiting" would be wrong. */
 export async function pendingCanonPatches(project: Project): Promise<PendingPatches> {
-  const staged = readStagedBlocks(await readProjectFile(project, CANON_PATCH_FILE));
+  const staged = readStagedBlocks(await readTextForUpdate(project.fs, canonPatchStagePath(project)));
   const blocks = staged
     .filter(({ auto, chapter }) => auto && chapter > project.meta.canonPatchThrough)
     .sort((a, b) => a.chapter - b.chapter);

@@ -40,7 +40,7 @@ test("a second report sees every change of text, notes and names", async () => {
   expect(await found(chapters, ledgerOf({ 2: "- 未知：林青｜密信", 3: "- 已知：林青｜密信" }))).toEqual([2]);
   expect(await found(chapters, ledgerOf({ 1: "- 未知：林青｜密信" }))).toEqual([1, 2, 3, 4]);
   expect(await found(chapters, ledgerOf({ 1: "- 未知：阿青｜密信" }))).toEqual([]);
-  project.entities = parseEntities("## 林青\n- 别名：阿青");
+  Object.assign(project, { entities: parseEntities("## 林青\n- 别名：阿青") });
   expect(await found(chapters, ledgerOf({ 1: "- 未知：阿青｜密信" }))).toEqual([1, 2, 3, 4]);
 });
 

@@ -40,12 +40,16 @@ export function parseKnowledgeNote(text: string): KnowledgeNote {
   const note: KnowledgeNote = { known: [], unknown: [] };
   for (const line of replyLines(text)) {
     const [, verb = "", value = ""] = NOTE_LINE_RE.exec(line.trim()) ?? [];
-    const bar = value.search(/[｜|]/);
-    const person = value.slice(0, Math.max(0, bar)).trim();
+    // "沈晚：玉佩、出城" says the same.
+    const bar = value.search(/[｜|]/.test(value) ? /[｜|]/ : /[：:]/);
     const keywords = splitKnowledgeKeywords(value.slice(bar + 1));
-    if (!person || keywords.length === 0) continue;
-    const record = { person, fact: keywords.join("、"), keywords };
-    (verb === "已知" || verb === "知道" ? note.known : note.unknown).push(record);
+    if (keywords.length === 0) continue;
+    const records = verb === "已知" || verb === "知道" ? note.known : note.unknown;
+    // What several learned together often stands in one line.
+    for (const name of value.slice(0, Math.max(0, bar)).split(/[、，,/]/)) {
+      const person = name.trim();
+      if (person) records.push({ person, fact: keywords.join("、"), keywords });
+    }
   }
   return { known: dedupeKnowledgeRecords(note.known), unknown: dedupeKnowledgeRecords(note.unknown) };
 }

@@ -16,10 +16,15 @@ export const CHANGE_VERBS: ReadonlyMap<string, ChangeOp> = new Map([
 ]);
 const CHANGE_RE = new RegExp(`^(?:${[...CHANGE_VERBS.keys()].join("|")})(?:伏笔|悬念)?\\s?[：:]\\s*\\S`);
 
+/** 【更新】林舟 is 更新：林舟. */
+function changeTitle(line: string): string {
+  return titleOf(line).replace(/^【([^【】：:]{2,3})】[：:]?\s*(?=\S)/, "$1：");
+}
+
 /** The text with each of these headings as it was asked for. All others belong to the new text, and stay below them. */
 export function withChangeHeadings(text: string): string {
   const lines = splitLines(text);
-  const titles = lines.map((line) => (/更|改|增|添|移|删|退|新/.test(line) ? titleOf(line) : ""));
+  const titles = lines.map((line) => (/更|改|增|添|移|删|退|新/.test(line) ? changeTitle(line) : ""));
   const levels = lines.flatMap((line, at) => (CHANGE_RE.test(titles[at] ?? "") ? headingLevel(line) : []));
   const level = levels.includes(2) || levels.length === 0 ? 2 : Math.min(...levels);
   return lines
@@ -27,7 +32,27 @@ export function withChangeHeadings(text: string): string {
       const title = titles[at] ?? "";
       const own = headingLevel(line);
       if (CHANGE_RE.test(title) && (own === level || (own === 0 && !levels.some(Boolean)))) return `## ${title}`;
-      return level === 1 && own > 0 ? `#${line.trimStart()}` : line;
+      if (level === 2 || own === 0) return line;
+      // What stands below them moves along.
+      return level === 1 ? `#${line.trimStart()}` : line.trimStart().slice(Math.min(own - 3, level - 2));
+    })
+    .join("\n");
+}
+
+/**
+ * The list of changes with all its headings on one level. Below one as asked for, the next may come a level deeper or in bold
+ * alone; what stands under it must not be taken for the first one's.
+ */
+export function withEqualHeadings(text: string): string {
+  let isBelow = false;
+  return splitLines(text)
+    .map((written) => {
+      // "**## 更新：林舟**"
+      const line = written.replace(/^\s*\*\*(#.*)\*\*$/, "$1");
+      const title = changeTitle(line);
+      if (!CHANGE_RE.test(title)) return written;
+      isBelow ||= headingLevel(line) === 2;
+      return isBelow ? `## ${title}` : written;
     })
     .join("\n");
 }

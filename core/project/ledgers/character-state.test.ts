@@ -34,6 +34,11 @@ test.each([
   ["a heading with another word counts for nothing", "## 张三：主角\n- 位置：京城", []],
   ["without a field there is nothing to change", "## 更新：张三\n无", []],
   ["the first change of a person counts", "## 修改：张三\n- 甲：1\n## 退场：张 三", ["update 张三"]],
+  [
+    "a person's fields are nobody else's, though his heading is not like the first",
+    "**## 更新：张三**\n- 位置：山\n### 新增：王五\n- 位置：城头\n**移除：李四**",
+    ["update 张三", "add 王五", "remove 李四"],
+  ],
   ["three hashes are no heading", "### 更新：张三\n- 甲：1", []],
 ])("change lists: %s", (_, reply, changes) => {
   expect(parseStateChanges(reply).map(({ op, name }) => `${op} ${name}`)).toEqual(changes);

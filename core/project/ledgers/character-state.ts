@@ -7,7 +7,7 @@ import { collapseBlanks, joinLines } from "../../text/one-line.ts";
 import { titleOf } from "../../text/reply-headings.ts";
 import { insertSection, removeSections } from "../../text/section-edits.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
-import { CHANGE_VERBS, type ChangeOp } from "./change-headings.ts";
+import { CHANGE_VERBS, type ChangeOp, withEqualHeadings } from "./change-headings.ts";
 import { nameKey, stripNameQuotes, titleFinder } from "./name-keys.ts";
 
 export interface CharacterState {
@@ -63,7 +63,7 @@ export function parseStateChanges(reply: string): StateChange[] {
     const key = nameKey(open.name);
     if (key && !changes.has(key)) changes.set(key, open);
   };
-  for (const line of replyLines(reply)) {
+  for (const line of replyLines(withEqualHeadings(reply))) {
     if (sectionTitle(line) !== null) {
       close();
       open = openChange(titleOf(line));

@@ -9,6 +9,7 @@ import {
   formatExpectationCheckSection,
   hasExpectationEntries,
   parseExpectations,
+  renumberExpectations,
   volumeHookBriefs,
 } from "./expectations.ts";
 
@@ -64,6 +65,19 @@ test.each([
 ])("the text %j is a ledger: %j, with entries: %j", (text, present, hasEntries) => {
   expect(parseExpectations(text).present).toBe(present);
   expect(hasExpectationEntries(text)).toBe(hasEntries);
+});
+
+test("opened, due and paid where their chapters are now; every other number and blank stays", () => {
+  const row = (opened: string, due: string, paid: string) =>
+    ` | 3 | 第3把刀 |悬念|${opened}| 3 天内 | 3 | ${due}| 还 |${paid}|\r\n`;
+  const text = (...cells: Parameters<typeof row>) => `| 3 | 3 | 3 | 3 |\r\n${HEADER}\r\n${row(...cells)}`;
+  const numbers = new Map([
+    [3, 43],
+    [4, null],
+    [5, 45],
+  ]);
+  expect(renumberExpectations(text(" 第3章 ", "5", " 4 "), numbers)).toBe(text(" 第43章 ", "45", " 4 "));
+  expect(renumberExpectations(text("3-5", "500", ""), numbers)).toBe(text("3-5", "500", ""));
 });
 
 test("lists the three longest overdue, counts the rest, and notices that nothing was paid", () => {

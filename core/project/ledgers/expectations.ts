@@ -73,6 +73,9 @@ const QUICK_RESOLVE_CHAPTERS = 2;
 const VOLUME_EXPECTATION_MAX = 12;
 const CHAPTER_EXPECTATION_MAX = 6;
 
+/** 开于, 最迟还 and 还于. */
+const CHAPTER_CELLS: readonly number[] = [3, 6, 8];
+
 const OVERDUE_LISTED = 3;
 const ISSUES_LISTED = 8;
 const SEPARATOR_CELL_RE = /^:?-{2,}:?$/;
@@ -139,6 +142,25 @@ function positiveIntOrNull(cell: string): number | null {
 
 function clampStrength(cell: string): number {
   return Math.min(3, Number(cell.replace(/[^0-9]/g, "")) || 2);
+}
+
+/** After the outline moved its chapters, or whole volumes would be overdue. One that is gone keeps its number. */
+export function renumberExpectations(text: string, numbers: ReadonlyMap<number, number | null>): string {
+  let inTable = false;
+  return text.replace(/[^\r\n]+/g, (line) => {
+    const cells = parseTableRow(line);
+    if (!inTable || !cells) {
+      inTable ||= cells?.includes(TITLE_COLUMN) ?? false;
+      return line;
+    }
+    const [margin, ...pieces] = line.split("|");
+    const moved = pieces.map((piece, at) => {
+      const chapter = CHAPTER_CELLS.includes(at) ? positiveIntOrNull(piece) : null;
+      const number = chapter && numbers.get(chapter);
+      return number ? piece.replace(/[0-9]+/, String(number)) : piece;
+    });
+    return [margin, ...moved].join("|");
+  });
 }
 
 export function hasExpectationEntries(text: string): boolean {

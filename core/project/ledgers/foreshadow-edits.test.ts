@@ -3,6 +3,7 @@ import {
   appendLedgerEntries,
   applyForeshadowUpdates,
   collectOutlineForeshadow,
+  movePlannedEntries,
   parseForeshadowUpdates,
   reconcileLedgerWithOutline,
 } from "./foreshadow-edits.ts";
@@ -13,11 +14,13 @@ function afterChapter(ledger: string, reply: string, chapter: number): string {
 }
 
 test("reads one update per line and ignores the rest", () => {
-  const reply = "- **回收**：「玉佩」\n* 提及 : 密信 \n铺垫：少了短横\n- 铺垫：``\n- 废弃：『旧案』\n无";
+  const reply =
+    "- **回收**：「玉佩」\n* 提及 : 密信 \n铺垫：少了短横\n- 铺垫：``\n- 废弃：悬念：『旧案』\n无\n- 提及：「怀表」（伏笔，第3章埋设，当前状态：埋设）：停在三点";
   expect(parseForeshadowUpdates(reply)).toEqual([
     { title: "玉佩", mentioned: true, status: "回收" },
     { title: "密信", mentioned: true, status: null },
     { title: "旧案", mentioned: true, status: "废弃" },
+    { title: "怀表", mentioned: true, status: null },
   ]);
 });
 
@@ -156,4 +159,19 @@ test("a payoff in a chapter that isn't written yet is only planned", () => {
   expect(parseForeshadowLedger(text)).toMatchObject([
     { status: "埋设", plantedAt: 3, lastMentionAt: null, resolvedAt: 60 },
   ]);
+});
+
+test("a clue that no chapter has told of yet moves with the outline, one that is in a text stays", () => {
+  const entry = (title: string, ...lines: string[]) => `## 伏笔：${title}\n${lines.join("\n")}\n`;
+  const ledger = [
+    entry("已写", "- 状态：埋设", "- 埋设章：2"),
+    entry("计划", "- 状态：埋设", "- 埋设章：5（雨夜）"),
+    entry("未定", "- 埋设章："),
+    entry("提过", "- 状态：埋设", "- 埋设章：5", "- 最近提及：3"),
+    entry("手写", "- 埋设章：第一卷末"),
+  ].join("\n");
+  const plants = ["已写", "计划", "未定", "提过", "手写"].map((title) => ({ title, chapter: 7 }));
+  expect(movePlannedEntries(ledger, plants, (chapter) => chapter < 4)).toBe(
+    ledger.replace("5（雨夜）", "7（雨夜）").replace("- 埋设章：\n", "- 埋设章：7\n"),
+  );
 });

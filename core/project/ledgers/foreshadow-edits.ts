@@ -57,10 +57,14 @@ const FORESHADOW_STATUS_RANK: ReadonlyMap<string, number> = new Map([
 
 const UPDATE_LINE_RE = /^(?:[-*]|[0-9]{1,2}[.、．)])\s*(提及|铺垫|回收|废弃)\s*[：:]\s*(.+)$/s;
 
+/** A model may copy the whole line of the checklist: 「玉佩」（伏笔，第3章埋设，当前状态：埋设）. */
+const LISTED_TITLE_RE = /^「([^「」]+)」\s*（.*$/s;
+
 export function parseForeshadowUpdates(reply: string): ForeshadowUpdate[] {
   return replyLines(reply).flatMap((line) => {
     const [, verb, quoted = ""] = UPDATE_LINE_RE.exec(line.trim()) ?? [];
-    const title = trimEndOf(quoted.replace(/^[「『"'`]+/, ""), "」』\"'`").trim();
+    const listed = LISTED_TITLE_RE.exec(quoted)?.[1] ?? quoted;
+    const title = trimEndOf(listed.replace(/^(?:(?:伏笔|悬念)[：:]\s?)?[「『"'`]*/, ""), "」』\"'`").trim();
     if (!title) return [];
     return { title, mentioned: true, status: verb === "提及" ? null : (verb as ForeshadowUpdate["status"]) };
   });
@@ -230,6 +234,27 @@ export function removePlannedEntries(
     text: removeSections(text, sections),
     removed: sections.map(({ heading }) => parseForeshadowHeading(heading).title),
   };
+}
+
+/**
+ * A clue that no chapter has told of yet stands under the chapter that plants it by the present outline. Under that of an
+ * older plan it would pass for planted before its time, and nobody would plant it.
+ */
+export function movePlannedEntries(
+  text: string,
+  plants: readonly OutlineClue[],
+  isWritten: (chapter: number) => boolean,
+): string {
+  const chapters = new Map(plants.map(({ title, chapter }) => [titleKey(title), chapter]));
+  const ledger = splitLedger(text);
+  for (const { title, lines } of ledger.entries) {
+    const chapter = chapters.get(titleKey(title));
+    const planned = readChapter(lines, "plantedAt");
+    const isOpen = planned ? !isWritten(planned) : !readField(lines, "plantedAt").trim();
+    const isTold = currentStatus(lines) !== "埋设" || readField(lines, "lastMentionAt").trim() !== "";
+    if (chapter !== undefined && isOpen && !isTold) setChapter(lines, "plantedAt", chapter);
+  }
+  return joinLedger(text, ledger);
 }
 
 function isOnlyPlanned({ kind, status, lastMentionAt, related, content, extra }: ForeshadowEntry): boolean {

@@ -9,14 +9,17 @@ import { parseForeshadowLedger } from "./foreshadow-ledger.ts";
 import { parseTimeline } from "./timeline.ts";
 import { checkTimeline } from "./timeline-check.ts";
 
-/** Milliseconds of the fastest of several runs. */
-function fastest(run: () => unknown): number {
-  const times = Array.from({ length: 7 }, () => {
-    const start = performance.now();
-    run();
-    return performance.now() - start;
-  });
-  return Math.min(...times);
+/** How many times as long as the other the first takes. They run in turns, or a busy moment would slow only one of them. */
+function timesAsLong(run: () => unknown, other: () => unknown): number {
+  const fastest = [run, other].map(() => Number.POSITIVE_INFINITY);
+  for (let round = 0; round < 7; round++) {
+    for (const [at, work] of [run, other].entries()) {
+      const start = performance.now();
+      work();
+      fastest[at] = Math.min(fastest[at] as number, performance.now() - start);
+    }
+  }
+  return (fastest[0] as number) / (fastest[1] as number);
 }
 
 test("an outline that resolves 500 of 1,000 clues is reconciled in a few passes over the ledger", () => {
@@ -24,7 +27,7 @@ test("an outline that resolves 500 of 1,000 clues is reconciled in a few passes 
   const { text } = reconcileLedgerWithOutline("", { plants: clues, resolves: [] });
   const reconcile = () => reconcileLedgerWithOutline(text, { plants: clues, resolves: clues.slice(0, 500) });
   expect(reconcile().resolved).toHaveLength(500);
-  expect(fastest(reconcile)).toBeLessThan(fastest(() => parseForeshadowLedger(text)) * 20);
+  expect(timesAsLong(reconcile, () => parseForeshadowLedger(text))).toBeLessThan(20);
 });
 
 test("checking 6,000 events and 300 people costs less than reading them, and nothing while both stay the same", () => {
@@ -42,5 +45,5 @@ test("checking 6,000 events and 300 people costs less than reading them, and not
   expect(checkTimeline(events, { entities })).toBe(findings);
   expect(checkTimeline(events, { entities: [] })).not.toBe(findings);
   const check = () => checkTimeline([...events], { entities });
-  expect(fastest(check)).toBeLessThan(fastest(() => parseTimeline(text)) * 1.5);
+  expect(timesAsLong(check, () => parseTimeline(text))).toBeLessThan(1.5);
 });

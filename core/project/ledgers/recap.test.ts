@@ -77,6 +77,7 @@ test("a recap takes the place of its chapter's own, never that of one whose chap
 test.each([
   ["夜探。\n重要性: 3", "夜探。", 3],
   ["夜探。\n- 重要性：3", "夜探。", 3],
+  ["夜探。重要性：3", "夜探。", 3],
   ["夜探。", "夜探。", 2],
   ["夜探。\n  重要性：3", "夜探。", 2],
   ["```\n夜探。\n**重要性：3**\n```", "夜探。", 3],

@@ -46,6 +46,8 @@ export const RECAP_HEADING_RE = /^##\s*第([0-9]+)章\s*(.*)$/s;
 
 const STAR = "★";
 const WEIGHT_LINE_RE = /^(?:[-*#（(【]+\s*)?重要性[：:]\s*([123])/;
+/** Some put it behind the last sentence. */
+const WEIGHT_BEHIND_RE = /([。！？…])\s?(重要性[：:]\s?[123])[。）)】]?$/;
 const SENTENCE_ENDS = ["。", "！", "？", "…", "；", "\n"];
 
 /** Splits the end of a recap heading into title and weight; `marker` is the run of stars as written, "" without one. */
@@ -96,7 +98,8 @@ function byIndex(a: RecapEntry, b: RecapEntry): number {
  * Reads the model's recap of one chapter. Heading lines are dropped: written to "recap.md" they would open a section of
  * their own there, and could take the place of another chapter's recap.
  */
-export function parseRecapReply(reply: string): { summary: string; weight: number } {
+export function parseRecapReply(written: string): { summary: string; weight: number } {
+  const reply = written.trimEnd().replace(WEIGHT_BEHIND_RE, "$1\n$2");
   const weightLine = splitLines(withoutBold(tidyReply(reply))).find((line) => WEIGHT_LINE_RE.test(line)) ?? "";
   return {
     summary: splitLines(withoutBold(generatedText(reply)))

@@ -1,4 +1,5 @@
 /** Brings a revised or new outline together with the one the author has. */
+import { parseChineseNumber } from "../../text/chinese-number.ts";
 import {
   type Outline,
   type OutlineChapter,
@@ -34,8 +35,8 @@ export function mergeVolumesIntoOutline(current: Outline, revised: Outline): Out
       result.skippedEmpty.push(revision.title);
       continue;
     }
-    const title = withoutBlanks(revision.title);
-    const found = volumes.findIndex((volume) => withoutBlanks(volume.title) === title);
+    const title = volumeKey(revision.title);
+    const found = volumes.findIndex((volume) => volumeKey(volume.title) === title);
     const old = volumes[found];
     const note = mergedNote(revision.note, old?.note);
     const merged: OutlineVolume = {
@@ -78,6 +79,14 @@ function mergedNote(revised: VolumeNote | undefined, old: VolumeNote | undefined
       phase: note.phase?.trim() ? note.phase : old?.phase,
       canonProgress: note.canonProgress?.trim() ? note.canonProgress : old?.canonProgress,
     })
+  );
+}
+
+/** The same for 第一卷 起 and 第1卷起: a model writes the number as it likes. */
+export function volumeKey(title: string): string {
+  return withoutBlanks(title).replace(
+    /^第([^第卷]{1,9})卷/,
+    (as, number) => parseChineseNumber(number)?.toString() ?? as,
   );
 }
 

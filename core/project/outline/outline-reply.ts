@@ -1,5 +1,5 @@
 /** Replies that hold volumes or chapters: models set labels in bold, number beats, leave bullets out and put titles in 《》. */
-import { tidyReply, withoutBold } from "../../text/generated-document.ts";
+import { tidyReply, withoutBold, withoutChangeNotes } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 
 const BULLET = "(?:[-*•]|\\d+\\s*[.、)])\\s*";
@@ -8,20 +8,37 @@ const BEAT = "节拍(?:\\s*[0-9一二三四五六七八九十]+)?\\s*[:：]";
 const BEAT_START_RE = new RegExp(`^\\s*(?:${BULLET}${BEAT}|${BEAT}(?=.*[｜|]))`);
 const CLUE_START_RE = new RegExp(`^\\s*(?:${BULLET})?伏笔\\s*[:：]\\s*(?=[埋收])`);
 
+const SUMMARY_LABEL_RE = /^(?:[-*]\s+)?(?:\*\*)?[^\s，。：:*]{0,6}梗概(?:\*\*)?[：:](?:\*\*)?\s*(?=\S)/;
+
+const BEAT_PART_RE = /^\s*[-*•+]\s+((?:目标|冲突|结果|反应|两难|决定)\s?[:：].+|约?\s?[0-9]{2,5}\s?字|爽点|低谷)$/s;
+
 export const VOLUME_NUMBER_RE = /第\s?[0-9０-９一二三四五六七八九十百千]+\s?卷/;
 
 export function withPlainBeats(lines: readonly string[]): string[] {
-  return lines.map((line) => {
+  const plain: string[] = [];
+  for (const line of lines) {
     const bare = withoutBold(line);
-    if (BEAT_START_RE.test(bare)) return bare.replace(BEAT_START_RE, "- 节拍：");
-    return CLUE_START_RE.test(bare) ? bare.replace(CLUE_START_RE, "- 伏笔：") : line;
-  });
+    const [, part] = BEAT_PART_RE.exec(bare) ?? [];
+    const last = plain.at(-1);
+    // Some give each part of a beat a line of its own below it.
+    if (part && last?.startsWith("- 节拍：")) plain[plain.length - 1] = `${last}｜${part}`;
+    else if (BEAT_START_RE.test(bare)) plain.push(bare.replace(BEAT_START_RE, "- 节拍："));
+    else plain.push(CLUE_START_RE.test(bare) ? bare.replace(CLUE_START_RE, "- 伏笔：") : line);
+  }
+  return plain;
+}
+
+/** 本章梗概： before the summary itself. */
+export function withoutSummaryLabel(text: string): string {
+  return text.replace(SUMMARY_LABEL_RE, "");
 }
 
 /** Chapters stand under "### " here, on whatever level the model set them below their volume. */
 export function outlineReplyLines(reply: string): string[] {
-  const lines = withPlainBeats(splitLines(tidyReply(reply))).map((line) =>
-    line.replace(/^(#{2,4} (?:第[^《》]{1,12}章\s*)?)《([^《》]+)》$/, "$1$2"),
+  const lines = withPlainBeats(withoutChangeNotes(splitLines(tidyReply(reply)))).map((line) =>
+    withoutSummaryLabel(line)
+      .replace(/^(#{2,4} 第[^《》：:]{1,12}章)\s*[：:]\s*/, "$1 ")
+      .replace(/^(#{2,4} (?:第[^《》]{1,12}章\s*)?)《([^《》]+)》$/, "$1$2"),
   );
   const isChapter = (line: string) => line.startsWith("### ") && !VOLUME_NUMBER_RE.test(line);
   const isLowered = !lines.some(isChapter) && lines.some((line) => line.startsWith("#### "));

@@ -190,6 +190,24 @@ export function settleChapterIds(blocks: OutlineBlocks, newId: ChapterIdSource =
   ensureChapterIds(blocks, newId);
 }
 
+/** For each title the old chapter that has it; of several the first goes to the first. */
+export function chaptersOfTitles<Chapter extends { title: string }>(
+  titles: readonly string[],
+  old: readonly Chapter[],
+): (Chapter | undefined)[] {
+  const byTitle = new Map<string, Chapter[]>();
+  for (const entry of [...old].reverse()) {
+    const title = stripChapterPrefix(entry.title);
+    const same = byTitle.get(title);
+    if (same) same.push(entry);
+    else byTitle.set(title, [entry]);
+  }
+  return titles.map((raw) => {
+    const title = stripChapterPrefix(raw);
+    return title ? byTitle.get(title)?.pop() : undefined;
+  });
+}
+
 /**
  * Ids for the chapters of a rebuilt outline: equal titles keep theirs wherever they now stand, the rest take what is
  * left in order.
@@ -200,17 +218,7 @@ export function reuseChapterIds(
   used: Iterable<string>,
   newId: ChapterIdSource = drawId,
 ): string[] {
-  const byTitle = new Map<string, Pick<ChapterListEntry, "title" | "id">[]>();
-  for (const entry of [...old].reverse()) {
-    const title = stripChapterPrefix(entry.title);
-    const same = byTitle.get(title);
-    if (same) same.push(entry);
-    else byTitle.set(title, [entry]);
-  }
-  const sameTitle = titles.map((raw) => {
-    const title = stripChapterPrefix(raw);
-    return title ? byTitle.get(title)?.pop() : undefined;
-  });
+  const sameTitle = chaptersOfTitles(titles, old);
   const taken = new Set(sameTitle);
   const left = old.filter((entry) => entry.id && !taken.has(entry)).values();
   const given = new Set<string>();

@@ -130,6 +130,18 @@ test("files half-way are left alone while nobody can tell where they belong", as
 
 const INSERT: StructureOp = { kind: "insert", volumeIndex: 0, beforeId: "aaaaaaaa", title: "楔子" };
 
+test("a change whose last step is reported as failed after the fact stands", async () => {
+  const { store } = await openTestBook(bookFiles());
+  const remove = store.delete.bind(store);
+  store.delete = async (path) => {
+    await remove(path);
+    if (path.endsWith("unfinished.json")) throw new Error("I/O error");
+  };
+  await run(store, INSERT);
+  expect(store.text(`${ROOT}/outline.md`)).toContain("第1章 楔子");
+  expect(store.text(`${ROOT}/chapters/002-开端.md`)).toContain("正文一");
+});
+
 test("a document that can't be written takes everything back, and the backup stays", async () => {
   const book = await openTestBook(bookFiles(), agree);
   const before = contentsOf(book.store);

@@ -29,6 +29,15 @@ test("a note on a chapter doesn't take the place of another one's, after the aut
   expect(await followOutlineText(context, project)).toBe(true);
 });
 
+test("chapters that can't be listed don't pass for chapters in their places", async () => {
+  const { context, project, store, notices } = await openWithTypedChapter();
+  store.beforeCall = ({ operation, path }) => {
+    if (operation === "readDir" && path.endsWith("chapters")) throw new Error("设备忙");
+  };
+  expect(await followOutlineText(context, project)).toBe(true);
+  expect(notices.map(({ text }) => text)).toEqual([expect.stringContaining("设备忙")]);
+});
+
 test("an outline that came back without its ids doesn't lead the next chapter into another one's file", async () => {
   const book = await openTestBook(bookFiles(), "继续");
   const worked = (text: string) => text.replace(/ <!--.*-->/g, "").replace("### 第1章", `${TYPED}### 第1章`);
@@ -46,6 +55,15 @@ test("the recap of a chapter that was cut out doesn't become that of the next on
   expect(await followOutlineText(book.context, book.project)).toBe(true);
   expect(book.read("recap.md")).toContain("## 第3章 翻墙");
   expect(book.read("recap.md")).not.toContain("北上");
+});
+
+test("what people know after a chapter that was cut out doesn't pass for what they know after the next one", async () => {
+  const note = (fact: string) => ({ known: [{ person: "林舟", fact, keywords: [fact] }], unknown: [] });
+  const knowledge = JSON.stringify({ v: 1, chapters: { 1: note("密道"), 2: note("追兵") } });
+  const book = await openTestBook(bookFiles({ ".novel/knowledge.json": knowledge }), "继续");
+  await updateProjectDoc(book.project, "outline", (text) => text.replace(/### 第1章[^#]*/, ""));
+  await followOutlineText(book.context, book.project);
+  expect(JSON.parse(book.read(".novel/knowledge.json") ?? "").chapters).toEqual({ 1: note("追兵") });
 });
 
 test("the author may say no, and a file in the way doesn't keep him from writing", async () => {

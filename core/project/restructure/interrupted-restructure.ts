@@ -63,7 +63,13 @@ export async function recordRestructure(book: BookFolder, record: UnfinishedRest
 
 /** From here on the change stands. */
 export async function forgetRestructure(book: BookFolder): Promise<void> {
-  await book.fs.delete(bookPath(book, RECORD_FILE));
+  const path = bookPath(book, RECORD_FILE);
+  try {
+    await book.fs.delete(path);
+  } catch (error) {
+    // A device may report a failure after the fact, and an undoing without its record could not be finished later.
+    if (!(await isFileMissing(book.fs, path).catch(() => false))) throw error;
+  }
   markHalfWay(book, false);
 }
 
@@ -235,10 +241,14 @@ async function undoMove(book: BookFolder, move: FileMove): Promise<void> {
 export async function isRestructureInterrupted(book: BookFolder): Promise<boolean> {
   try {
     if (!(await isFileMissing(book.fs, bookPath(book, RECORD_FILE)))) return true;
-    return (await namesIn(book, CHAPTERS_DIR, [TEMPORARY_NAME_BEGINNING])).some(isTemporaryChapterName);
+    return await hasStrandedChapters(book);
   } catch {
     return true;
   }
+}
+
+async function hasStrandedChapters(book: BookFolder): Promise<boolean> {
+  return (await namesIn(book, CHAPTERS_DIR, [TEMPORARY_NAME_BEGINNING])).some(isTemporaryChapterName);
 }
 
 /** None for a folder that can't be listed. Names with none of the beginnings may be left out. */
@@ -281,10 +291,10 @@ function parseRecord(text: string): UnfinishedRestructure | undefined {
 
 /** No listing shows a chapter under a temporary name, so none may stay there. */
 async function putStrandedChaptersBack(book: BookFolder): Promise<boolean> {
+  if (!(await hasStrandedChapters(book))) return false;
   const trash = joinPath(CHAPTERS_DIR, TRASH_DIR);
   const names = await namesIn(book, CHAPTERS_DIR);
   const stranded = names.filter(isTemporaryChapterName);
-  if (!stranded.length) return false;
   const oldNames = await findTemporaryNames(book);
   const taken = new Set(names.map(pathKey));
   const trashed = new Set((await namesIn(book, trash)).map(pathKey));

@@ -3,7 +3,7 @@ import { clearChapterCache, invalidateProjectChapter } from "../../../src/platfo
 import { saveChapterSnapshotsSafe, snapshotKey } from "../../../src/platform/book/chapter-history.ts";
 import { inStructureTurn } from "../../../src/platform/book/chapter-turns.ts";
 import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
-import { takeOver } from "../../../src/platform/book/project-docs.ts";
+import { takeOver, updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import { bookPath, readTextsOrEmpty, updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
@@ -14,6 +14,7 @@ import {
   CANON_PATCH_FILE,
   CHAPTERS_DIR,
   ENTITIES_FILE,
+  EXPECTATIONS_FILE,
   FORESHADOWING_FILE,
   OUTLINE_FILE,
   PROJECT_META_FILE,
@@ -30,6 +31,7 @@ import { fnv1a32 } from "../../text/text-hash.ts";
 import { renumberStagedBlocks } from "../canon/staged-patches.ts";
 import { parseKnowledgeLedger, renumberKnowledge } from "../knowledge/ledger.ts";
 import { knowledgeLedgerPath, updateKnowledgeLedger } from "../knowledge/ledger-file.ts";
+import { renumberExpectations } from "../ledgers/expectations.ts";
 import { renumberLastStateChange } from "../ledgers/last-state-change-file.ts";
 import { ledgerEditedSinceSnapshot, writeLedgerSnapshot } from "../ledgers/ledger-tracking-file.ts";
 import { parseRecap } from "../ledgers/recap.ts";
@@ -37,6 +39,7 @@ import { parseVolumeSummaries, renumberVolumeSummaries } from "../ledgers/volume
 import { readChapterIdMarker } from "../outline/chapter-id.ts";
 import { parseOutline } from "../outline/outline-document.ts";
 import { outlineChapters } from "../outline/outline-model.ts";
+import { renumberDriftReport, renumberIssueIds } from "../review/issue-numbers.ts";
 import { renumberReviews } from "../review/review-issues.ts";
 import {
   forgetRestructure,
@@ -112,6 +115,7 @@ export async function commitRestructure(
   // The ledger's new numbers are the program's doing; an edit by the author has to stay visible.
   if (ledger && !isHandEdited) await writeLedgerSnapshot(project, { ledgerText: ledger.text });
   await renumberLastStateChange(project, plan.renumbering);
+  await renumberFindings(project, plan);
   await pruneStructureBackups(project);
   notifyProjectChanged();
   if (!isAsked) {
@@ -121,7 +125,19 @@ export async function commitRestructure(
   return true;
 }
 
-/** Reviews, knowledge boundaries and volume summaries follow their chapters without a question. */
+/** The chapters have moved: what can't be noted now is no reason to say otherwise. */
+async function renumberFindings(project: Project, { renumbering }: RestructurePlan): Promise<void> {
+  await updateProjectDoc(project, "outlineDrift", (text) => renumberDriftReport(text, renumbering)).catch(() => {});
+  const { ignoredIssues: old, outlineSyncPending: pending } = project.meta;
+  const ignoredIssues = renumberIssueIds(old, renumbering);
+  // The outline may be changing by just these findings.
+  const ids = pending && renumberIssueIds(pending.ids, renumbering);
+  if (ignoredIssues === old && ids === pending?.ids) return;
+  const outlineSyncPending = pending && ids && { ...pending, ids };
+  await saveProjectMeta(project, { ...project.meta, ignoredIssues, outlineSyncPending }).catch(() => {});
+}
+
+/** Reviews, knowledge boundaries, expectations and volume summaries follow their chapters without a question. */
 function isLedger({ path }: DocumentChange): boolean {
   return [RECAP_FILE, FORESHADOWING_FILE, ENTITIES_FILE, TIMELINE_FILE].includes(path);
 }
@@ -146,11 +162,12 @@ function changedDocuments(snapshot: StructureSnapshot, plan: RestructurePlan): D
     [TIMELINE_FILE, snapshot.timelineRaw, plan.timelineRaw],
   ];
   if (isRenumbered) {
-    const { reviewRaw, volumeSummariesRaw } = snapshot;
+    const { reviewRaw, volumeSummariesRaw, expectationsRaw } = snapshot;
     const outline = parseOutline(plan.outlineRaw);
     documents.push(
       [REVIEW_FILE, reviewRaw, renumberReviews(reviewRaw, renumbering, outlineChapters(outline))],
       [VOLUME_SUMMARIES_FILE, volumeSummariesRaw, renumberVolumeSummaries(volumeSummariesRaw, renumbering, outline)],
+      [EXPECTATIONS_FILE, expectationsRaw, renumberExpectations(expectationsRaw, renumbering)],
     );
   }
   const knowledge = isRenumbered ? parseKnowledgeLedger(snapshot.knowledgeRaw) : null;
@@ -324,6 +341,7 @@ function refreshProject(
   takeOver(project, "entities", plan.entitiesRaw ?? snapshot.entitiesRaw);
   takeOver(project, "timeline", plan.timelineRaw ?? snapshot.timelineRaw);
   takeOver(project, "review", textOf(REVIEW_FILE, snapshot.reviewRaw));
+  takeOver(project, "expectations", textOf(EXPECTATIONS_FILE, snapshot.expectationsRaw));
   project.recap = parseRecap(plan.recapRaw ?? snapshot.recapRaw);
   project.volumeSummaries = parseVolumeSummaries(textOf(VOLUME_SUMMARIES_FILE, snapshot.volumeSummariesRaw));
 }

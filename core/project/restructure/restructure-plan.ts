@@ -176,7 +176,7 @@ export function planRestructure(input: RestructureInput): RestructurePlan {
     cursor,
     driftCursor,
     patchCursor: moveCursor(meta.canonPatchThrough),
-    renumbering: new Map([...moves].map(([old, move]) => [old, newNumber(move)])),
+    renumbering: newNumbers(moves),
   };
 }
 
@@ -258,12 +258,18 @@ function withLedgerNumbers(
   const numberOf = ({ id }: ChapterListEntry) => chapterIndexFromFileName(byId.get(id)?.fileName ?? "") || undefined;
   const left = new Set(orphans.map(pathKey));
   const told = new Map(parseRecap(recapRaw).map(({ index, title }) => [index, title]));
+  /** A chapter that has another title since still has the one that was told in its file's name. */
+  const isTold = ({ id, title }: ChapterListEntry, number: number) => {
+    const toldTitle = told.get(number);
+    if (toldTitle === undefined) return false;
+    return title === toldTitle || byId.get(id)?.fileName === chapterFileName(number, toldTitle);
+  };
   const owners = new Map<number, ChapterListEntry>();
   for (const chapter of before) {
     const number = numberOf(chapter);
     if (number === undefined) continue;
     const owner = owners.get(number);
-    if (!owner || owner.title !== told.get(number)) owners.set(number, chapter);
+    if (!owner || !isTold(owner, number)) owners.set(number, chapter);
   }
   let highest = 0;
   return before.flatMap((chapter) => {
@@ -291,6 +297,13 @@ function chapterMoves(
     else if (survivorId === undefined) moves.set(index, { kind: keepDroppedFiles ? "left" : "removed" });
   }
   return moves;
+}
+
+/** A number that only a chapter had which was cut out of the outline's text means nobody once another chapter has it. */
+function newNumbers(moves: ChapterMoves): Map<number, number | null> {
+  const numbers = new Map([...moves].map(([old, move]) => [old, newNumber(move)]));
+  for (const taken of [...numbers.values()]) if (taken !== null && !numbers.has(taken)) numbers.set(taken, null);
+  return numbers;
 }
 
 /** A cursor says "done through chapter N": it goes back to the last chapter before which all are still done. */

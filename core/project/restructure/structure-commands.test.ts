@@ -59,7 +59,7 @@ test("a chapter in front moves every text, ledger entry and cursor along", async
   expect(project.rawDocs.outline).toBe(read("outline.md"));
 });
 
-test("reviews, timeline and knowledge boundaries follow their chapters", async () => {
+test("reviews, timeline, expectations, knowledge boundaries and dismissed findings follow their chapters", async () => {
   const knowledge = {
     v: 1,
     chapters: { 3: { known: [{ person: "林舟", fact: "密道", keywords: ["密道"] }], unknown: [] } },
@@ -67,15 +67,18 @@ test("reviews, timeline and knowledge boundaries follow their chapters", async (
   const book = await openTestBook(
     bookFiles({
       "timeline.md": "## 进城\n- 章：1\n## 出城\n- 章：第3章\n",
+      "expectations.md": "| # | 期待 | 类型 | 开于 |\n| 1 | 谁开的门 | 悬念 | 3 |\n",
       "review.md": "# 章节审稿\n\n## 第3章 翻墙\n<!-- cid:cccccccc -->\n\n### 太快\n",
       ".novel/knowledge.json": JSON.stringify(knowledge),
+      "novel.json": '{"ignoredIssues":["lint:wordCountOver:3:0:0"]}',
     }),
     "继续",
   );
   await apply(book, insertFirst());
+  expect(JSON.parse(book.read("novel.json") ?? "").ignoredIssues).toEqual(["lint:wordCountOver:4:0:0"]);
   expect(book.author.questions[0]?.text).toContain("\n时间线：2 处章号重定向。");
   expect(book.read("timeline.md")).toBe("## 进城\n- 章：2\n## 出城\n- 章：第4章\n");
-  expect(book.project.review[0]?.index).toBe(4);
+  expect([book.project.review[0]?.index, book.project.expectations?.entries[0]?.openedAt]).toEqual([4, 4]);
   expect(Object.keys(JSON.parse(book.read(".novel/knowledge.json") ?? "").chapters)).toEqual(["4"]);
 });
 

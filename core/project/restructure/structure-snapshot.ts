@@ -8,6 +8,7 @@ import {
   CANON_PATCH_FILE,
   CHAPTERS_DIR,
   ENTITIES_FILE,
+  EXPECTATIONS_FILE,
   FORESHADOWING_FILE,
   OUTLINE_FILE,
   RECAP_FILE,
@@ -34,6 +35,7 @@ export interface StructureSnapshot {
   timelineRaw: string;
   reviewRaw: string;
   volumeSummariesRaw: string;
+  expectationsRaw: string;
   knowledgeRaw: string;
   /** Setting changes that chapters brought along and nobody has merged yet. */
   stagedPatchesRaw: string;
@@ -60,10 +62,11 @@ export async function readSettledStructure(project: Project): Promise<StructureS
     read(TIMELINE_FILE),
     read(REVIEW_FILE),
     read(VOLUME_SUMMARIES_FILE),
+    read(EXPECTATIONS_FILE),
     readTextForUpdate(fs, knowledgeLedgerPath(root)),
     read(CANON_PATCH_FILE),
   ]);
-  const [timelineRaw, reviewRaw, volumeSummariesRaw, knowledgeRaw, stagedPatchesRaw] = others;
+  const [timelineRaw, reviewRaw, volumeSummariesRaw, expectationsRaw, knowledgeRaw, stagedPatchesRaw] = others;
   return {
     outlineRaw,
     chapters: chapters.map(({ path, id, content }) => ({ fileName: baseName(path), markerId: id, body: content })),
@@ -75,6 +78,7 @@ export async function readSettledStructure(project: Project): Promise<StructureS
     timelineRaw,
     reviewRaw,
     volumeSummariesRaw,
+    expectationsRaw,
     knowledgeRaw,
     stagedPatchesRaw,
   };
@@ -89,6 +93,7 @@ const DOCUMENT_TEXTS = [
   "timelineRaw",
   "reviewRaw",
   "volumeSummariesRaw",
+  "expectationsRaw",
 ] as const;
 
 /** Whether a plan made on the one still fits the other. A chapter text may change meanwhile if it is only moved. */

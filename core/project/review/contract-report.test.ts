@@ -62,3 +62,9 @@ test("a chapter gets the remarks that quote it, and every chapter those on the w
   expect(calm.endsWith("（报告没有定位到第3章的具体问题；若以上书级意见与本章无关，保持本章原样即可。）")).toBe(true);
   expect(calm).not.toContain("主线清晰度");
 });
+
+test("a report without anything to change is sound, and asks for nothing", () => {
+  const report = CONTRACT_REPLY.replace(/## 修改优先级[\s\S]*/, "## 修改优先级\n- 无\n");
+  expect(validateContractReview(report)).toEqual([]);
+  expect(parseContractReview(report)?.priorities).toEqual([]);
+});

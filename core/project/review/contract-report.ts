@@ -11,6 +11,7 @@ import {
   type ReportVerdict,
   readEntries,
   readList,
+  readPriorities,
   readVerdict,
   remarkInstruction,
   reportSections,
@@ -44,7 +45,7 @@ function readContractReview(sections: ReportSections): ContractReview {
     ...readVerdict(sections, CONTRACT_SECTIONS.verdict),
     vetoes: readEntries(sections, CONTRACT_SECTIONS.veto, VETO_FIELDS),
     dimensions: readEntries(sections, CONTRACT_SECTIONS.dimension, CONTRACT_DIMENSION_FIELDS),
-    priorities: readList(sections, CONTRACT_SECTIONS.priority),
+    priorities: readPriorities(sections, CONTRACT_SECTIONS.priority),
   };
 }
 
@@ -52,7 +53,7 @@ function readContractReview(sections: ReportSections): ContractReview {
 export function validateContractReview(text: string): string[] {
   const sections = reportSections(text);
   if (!sections) return [];
-  const { vetoes, dimensions, priorities } = readContractReview(sections);
+  const { vetoes, dimensions } = readContractReview(sections);
   return [
     ...missingSectionProblems(sections, Object.values(CONTRACT_SECTIONS)),
     ...verdictProblems(sections, CONTRACT_SECTIONS.verdict, CONTRACT_VERDICTS),
@@ -60,7 +61,7 @@ export function validateContractReview(text: string): string[] {
     ...vetoes.flatMap(vetoProblems),
     ...emptySectionProblem(sections, CONTRACT_SECTIONS.dimension, dimensions),
     ...dimensionProblems(dimensions, { field: "problem", word: "问题描述" }),
-    ...emptySectionProblem(sections, CONTRACT_SECTIONS.priority, priorities),
+    ...emptySectionProblem(sections, CONTRACT_SECTIONS.priority, readList(sections, CONTRACT_SECTIONS.priority)),
   ];
 }
 

@@ -11,6 +11,7 @@ import {
   type ReportVerdict,
   readEntries,
   readList,
+  readPriorities,
   readVerdict,
   remarkInstruction,
   reportSections,
@@ -58,7 +59,7 @@ function readPlanReview(sections: ReportSections, titles: PlanSections): Synopsi
   return {
     ...readVerdict(sections, titles.verdict),
     dimensions: readEntries(sections, titles.dimension, PLAN_DIMENSION_FIELDS),
-    priorities: readList(sections, titles.priority),
+    priorities: readPriorities(sections, titles.priority),
   };
 }
 
@@ -75,13 +76,13 @@ export function validateSynopsisReview(text: string): string[] {
 function planReviewProblems(text: string, titles: PlanSections, verdicts: readonly string[]): string[] {
   const sections = reportSections(text);
   if (!sections) return [];
-  const { dimensions, priorities } = readPlanReview(sections, titles);
+  const { dimensions } = readPlanReview(sections, titles);
   return [
     ...missingSectionProblems(sections, Object.values(titles)),
     ...verdictProblems(sections, titles.verdict, verdicts),
     ...emptySectionProblem(sections, titles.dimension, dimensions),
     ...dimensionProblems(dimensions, { field: "problem", word: "问题描述" }),
-    ...emptySectionProblem(sections, titles.priority, priorities),
+    ...emptySectionProblem(sections, titles.priority, readList(sections, titles.priority)),
   ];
 }
 

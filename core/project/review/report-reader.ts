@@ -59,6 +59,11 @@ export function readList(sections: ReportSections, title: string): string[] {
   return linesOf(sections, title).flat().map(withoutListMarker).filter(Boolean);
 }
 
+/** A good report says there that nothing has to change: valid, but nothing to do. */
+export function readPriorities(sections: ReportSections, title: string): string[] {
+  return readList(sections, title).filter((line) => !/^无。?$/.test(line));
+}
+
 function withoutListMarker(line: string): string {
   return line.trim().replace(LIST_MARKER_RE, "");
 }

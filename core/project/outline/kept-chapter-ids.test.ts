@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { withKeptChapterIds } from "./kept-chapter-ids.ts";
+
+const OLD = [
+  "\uFEFF### 第1章 夜 <!-- cid:aaaaaaaa -->",
+  "进城。",
+  "",
+  "### 第2章 夜 <!-- cid:bbbbbbbb -->",
+  "落锁。",
+  "",
+  "### 第3章 翻墙 <!-- cid:cccccccc -->",
+  "",
+].join("\r\n");
+
+const withoutIds = (text: string) => text.replace(/ <!--.*?-->/g, "");
+
+test.each<[string, (old: string) => string, string[]]>([
+  [
+    "all ids lost, the last first",
+    (old) => withoutIds(old).replace(/^\uFEFF(.*)(### 第3.*)$/s, "$2$1"),
+    ["c", "a", "b"],
+  ],
+  ["a heading typed over", (old) => old.replace("夜 <!-- cid:bbbbbbbb -->", "城门"), ["a", "b", "c"]],
+  ["a plan typed over", (old) => old.replace("翻墙 <!-- cid:cccccccc -->\r\n", "翻墙\r\n出城。"), ["a", "b", "c"]],
+  [
+    "a chapter in the place of another",
+    (old) => old.replace(/夜 <!-- cid:b.*\s+落锁。/, "渡口\r\n船没来。"),
+    ["a", "", "c"],
+  ],
+  ["two chapters that could be either", (old) => withoutIds(old).replace(/进城。|落锁。/g, "待定"), ["", "", "c"]],
+  ["a chapter typed in", (old) => `### 楔子\r\n进城。\r\n${old.slice(1)}`, ["", "a", "b", "c"]],
+])("%s: each chapter keeps its own id", (_, edit, ids) => {
+  const typed = edit(OLD);
+  const kept = withKeptChapterIds(OLD, typed);
+  const headings = kept.match(/^\uFEFF?### .*$/gm) ?? [];
+  expect(headings.map((line) => /cid:(.)\1{7} -->$/.exec(line)?.[1] ?? "")).toEqual(ids);
+  expect(withoutIds(kept)).toBe(withoutIds(typed));
+});
