@@ -10,20 +10,28 @@ const MIN_KEY_LENGTH = 10;
 const PHONE_HINT = "密钥保存在系统安全存储，不会上传。";
 const BROWSER_HINT = "密钥只保存在本浏览器的加密存储里，不会上传。请勿在公用或他人的设备上配置。";
 
-/** The provider's own address and model, as far as they differ and the author wants them. */
+const TIER_MODELS = ["modelCreative", "modelPlanning", "modelCheap"] as const;
+
+/**
+ * The provider's own address and model, as far as they differ and the author wants them. No other provider knows the models
+ * that he, or a platform's profile, has chosen for the tiers.
+ */
 async function offerProviderDefaults(ctx: ProjectContext, providerId: string): Promise<Partial<Settings>> {
   const { label, baseUrl, defaultModel } = providerPreset(providerId);
   try {
     const current = getSettings(ctx);
+    const tiers = TIER_MODELS.filter((key) => current[key] && current[key] !== defaultModel);
     const changes: Partial<Settings> = {
       ...(current.baseUrl !== baseUrl && { baseUrl }),
       ...(current.model !== defaultModel && { model: defaultModel }),
+      ...Object.fromEntries(tiers.map((key) => [key, ""])),
     };
     if (Object.keys(changes).length === 0) return {};
     const message = [
       `已切换到 ${label}。是否同时把 API 基址与全局模型回填为该家默认值？`,
       `API 基址 → ${baseUrl}`,
       `全局模型 → ${defaultModel}`,
+      ...(tiers.length > 0 ? ["单独指定的分档模型 → 留空，改用全局模型"] : []),
     ].join("\n");
     const answer = await ctx.adapter.interaction.confirm(message, ["回填默认值", "保留现值"], { modal: true });
     return answer === "回填默认值" ? changes : {};

@@ -98,6 +98,14 @@ test("changing the provider offers its address and model, unless they are set al
   expect(author.questions).toHaveLength(1);
 });
 
+test("the models of the old provider don't stay behind for single tiers", async () => {
+  const tiers = { modelCreative: "deepseek-flash", modelPlanning: "", modelCheap: "qwen3.7-plus" };
+  const { context, author } = await createTestContext({ settings: tiers, answers: ["回填默认值"] });
+  await switchProvider(context, "qwen");
+  expect(getSettings(context)).toMatchObject({ ...tiers, modelCreative: "" });
+  expect(author.questions[0]?.text.split("\n").at(-1)).toBe("单独指定的分档模型 → 留空，改用全局模型");
+});
+
 test("until the author has said which address goes with the new provider, nothing of the old connection changes", async () => {
   const { context, author } = await createTestContext({ settings: { provider: "kimi" } });
   const before = getSettings(context);

@@ -17,6 +17,10 @@ test.each([
   [new LlmError("未配置 API Key", "auth"), "未配置 API Key，请到设置页检查 API Key"],
   [new LlmError(describeHttpError(401, ""), "auth", 401), "API Key 无效或无权限（401），请到设置页检查 API Key"],
   [new LlmError(describeHttpError(408, ""), "network"), "网关等待超时（408），上游响应过慢，请检查网络连接后重试"],
+  [
+    new LlmError("请求被拒绝（400）。 服务端信息：Content Exists Risk", "bad_request", 400),
+    "请求被拒绝（400）。 服务端信息：Content Exists Risk，内容没有通过供应商的审核，请换个写法或换个模型再试",
+  ],
   [new LlmError("已取消", "aborted"), "已取消"],
   [new Error("磁盘已满。"), "磁盘已满。"],
   ["坏了", "坏了"],

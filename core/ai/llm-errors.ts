@@ -34,6 +34,10 @@ const LLM_ERROR_HINTS: Readonly<Record<Exclude<LlmErrorKind, "aborted">, string>
   bad_request: "，请检查设置页的 baseUrl 与模型名",
 };
 
+/** In the server's words: then neither waiting nor other settings help. */
+const REFUSED_CONTENT_RE =
+  /content.?filter|content exists risk|inspection|inappropriate|(?<!case.)sensitive|不合规|违规|敏感/i;
+
 export function cancelledError(): LlmError {
   return new LlmError("已取消", "aborted");
 }
@@ -54,6 +58,7 @@ export function formatLlmError(error: unknown): string {
   const message = error.message.replace(/。$/, "").replace(/，请(?:检查密钥设置|稍后重试)(?=。 服务端信息：|$)/, "");
   // Without credit the key is still in order.
   if (error.status === NO_CREDIT) return message.includes("充值") ? message : `${message}，账户余额不足，请充值后重试`;
+  if (REFUSED_CONTENT_RE.test(message)) return `${message}，内容没有通过供应商的审核，请换个写法或换个模型再试`;
   return message + LLM_ERROR_HINTS[error.kind];
 }
 

@@ -1,6 +1,6 @@
 /** What a task needs of the book before it may start. Each check answers true, or tells the author what is missing. */
 import type { Project } from "../../src/platform/book/project.ts";
-import { readProjectDoc } from "../../src/platform/book/project-docs.ts";
+import { readProjectDoc, takeOver } from "../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import { CHARACTERS_FILE, type DocKind, SYNOPSIS_FILE, WORLD_FILE } from "../../src/platform/project-layout.ts";
 import { parseCastOverview } from "../project/bible/cast-overview.ts";
@@ -100,10 +100,7 @@ export async function requireSynopsis(ctx: ProjectContext, project: Project, act
   if (!hasMainline(project.synopsis)) {
     // The author may have written it elsewhere since the book was loaded.
     const stored = await readProjectDoc(project, "synopsis");
-    if (hasMainline(stored)) {
-      project.synopsis = stored;
-      project.rawDocs.synopsis = stored;
-    }
+    if (hasMainline(stored)) takeOver(project, "synopsis", stored);
   }
   return confirmPrerequisites(ctx, project, action, "synopsis");
 }

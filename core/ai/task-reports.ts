@@ -1,7 +1,8 @@
 /** How the outcome of an AI task is told to the author: the same words for the same thing, wherever it happened. */
-import { deletePendingArchive, writeRawOutputFile } from "../../src/platform/book/ai-output-files.ts";
+import { deletePendingArchive } from "../../src/platform/book/ai-output-files.ts";
 import type { BookFolder } from "../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
+import { keepInRawFile } from "./generation/accepted-text.ts";
 import type { GenerationFailure, GenerationSuccess, OneShotResult } from "./generation/generation-types.ts";
 import { formatLlmError } from "./llm-errors.ts";
 
@@ -47,7 +48,7 @@ export async function rejectToRawFile(
   messageFor: (path: string) => string,
   label?: string,
 ): Promise<void> {
-  const path = await writeRawOutputFile(project, prefix, text);
+  const path = await keepInRawFile(ctx, project, prefix, text, label);
   if (label !== undefined) await deletePendingArchive(ctx, label);
   ctx.adapter.notify.warn(messageFor(path));
 }

@@ -6,7 +6,7 @@ import { requireApiKey } from "../api-key-dialog.ts";
 import { chatWithRetry } from "../chat-client.ts";
 import { saveAcceptedText } from "../generation/accepted-text.ts";
 import { continuationPrompt, runContinuationRounds } from "../generation/continuation.ts";
-import { isCutOff, type ReplyText } from "../generation/reply-text.ts";
+import { isCutOff, type ReplyText, readPart } from "../generation/reply-text.ts";
 import type { CandidatePanelFactory } from "../host-registry.ts";
 import { clampMaxTokens, maxTokensForWords, modelForTier } from "../model-limits.ts";
 import { providerConnection } from "../provider-options.ts";
@@ -43,7 +43,7 @@ export async function runCandidates(
 
   const write = async (index: number, signal: AbortSignal, onDelta: (text: string) => void): Promise<ReplyText> => {
     const { system = options.system, user = options.user } = variants?.[index] ?? {};
-    const ask = async (content: string): Promise<ReplyText> => {
+    const ask = async (content: string, textSoFar?: string): Promise<ReplyText> => {
       const reply = await chatWithRetry({
         ...connection,
         messages: [
@@ -57,13 +57,14 @@ export async function runCandidates(
         onDelta,
       });
       await recordReplyUsage(ctx, model, reply, system, { category: options.category ?? usageCategoryForLabel(label) });
-      return { text: reply.text.trim(), truncated: isCutOff(reply) };
+      const truncated = isCutOff(reply);
+      return { text: readPart(reply.text, truncated, textSoFar), truncated };
     };
 
     const first = await ask(user);
     if (!first.text) throw new Error("生成结果为空，请重试。");
     // A continuation that fails ends the text where it is: what was written and paid for stays, marked as cut off.
-    const goOn = (textSoFar: string) => ask(continuationPrompt(user, textSoFar)).catch(() => undefined);
+    const goOn = (textSoFar: string) => ask(continuationPrompt(user, textSoFar), textSoFar).catch(() => undefined);
     const { text, truncated } = await runContinuationRounds(first, goOn, continuations);
     return { text, truncated };
   };

@@ -2,7 +2,15 @@
  * An accepted text on its way into the book. The device may refuse it, for want of room or of its permission, and it is
  * paid for: then the copy beside the book holds it, or else the author himself takes care of it.
  */
-import { isTextKept, savePendingText } from "../../../src/platform/book/ai-output-files.ts";
+import {
+  isTextKept,
+  keepPendingArchive,
+  readUndecidedText,
+  savePendingText,
+  writePendingArchive,
+  writeRawOutputFile,
+} from "../../../src/platform/book/ai-output-files.ts";
+import type { BookFolder } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { failureClause } from "../../text/failure-text.ts";
 
@@ -16,19 +24,27 @@ class RefusedText extends Error {
   }
 }
 
-/** Runs `save`. A failure says where the text is by now. */
+/** Runs `save`. A failure says where the text is by now; when `save` answers false, its copy is there for the author. */
 export function saveAcceptedText(
   ctx: ProjectContext,
   label: string,
   text: string,
   save: () => Promise<boolean>,
 ): Promise<boolean> {
-  return keepPaidText(
-    ctx,
-    label,
-    () => text,
-    () => savePendingText(ctx, label, save),
-  );
+  const textOf = () => text;
+  return keepPaidText(ctx, label, textOf, async () => {
+    const isSaved = await savePendingText(ctx, label, save);
+    if (!isSaved && !(await readUndecidedText(ctx, label))) {
+      await keepPaidText(ctx, label, textOf, () => requirePendingCopy(ctx, label, text));
+    }
+    return isSaved;
+  });
+}
+
+async function requirePendingCopy(ctx: ProjectContext, label: string, text: string): Promise<void> {
+  await writePendingArchive(ctx, label, text);
+  keepPendingArchive(ctx, label);
+  if (!(await isTextKept(ctx, label, text))) throw new Error("存档没有写进去");
 }
 
 /** The same for who deletes the pending copy himself, and for reading what the text is to be compared with. */
@@ -50,9 +66,22 @@ export async function keepPaidText<Result>(
       }
       const choice = await askWhereTo(ctx, label, text);
       if (choice === COPY) throw new RefusedText(cause, "全文已复制，请粘贴到别处保存。");
-      if (!choice) throw cause;
+      // Where one save stands within another, he is asked once.
+      if (!choice) throw new RefusedText(cause, "这一版没有留下来。");
     }
   }
+}
+
+/** Keeps a text that has no place in the book as a file of its own, and answers where. */
+export function keepInRawFile(
+  ctx: ProjectContext,
+  project: BookFolder,
+  prefix: string,
+  text: string,
+  label = "AI 返回的内容",
+): Promise<string> {
+  const write = () => writeRawOutputFile(project, prefix, text);
+  return keepPaidText(ctx, label, () => text, write);
 }
 
 /** The clipboard is the last place that it can go to, unless he has made room meanwhile. */

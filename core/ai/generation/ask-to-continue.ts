@@ -1,12 +1,13 @@
 /** Asks the author, round after round, whether to pay for the rest of a reply that was cut off. */
-import { writeRawOutputFile } from "../../../src/platform/book/ai-output-files.ts";
 import type { BookFolder } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { formatLlmError } from "../llm-errors.ts";
+import { keepInRawFile } from "./accepted-text.ts";
 import { buildContinuationRequest, joinContinuation } from "./continuation.ts";
 import type { GenerationRequest } from "./generation-types.ts";
 import { generateWithoutConfirm } from "./one-shot.ts";
 import type { ReplyText } from "./reply-text.ts";
+import { streamSlot } from "./stream-generation.ts";
 
 const CONTINUE = "接着写";
 
@@ -38,7 +39,7 @@ export async function continueUntilComplete(
   options: ContinueUntilCompleteOptions,
 ): Promise<string | undefined> {
   const keep = async (message: (path: string) => string) => {
-    ctx.adapter.notify.warn(message(await writeRawOutputFile(project, options.rawName, text)));
+    ctx.adapter.notify.warn(message(await keepInRawFile(ctx, project, options.rawName, text, streamSlot(request))));
     return undefined;
   };
   let { text, truncated } = start;

@@ -17,6 +17,8 @@ test.each([
   ["他走了", "-他说", "他走了-他说"],
   ["一\n", "## 二", "一\n## 二"],
   ["", "二", "二"],
+  ["她拉住他的袖子，往巷子里", "她拉住他的袖子，往巷子里退了三步。", "她拉住他的袖子，往巷子里退了三步。"],
+  ["快跑！快跑！", "快跑！", "快跑！快跑！快跑！"],
 ])("%j goes on with %j", (textSoFar, next, joined) => expect(joinContinuation(textSoFar, next)).toBe(joined));
 
 test("a continuation sees the end of the text and what it must not write again", () => {

@@ -11,8 +11,24 @@ const MAX_LISTED_HEADINGS = 30;
 /** A heading, list item, quote or rule: what must begin on a line of its own. */
 const BLOCK_START_PATTERN = /^(?:#{1,6}\s|[-*+]\s|\d{1,3}[.、)]\s|>\s|-{3,}|={3,})/;
 
+/** So much twice in a row at the very seam is the model's doing, not the story's. */
+const REPETITION_MIN_CHARS = 10;
+
+/** Many models begin with the half sentence that they are to finish, or with all that they have been shown. */
+function withoutRepetition(textSoFar: string, reply: string): string {
+  const next = reply.trimStart();
+  const shown = textSoFar.slice(-CONTINUATION_PROMPT_TAIL_CHARS).trimEnd();
+  const start = next.slice(0, REPETITION_MIN_CHARS);
+  if (start.length < REPETITION_MIN_CHARS) return reply;
+  for (let at = shown.indexOf(start); at >= 0; at = shown.indexOf(start, at + 1)) {
+    if (next.startsWith(shown.slice(at))) return next.slice(shown.length - at);
+  }
+  return reply;
+}
+
 /** Joins where the model broke off, even in the middle of a sentence. */
-export function joinContinuation(textSoFar: string, next: string): string {
+export function joinContinuation(textSoFar: string, reply: string): string {
+  const next = withoutRepetition(textSoFar, reply);
   if (!textSoFar || !next || textSoFar.endsWith("\n") || next.startsWith("\n")) return textSoFar + next;
   return BLOCK_START_PATTERN.test(next) ? `${textSoFar}\n${next}` : textSoFar + next;
 }

@@ -41,6 +41,8 @@ export interface GenerationRequest extends Prompt {
    */
   save?: (accepted: AcceptedText) => Promise<boolean>;
   transformOutput?: (text: string, info: OutputInfo) => string;
+  /** Works on the whole text before the author compares it: what he accepts is what is saved. */
+  finishText?: (text: string) => Promise<string>;
   lengthControl?: LengthControl;
   /** Names that the diff marks as risks when they change. */
   risk?: { names: readonly string[] };

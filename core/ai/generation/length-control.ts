@@ -4,10 +4,10 @@ import { countWords } from "../../text/word-count.ts";
 import { formatLlmError } from "../llm-errors.ts";
 import { wordCountBand, wordCountStatus } from "../model-limits.ts";
 import { getSettings } from "../settings/settings-model.ts";
-import { buildContinuationRequest } from "./continuation.ts";
+import { buildContinuationRequest, joinContinuation } from "./continuation.ts";
 import type { GenerationRequest, LengthControl } from "./generation-types.ts";
 import { generateWithoutConfirm } from "./one-shot.ts";
-import { isCutOff, readReply } from "./reply-text.ts";
+import { arrivedPart, type ReplyText } from "./reply-text.ts";
 import { streamGeneration } from "./stream-generation.ts";
 
 const SHORT_FILL_MAX_ROUNDS = 2;
@@ -28,33 +28,37 @@ async function fillShort(
   ctx: ProjectContext,
   request: GenerationRequest,
   band: Band,
-  original: string,
+  draft: ReplyText,
   signal?: AbortSignal,
-): Promise<string> {
+): Promise<ReplyText> {
   const { notify } = ctx.adapter;
-  let text = original;
+  let { text, truncated } = draft;
   for (let round = 0; round < SHORT_FILL_MAX_ROUNDS && countWords(text) < band.lower; round++) {
     notify.info(
       `本章 ${countWords(text)} 字低于下限 ${band.lower} 字，正自动补写一轮（多一次请求）；可在设置把「交互偏短处置」改回「只提示」。`,
     );
     const next = buildContinuationRequest(request, text);
-    const { result, error } = await streamGeneration(ctx, next, signal, true);
+    const outcome = await streamGeneration(ctx, next, signal, true);
+    const { error } = outcome;
+    const part = arrivedPart(next, outcome);
+    if (part.text) {
+      text = truncated ? joinContinuation(text, part.text) : `${text.trimEnd()}\n\n${part.text.replace(/^\n+/, "")}`;
+      truncated = part.truncated;
+    }
     if (error) {
       notify.warn(`自动补写未完成（${formatLlmError(error)}），保留原稿；可手动「接着写」补足。`);
       break;
     }
-    const addition = readReply(next, result.text, isCutOff(result)).text;
-    if (!addition) {
+    if (!part.text) {
       notify.warn("自动补写没有返回正文，保留原稿。");
       break;
     }
-    text = `${text.trimEnd()}\n\n${addition}`.trim();
   }
   const words = countWords(text);
-  if (text !== original && statusOf(words, band) !== "short") {
+  if (text !== draft.text && statusOf(words, band) !== "short") {
     notify.info(`已自动补写至 ${words} 字（目标 ${band.targetWords} 字、下限 ${band.lower} 字）。`);
   }
-  return text;
+  return { text, truncated };
 }
 
 /** What condensing gave. Only a whole text inside the band may take a chapter's place unasked. */
@@ -150,18 +154,16 @@ async function settleOverLength(
 export async function controlLength(
   ctx: ProjectContext,
   request: GenerationRequest,
-  draft: string,
+  draft: ReplyText & { stopped?: boolean },
   signal?: AbortSignal,
-): Promise<string | typeof REGENERATE> {
+): Promise<ReplyText | typeof REGENERATE> {
   const control = request.lengthControl;
   if (!control || control.tolerancePercent <= 0) return draft;
   const { targetWords, tolerancePercent } = control;
   const band: Band = { ...control, ...wordCountBand(targetWords, tolerancePercent) };
 
-  let text = draft;
-  if (getSettings(ctx).interactiveShortLength === "autoContinue") {
-    text = await fillShort(ctx, request, band, text, signal);
-  }
+  const isFilled = !draft.stopped && getSettings(ctx).interactiveShortLength === "autoContinue";
+  let { text, truncated } = isFilled ? await fillShort(ctx, request, band, draft, signal) : draft;
   if (statusOf(countWords(text), band) === "over") {
     const settled = await settleOverLength(ctx, band, text, signal);
     if (settled === REGENERATE) return REGENERATE;
@@ -173,5 +175,5 @@ export async function controlLength(
       `本次生成 ${words} 字，低于目标下限 ${band.lower} 字（目标 ${targetWords} 字、容差 ${tolerancePercent}%）；可「接着写」补足，或接受后自行续写。`,
     );
   }
-  return text;
+  return { text, truncated };
 }

@@ -1,5 +1,7 @@
 /** From what a model sent to the text that a feature wants. */
+import { SENTENCE_CLOSERS, SENTENCE_END_MARKS } from "../../text/sentences.ts";
 import type { GenerationRequest, OutputInfo } from "./generation-types.ts";
+import type { StreamOutcome } from "./stream-generation.ts";
 
 /** What a model wrote, and whether that ends at the output limit. */
 export interface ReplyText {
@@ -7,13 +9,45 @@ export interface ReplyText {
   truncated: boolean;
 }
 
-/** The trimmed reply after the request's transformation, which may have seen that it is complete after all. */
-export function readReply(request: GenerationRequest, reply: string, cutOff: boolean): ReplyText {
+/** What ends a sentence, also within quotation marks. */
+const SENTENCE_END_RE = new RegExp(`[${SENTENCE_END_MARKS}${SENTENCE_CLOSERS}]$`);
+const HEADING_RE = /^(?:#{1,6}\s|\*\*)/;
+
+const breakIn = (blanks: string) => (blanks.includes("\n\n") ? "\n\n" : blanks.includes("\n") ? "\n" : "");
+
+/**
+ * A part that goes on from `textSoFar`, or begins a text. It keeps the break before it where it begins a paragraph of its
+ * own, and the one behind it where it was cut off there: without them paragraphs would run into one another, or into a heading.
+ */
+export function readPart(reply: string, cutOff: boolean, textSoFar = ""): string {
   const text = reply.trim();
-  if (!text || !request.transformOutput) return { text, truncated: cutOff };
-  const info: OutputInfo = { continuation: request.continuationRound ?? false, truncated: cutOff };
-  const transformed = request.transformOutput(text, info).trim();
-  return { text: transformed, truncated: cutOff && !info.shellSeen };
+  const end = cutOff ? breakIn(reply.slice(reply.trimEnd().length)) : "";
+  return text && startOfPart(reply, textSoFar) + text + end;
+}
+
+function startOfPart(reply: string, textSoFar: string): string {
+  const lastLine = textSoFar.trimEnd().split("\n").at(-1) ?? "";
+  if (!SENTENCE_END_RE.test(lastLine) && !HEADING_RE.test(lastLine)) return "";
+  const blanks = reply.slice(0, reply.length - reply.trimStart().length);
+  const indent = blanks.endsWith("　　") ? "　　" : "";
+  if (textSoFar.endsWith("\n")) return indent;
+  return (breakIn(blanks) || (indent && "\n")) + indent;
+}
+
+/** The reply without the blanks around it, after the request's transformation, which may have seen that it is complete after all. */
+export function readReply(request: GenerationRequest, reply: string, cutOff: boolean): ReplyText {
+  const { transformOutput, continuationRound = false, baseline } = request;
+  const textSoFar = continuationRound ? baseline : "";
+  if (!reply.trim() || !transformOutput) return { text: readPart(reply, cutOff, textSoFar), truncated: cutOff };
+  const info: OutputInfo = { continuation: continuationRound, truncated: cutOff };
+  const transformed = transformOutput(reply.trim(), info).trim();
+  return { text: transformed && startOfPart(reply, textSoFar) + transformed, truncated: cutOff && !info.shellSeen };
+}
+
+/** What came of a continuation, also of one that failed in the middle; nothing of one that the author cancelled. */
+export function arrivedPart(request: GenerationRequest, outcome: StreamOutcome): ReplyText {
+  if (outcome.result) return readReply(request, outcome.result.text, isCutOff(outcome.result));
+  return readReply(request, outcome.error.kind === "aborted" ? "" : outcome.partialText, true);
 }
 
 /** The provider's word for a reply that reached the output limit. */

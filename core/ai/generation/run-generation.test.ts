@@ -119,6 +119,24 @@ test("an accepted text that a full device can't even keep beside the book waits 
   expect(author.copied).toEqual(["雨夜。"]);
 });
 
+test.each<[string, number, string[], string[]]>([
+  ["stumbled over", 1, [], ["雨夜。"]],
+  ["has no room for", Number.POSITIVE_INFINITY, ["雨夜。"], []],
+])(
+  "an accepted text that is put off is with the author, though the device %s its copy",
+  async (_, failures, copied, kept) => {
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    const device = await desk({ answers: ["accept", "复制全文"] });
+    provider.answer(["雨夜。"]);
+    let left = failures;
+    device.store.beforeCall = ({ operation, path }) => {
+      if (operation === "writeFile" && path.includes("pending-第1章") && left-- > 0) throw new Error("I/O error");
+    };
+    await runGeneration(device.context, { ...chapter, save: async () => false }).catch(() => {});
+    expect([device.author.copied, Object.values(pendingCopies(device))]).toEqual([copied, kept]);
+  },
+);
+
 test.each<[string, Partial<GenerationRequest>, ScriptedReply[]]>([
   ["a continuation that broke off", {}, [cut("前半"), broken("后半")]],
   ["condensing that broke off", inBand, [words(3950), broken(words(400))]],
@@ -160,6 +178,13 @@ test("another version is a little warmer each time and may have another prompt",
     ["1.2", "加动作戏"],
     ["1.2", "加动作戏"],
   ]);
+});
+
+test("the warmest setting leaves no room for a warmer version", async () => {
+  const { context } = await desk({ answers: ["regenerate", "accept"] });
+  provider.answer(["一稿", "二稿"]);
+  await runGeneration(context, { ...chapter, temperature: 1.95, retryTemperatureStep: 0.1 });
+  expect(provider.requests.map(({ body }) => body.temperature)).toEqual([1.95, 2]);
 });
 
 test("who takes the wish for another version back sees the last again and pays nothing", async () => {
@@ -322,6 +347,30 @@ test("a chapter that is too short is filled in when the author wants that, else 
   ]);
 });
 
+test("what had arrived of a filling part before it failed is in the text, which goes on where it broke off", async () => {
+  const { context, notices } = await desk({
+    settings: { interactiveShortLength: "autoContinue", autoContinueOnTruncate: false },
+    answers: ["accept"],
+  });
+  provider.answer([cut("他推开了"), broken("门，又")]);
+  const request = { ...inBand, transformOutput: undefined };
+  expect(await runGeneration(context, request)).toMatchObject({ text: "他推开了门，又", truncated: true });
+  expect(notes(notices)[1]).toMatch(/^自动补写未完成（.+），保留原稿；可手动「接着写」补足。$/);
+});
+
+test("who stops the continuation of a text isn't made to pay for it as one that is too short", async () => {
+  const { context, author } = await desk({
+    settings: { interactiveShortLength: "autoContinue" },
+    answers: ["accept"],
+  });
+  provider.answer([cut("前半"), { text: "后", finishReason: null, ending: "silence" }, "后半。"]);
+  const outcome = runGeneration(context, inBand);
+  await eventually(() => expect(author.previews.at(-1)?.text).toBe("后"));
+  author.cancel();
+  expect(await outcome).toMatchObject({ ok: true, text: "前半", truncated: true });
+  expect(provider.requests).toHaveLength(2);
+});
+
 // Acceptance without a diff
 
 test("stopping a run during a continuation never passes half a text for a whole one", async () => {
@@ -351,6 +400,20 @@ test("what had arrived of a continuation before it failed is part of the text", 
   provider.answer([cut("前半"), broken("后半的开头")]);
   expect(await runGeneration(context, chapter)).toMatchObject({ ok: true, text: "前半后半的开头", truncated: true });
   expect(provider.requests).toHaveLength(2);
+});
+
+test.each([
+  ["　　他停下。", "　　她也停下。", "　　他停下。\n　　她也停下。"],
+  ["他停下。", "\n\n「走。」", "他停下。\n\n「走。」"],
+  ["他停", "\n　　下。", "他停下。"],
+  ["他停下。", "她也停下。", "他停下。她也停下。"],
+  ["他停下。\n\n", "她也停下。", "他停下。\n\n她也停下。"],
+  ["## 更新：结局", "\n他没走。", "## 更新：结局\n他没走。"],
+])("a part goes on in the paragraph that was cut off, or begins its own: %j + %j", async (first, next, whole) => {
+  const { context } = await desk();
+  provider.answer([cut(first), next]);
+  const { text } = await runGenerationAuto(context, { ...chapter, transformOutput: undefined });
+  expect(text).toBe(whole.trim());
 });
 
 test("a long continuation is kept against a crash together with what came before, and then cleared away", async () => {

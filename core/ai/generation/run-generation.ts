@@ -19,6 +19,8 @@ import { streamGeneration, streamSlot } from "./stream-generation.ts";
 
 /** The most that regenerations add to the temperature: beyond it the prose falls apart. */
 const MAX_RETRY_TEMPERATURE_RISE = 0.3;
+/** The services refuse a request that wants more. */
+const MAX_TEMPERATURE = 2;
 
 /** The copy of the streamed text. What the author was shown, or a batch goes on working with, has one by the label. */
 function deleteStreamCopy(ctx: ProjectContext, request: GenerationRequest): Promise<void> {
@@ -90,18 +92,21 @@ export async function runGeneration(
   let version: AcceptedText | undefined;
   for (let attempt = 0; ; ) {
     const rise = Math.min(retryTemperatureStep * attempt, MAX_RETRY_TEMPERATURE_RISE);
-    const current = { ...request, ...prompt, temperature: request.temperature + rise };
+    const current = { ...request, ...prompt, temperature: Math.min(MAX_TEMPERATURE, request.temperature + rise) };
     const draft = await writeDraft(ctx, current, signal, true);
     if (draft.ok) {
-      const text = await controlLength(ctx, current, draft.text, signal);
-      if (text === REGENERATE) {
+      const settled = await controlLength(ctx, current, draft, signal);
+      if (settled === REGENERATE) {
         // As after a diff: the next version may fail, and this one is paid for.
         await writePendingArchive(ctx, label, request.merge(baseline, draft.text));
         await deleteStreamCopy(ctx, request);
         isUnseen = true;
         continue;
       }
-      const { truncated, usage, rounds: autoContinueRounds, exhausted: autoContinueExhausted } = draft;
+      const { truncated } = settled;
+      const text = (await request.finishText?.(settled.text)) ?? settled.text;
+      const { usage, rounds: autoContinueRounds, exhausted } = draft;
+      const autoContinueExhausted = exhausted && truncated;
       const merged = request.merge(baseline, text);
       version = { text, merged, truncated, usage, autoContinueRounds, autoContinueExhausted };
     } else {

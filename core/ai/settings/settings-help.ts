@@ -14,7 +14,7 @@ export const SETTINGS_HELP: Readonly<Partial<Record<SettingKey, string>>> = {
 
   targetWordsPerChapter: "每章目标字数",
   bookTargetWords: "全书写到多少字完本。填了以后，概览会显示全书进度和预计完稿天数；0 表示不设目标",
-  dailyTargetWords: "每天打算写多少字。填了以后，概览会显示今天写了多少、连续达标几天；0 表示不设目标",
+  dailyTargetWords: "每天打算写多少字。填了以后，概览会显示今天写了多少、连续写了几天；0 表示不设目标",
   wordCountTolerance:
     "章节字数容差（百分比）：生成结果超出「目标字数×(1+容差)」红线时按「交互超长处置」处理——默认先自动精简一轮，仍超或失败再给 AI 精简/重新生成/保留原样三出口；提示词同时改用区间字数硬约束。0 表示关闭（提示词回到「约 X 字」，无拦截）。仅作用于交互式成章/续写；批量模式的超长处置见「批量超长处置」",
   interactiveOverLength:
@@ -24,7 +24,7 @@ export const SETTINGS_HELP: Readonly<Partial<Record<SettingKey, string>>> = {
   batchOverLength:
     "批量成章（无人值守、不弹窗）时章节超出「目标字数×(1+容差)」红线的处置策略。「自动精简」会对每个超限章额外发起一次精简请求，产生额外 token 花费",
   batchLintAutoFix:
-    "批量成章时，先修掉行文 lint 查出的硬伤再存入正文（默认关闭）：重复的字和标点按固定规则改，不花钱；对白占比越界时用轻量模型改一轮，多一次请求",
+    "批量成章时，先修掉行文 lint 查出的硬伤再存入正文（默认关闭）：多写一遍的标点和「的」、写错的省略号按固定规则改，不花钱；对白占比越界时用轻量模型改一轮，多一次请求",
   retryFeedbackSlim:
     "同一章从第二次重新生成起，只把意见点到的段落序号和关键句带回去，不再附上整章废稿，省 token（默认开启）",
   contextTokenBudget: "单次请求的上下文 token 预算（用于裁剪前文）",
@@ -38,8 +38,9 @@ export const SETTINGS_HELP: Readonly<Partial<Record<SettingKey, string>>> = {
   temperatureCreative: "创意写作（续写、成章）的温度",
   temperaturePolish: "润色的温度",
   temperaturePlanning: "大纲与设定生成的温度",
-  candidateCount: "改写选中的段落时，一次给出几个版本供挑选；每个版本花一次请求",
-  candidateTemperatureSpread: "第一个候选用润色温度，往后每个再加这么多；步长越大，几个版本差别越大",
+  candidateCount: "改写选段、AI 改稿、重写人物卡、生成故事主线和卷规划时，一次给出几个版本供挑选；每个版本花一次请求",
+  candidateTemperatureSpread:
+    "第一个候选用这类任务本来的温度，往后每个再加这么多，最高到 1.5；步长越大，几个版本差别越大，填 0 按 0.15 算",
 
   autoAcceptBatch: "批量成章时自动接受结果，不弹 diff 确认",
   reviewAutoAfterChapter: "单独写完一章后自动做一次全面体检，每章多一次请求；批量成章时不触发（默认关闭）",
@@ -53,7 +54,7 @@ export const SETTINGS_HELP: Readonly<Partial<Record<SettingKey, string>>> = {
   outlineFidelity: "生成全书大纲时，第一卷排到细纲，后面各卷只排每章的目的，写近了再补齐（默认开启）",
   outlineFrontierWindow:
     "前沿窗口（默认 10 章）：已写正文之后只保留这么多章的「细纲」，再往前应当是「目的」档。大纲页按它提示哪几章的细纲排得太远；章卡不够时，可一键「续排补齐」。调到 1~60；60 章以下的书建议 6",
-  expectationInjection: "展开各卷章纲时，把读者还在等的期待一并交给 AI，多占一些输入 token（默认关闭）",
+  expectationInjection: "排各卷章纲和写正文时，把读者还在等的期待一并交给 AI，多占一些输入 token（默认关闭）",
   beatsInline: "没有节拍的章节由写正文的请求顺带排好节拍，省一次规划请求；「节拍滚动生成」开启时才有效（默认关闭）",
   ledgerInline: "写正文的请求顺带交回提要、人物状态和伏笔变动，省一次记账请求（默认开启）",
   canonInlinePatch: "写正文的请求顺带交回设定补丁，先放进素材箱，等你确认后再写入设定（默认关闭）",
@@ -72,8 +73,8 @@ export const SETTINGS_HELP: Readonly<Partial<Record<SettingKey, string>>> = {
   fandomWebSearch:
     "整理原作档案、扫榜拆书时允许联网检索，检索费用由供应商另计。支持智谱、百炼和 DeepSeek，其他供应商开了也不会检索（默认关闭）",
   bangumiMirror: `Bangumi 官方接口（${BANGUMI_API}）连不上时改用的地址，默认是社区镜像 ${DEFAULT_BANGUMI_MIRROR}；留空只用官方`,
-  moegirlMirror: `萌娘百科官方接口（${MOEGIRL_API}）连不上时改用的地址，要填到 api.php；留空只用官方`,
-  wikipediaMirror: `维基百科官方接口（${WIKIPEDIA_API}）连不上时改用的地址，要填到 api.php；留空只用官方`,
+  moegirlMirror: `萌娘百科官方接口（${MOEGIRL_API}）连不上时填镜像地址，要填到 api.php；填了先问镜像，再问官方，留空只用官方`,
+  wikipediaMirror: `维基百科官方接口（${WIKIPEDIA_API}）连不上时填镜像地址，要填到 api.php；填了先问镜像，再问官方，留空只用官方`,
 
   usageMonthlyBudget: "每本书每月打算花多少钱（元）。花到这个数会提醒一次，不会拦下任务；0 表示关闭",
 
