@@ -52,14 +52,28 @@ export function volumeScaleHint(plannedTotal: number): string {
   return `结合计划章数，建议全书 ${count} 卷、每卷约 10~20 章（供把握规模，以内容需要为准）。`;
 }
 
-export function openForeshadowSection(entries: readonly ForeshadowEntry[]): string[] {
+const CLUE_RULES = {
+  /** Chapters have lines for their clues. */
+  lines:
+    "挑合适的章铺垫或回收它们，写进那一章的伏笔行，名字从台账里一字不差地照抄。什么时候收由你定，时机没到别提前揭开。",
+  /** Chapters have nothing but their aims. */
+  aims: "挑合适的章铺垫或回收它们，写进那一章的目的里，名字从台账里一字不差地照抄。什么时候收由你定，时机没到别提前揭开。",
+  /** There are no chapters. */
+  direction: "这一卷要铺垫或回收哪一条，在走向里用台账的名字点到就行。时机没到别提前揭开。",
+};
+
+/** `place` is where the reply can speak of a clue. */
+export function openForeshadowSection(
+  entries: readonly ForeshadowEntry[],
+  place: keyof typeof CLUE_RULES = "lines",
+): string[] {
   const open = pickForeshadowForOutline(entries, OUTLINE_FORESHADOW_BUDGET);
   if (!open.length) return [];
   return [
     "",
     "## 全书伏笔台账（已埋未收条目，供安排呼应回收，不要在输出中复述）",
     formatForeshadowForOutline(open),
-    "挑合适的章铺垫或回收它们，写进那一章的伏笔行，名字从台账里一字不差地照抄。什么时候收由你定，时机没到别提前揭开。",
+    CLUE_RULES[place],
   ];
 }
 

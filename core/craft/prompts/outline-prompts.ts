@@ -124,6 +124,8 @@ export interface SequencePromptInput {
   previousVolumes: readonly { volumeNo: number; title: string; brief: string }[];
   nextBrief?: string | undefined;
   volumeInspiration?: string | undefined;
+  /** Chapters of the volume that have a text already, a line each. */
+  writtenChapters?: string;
 }
 
 const PACK_STRUCTURE_RULE =
@@ -132,6 +134,12 @@ const MIXED_FIDELITY_RULE =
   "本卷各章的细度不一样，下面的格式照顾的是多数章。现有安排里已经有梗概、伏笔或节拍的章，按它标着的细度写全，原有的一样别少；只写到目的的章，还是只写目的。";
 const PRIOR_CHAPTERS_RULE =
   "（以上章号从本卷第一章数起。）从最后一章的钩子和局面接着往下排；卷走向里还没兑现的部分，接着兑现。";
+
+const WRITTEN_CHAPTERS_HEADING = "本卷已经写成的章（正文已定）";
+const WRITTEN_UNITS_RULE =
+  "单元从这些章排起：它们按原来的次序归进单元，写到的内容照实；后面的单元从它们留下的局面往下接。";
+const WRITTEN_CHAPTERS_RULE =
+  "这些章按原来的次序排进列表，标题照抄，写到的内容照实，情节一处别改。还没写的章，从它们留下的局面接着往下排。";
 
 const SEQUENCE_STORYLINE_LENGTH = 3000;
 const SEQUENCE_BRIEF_LENGTH = 240;
@@ -180,7 +188,7 @@ export function buildOutlineVolumePrompt(input: VolumePromptInput): Prompt {
     ...(targetWords > 0 ? [targetWordsLine(targetWords, form)] : []),
     ...previousVolumesSection(input.previousVolumes),
     ...block(input.writtenDigest),
-    ...openForeshadowSection(input.foreshadowing),
+    ...openForeshadowSection(input.foreshadowing, input.fidelity === "purpose" ? "aims" : "lines"),
     ...block(input.expectations),
     ...directionLines(input, "## 本卷走向", "（未提供，请依据全书规划自行设计）"),
     ...structureLines(input),
@@ -218,7 +226,7 @@ export function buildOutlineVolumeRevisePrompt(input: VolumeRevisionInput): Prom
     `请按下面的修改要求改写《${input.bookTitle}》的第${input.volumeNo}卷「${input.volumeTitle}」的章节列表。`,
     `全书计划约 ${input.plannedTotal} 章，本卷从第 ${input.start} 章开始；章数可在现有安排基础上按修改要求增减（仅供把握进度，输出时不要带序号）。`,
     ...previousVolumesSection(input.previousVolumes),
-    ...openForeshadowSection(input.foreshadowing),
+    ...openForeshadowSection(input.foreshadowing, input.fidelity === "purpose" && !input.isMixed ? "aims" : "lines"),
     ...directionLines(input, "## 本卷走向", "（未提供，请依据全书规划自行设计）"),
     ...structureLines(input),
     ...followingVolumesSection(input.followingVolumes),
@@ -237,7 +245,7 @@ export function buildOutlineVolumeBriefRevisePrompt(input: BriefRevisionInput): 
     `请按下面的修改要求改写《${input.bookTitle}》的第${input.volumeNo}卷「${input.volumeTitle}」的卷走向（整卷概要）。`,
     `全书计划约 ${input.plannedTotal} 章，本卷从第 ${input.start} 章开始（仅供把握进度）。`,
     ...previousVolumesSection(input.previousVolumes),
-    ...openForeshadowSection(input.foreshadowing),
+    ...openForeshadowSection(input.foreshadowing, "direction"),
     ...directionLines(input, "## 本卷走向（现状）", "（未提供，请依据全书规划与现有章节安排自行设计）"),
     ...followingVolumesSection(input.followingVolumes),
     ...currentChaptersBasisSection(input.currentChapters),
@@ -273,12 +281,18 @@ export function buildVolumeSequencePrompt(input: SequencePromptInput): Prompt {
       "本卷规模",
       `本卷约 ${chapterCount} 章：按 3~8 个单元分配（8 章左右 3~5 个，15 章以上 6~8 个），每个单元 2~5 章；每个单元开头先写一行 \`章数：<2~5 的整数>\`，各单元章数之和要贴近本卷规模（差 1~2 章可以）；单元按情节功能来分，别为了凑数把一章或一项功能拆成两个单元。`,
     ),
+    ...section(WRITTEN_CHAPTERS_HEADING, input.writtenChapters, WRITTEN_UNITS_RULE),
     ...section("前卷脉络（承接人物状态与未收的钩子，不要重复前卷情节）", previous.join("\n")),
     ...section("后续卷方向（本卷只做铺垫，不得提前兑现）", nextBrief),
     "",
     "请严格按约定格式输出单元序列（单元数按本卷规模定）。",
   ];
   return { system: OUTLINE_SEQUENCE_ROLE, user: lines.join("\n") };
+}
+
+/** For whoever lists a volume's chapters: those that have a text already, a line each. */
+export function writtenChaptersSection(lines: string): string {
+  return section(WRITTEN_CHAPTERS_HEADING, lines, WRITTEN_CHAPTERS_RULE).join("\n").trim();
 }
 
 function prompt(role: string, persona: PersonaDocs, lines: readonly string[]): Prompt {
