@@ -1,8 +1,9 @@
 /** A reply that broke off in the middle: what had arrived is paid for, and mostly worth going on with. */
-import { deletePendingArchive, writeRawOutputFile } from "../../src/platform/book/ai-output-files.ts";
+import { deletePendingArchive } from "../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../src/platform/book/project.ts";
 import { isNativeBuild } from "../../src/platform/native-build.ts";
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
+import { keepInRawFile } from "../ai/generation/accepted-text.ts";
 import { askToContinue } from "../ai/generation/ask-to-continue.ts";
 import { buildContinuationRequest } from "../ai/generation/continuation.ts";
 import type { GenerationFailure, GenerationRequest, GenerationSuccess } from "../ai/generation/generation-types.ts";
@@ -61,7 +62,11 @@ export async function takeUpAgain(
   }
   beforeRecovery?.();
   const recovered = await recoverFromNetworkFailure(ctx, request, result);
-  if (recovered.action === "recovered") return recovered.recovery;
+  if (recovered.action === "recovered") {
+    // A version before the broken one, which he had turned down, would be offered when the book is next opened.
+    if (recovered.recovery.saved) await deletePendingArchive(ctx, request.label);
+    return recovered.recovery;
+  }
   if (recovered.action === "abandoned") {
     const path = await keepPartialText(ctx, project, index, result.text, [request.pendingSlot]);
     notify.warn(`已生成的 ${result.text.length} 字已存档到 ${path}，${wayBack()}。`);
@@ -89,7 +94,7 @@ export async function keepPartialText(
   text: string,
   copies: readonly (string | undefined)[],
 ): Promise<string> {
-  const path = await writeRawOutputFile(project, `chapter-${index}`, text);
+  const path = await keepInRawFile(ctx, project, `chapter-${index}`, text, `第${index}章`);
   for (const label of copies) if (label) await deletePendingArchive(ctx, label);
   return path;
 }

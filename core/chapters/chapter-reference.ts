@@ -1,5 +1,5 @@
 /** How the workbench names a chapter: by its id, and by its number for books whose outline has no ids yet. */
-import { type ChapterFile, findChapter } from "../../src/platform/book/chapter-store.ts";
+import { type ChapterFile, type FindChapterOptions, findChapter } from "../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../src/platform/book/project.ts";
 import { isChapterId } from "../project/outline/chapter-id.ts";
 import { type OutlineChapter, outlineChapters } from "../project/outline/outline-model.ts";
@@ -40,7 +40,7 @@ export function findOutlineChapter(
 export async function findOwnFile(
   project: Project,
   chapter: Pick<OutlineChapter, "id" | "index">,
-  options?: { fresh?: boolean },
+  options?: FindChapterOptions,
 ): Promise<ChapterFile | undefined> {
   const file = await findChapter(project, chapter, options);
   const isOthers = file?.id && file.id !== chapter.id && findOutlineChapter(project, { id: file.id });

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { CHAPTERS, openWritingDesk } from "../../testing/writing-desk.ts";
 import { continueChapter } from "./continue-chapter.ts";
 
@@ -20,6 +20,12 @@ test("a sentence that the model broke off goes on where it stopped, and nothing 
   expect(desk.read("recap.md")).toContain("## 第2章 追兵");
 });
 
+test("what is written on is indented from its first paragraph", async () => {
+  const desk = await openWritingDesk({ answers: ["accept"], replies: ["　　他推开了门。\n　　屋里没人。", NOTES] });
+  await continueChapter(desk.context, SECOND);
+  expect(desk.read("chapters/002-追兵.md")).toContain("\n　　他推开了门。\n　　屋里没人。");
+});
+
 test("parts that were accepted are saved though the next one fails", async () => {
   const desk = await openWritingDesk({
     settings: { autoContinueOnTruncate: false },
@@ -29,6 +35,30 @@ test("parts that were accepted are saved though the next one fails", async () =>
   await continueChapter(desk.context, SECOND);
   expect(desk.read("chapters/002-追兵.md")).toContain("他推开了");
   expect(desk.told()).toHaveLength(2);
+});
+
+test("every part that was accepted outlives a full disk, and is asked for once", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  const desk = await openWritingDesk({
+    settings: { autoContinueOnTruncate: false },
+    replies: [cut("他推开了"), cut("门，又"), NOTES],
+  });
+  const fillDisk = () => {
+    desk.store.beforeCall = ({ operation }) => {
+      if (operation === "writeFile") throw new Error("磁盘已满");
+    };
+    return "accept";
+  };
+  const makeRoom = () => {
+    desk.store.beforeCall = undefined;
+    return "再存一次";
+  };
+  desk.author.expect("accept", "接着写", fillDisk, "就这样", "仍然存入", makeRoom, "仍然存入");
+  await continueChapter(desk.context, SECOND);
+  expect(desk.read("chapters/002-追兵.md")).toBe(chapter("身后的马蹄声近了。\n他推开了门，又\n"));
+  expect(desk.told()).toEqual(["已续写 2 轮，共新增 8 字。"]);
+  expect(desk.author.unused).toBe(0);
 });
 
 test("a text that broke off and was given up is in a file", async () => {
@@ -53,6 +83,8 @@ test.each([
   ["甲\n\n甲\n", "乙", "甲\n\n甲\n\n乙\n"],
   ["甲\n", "乙\n\n乙", "甲\n\n乙\n\n乙\n"],
   ["甲\n\n", "乙", "甲\n\n乙\n"],
+  ["甲。\n\n甲，甲\n", "乙。\n\n　　乙。", "甲。\n\n甲，甲乙。\n\n　　乙。\n"],
+  ["甲。\n\n***\n", "乙。", "甲。\n\n***\n\n乙。\n"],
 ])("the new text begins a paragraph as the others do: %j", async (text, next, whole) => {
   const files = { "chapters/002-追兵.md": chapter(text) };
   const desk = await openWritingDesk({ files, answers: ["accept", "仍然存入"], replies: [next, NOTES] });

@@ -16,6 +16,7 @@ import { notifyProjectChanged } from "../../src/platform/change-notification.ts"
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import { reportFailure, withProject } from "../ai/command-kit.ts";
 import { recordCanonInjection } from "../ai/context/injection-log.ts";
+import { saveAcceptedText } from "../ai/generation/accepted-text.ts";
 import { askToContinue } from "../ai/generation/ask-to-continue.ts";
 import { buildContinuationRequest } from "../ai/generation/continuation.ts";
 import type { AcceptedText, GenerationRequest } from "../ai/generation/generation-types.ts";
@@ -24,9 +25,11 @@ import { getSettings } from "../ai/settings/settings-model.ts";
 import { confirmFirstGenerationCost } from "../ai/usage/cost-notice.ts";
 import { canonNameForms } from "../checks/names/known-names.ts";
 import { checkChapterNameDrift } from "../checks/names/name-drift.ts";
+import { cutOffEnding } from "../checks/prose/degeneration.ts";
 import { loadMaterialTips } from "../craft/tips/material-tips.ts";
 import type { OutlineChapter } from "../project/outline/outline-model.ts";
 import { followOutlineText } from "../project/restructure/follow-outline-text.ts";
+import { withFirstIndent } from "../text/paragraph-indent.ts";
 import { tailByTokens } from "../text/token-budget.ts";
 import { takeUpAgain } from "./broken-stream.ts";
 import { findOutlineChapter, findOwnFile, sanitizeChapterRef } from "./chapter-reference.ts";
@@ -35,6 +38,7 @@ import { CONTINUATION_TAIL_TOKENS, recentChapterWindow } from "./context-limits.
 import { currentChapter } from "./current-chapter.ts";
 import { confirmDegenerationGate, openForMending } from "./degeneration-gate.ts";
 import { runChapterLedger } from "./ledger/chapter-ledger.ts";
+import { forgetNotesDue, keepNotesDue, settleDueNotes } from "./ledger/due-notes.ts";
 import { confirmChapterOverwrite } from "./overwrite-guard.ts";
 import type { ChapterArgs } from "./pick-chapter.ts";
 
@@ -64,6 +68,7 @@ async function continueFile(
   const settings = getSettings(ctx);
   const chapter: OutlineChapter = planned ?? { index: file.index, title, summary: "", ...(file.id && { id: file.id }) };
   const { index } = chapter;
+  await settleDueNotes(ctx, project, chapter);
   const recent = await previousChapterTexts(project, index, recentChapterWindow(settings));
   const isBegun = existing.trim() !== "";
   const persona = collectPersonaDocs(project);
@@ -87,6 +92,32 @@ async function continueFile(
   const names = canonNameForms(project);
   let saved: { chapter: OutlineChapter; text: string } | undefined;
   let passes = 0;
+  let isTakenUp = false;
+  const putIntoPlace = async (written: string): Promise<boolean> => {
+    const now = planned ? currentChapter(project, planned) : chapter;
+    if (!now) {
+      notify.warn(`「${title}」已经不在大纲里，本次没有写入。已确认的续写稿仍保留在存档中，下次打开项目可取回或删除。`);
+      return false;
+    }
+    if (!(await confirmChapterOverwrite(ctx, project, { id: file.id, index: now.index }, existing))) {
+      notify.info("已放弃写入，你的改动保持不变；已确认的续写稿仍保留在存档中，下次打开项目可取回或删除。");
+      return false;
+    }
+    if (!(await confirmDegenerationGate(ctx, now.index, written))) {
+      const draft = { id: now.id ?? "", index: now.index, current: written, baseline: existing };
+      const otherwise = "已按退化检查暂停写入。已确认的续写稿仍在存档中，可先改掉硬伤再写入。";
+      return openForMending(ctx, draft, otherwise);
+    }
+    await keepNotesDue(project, now, existing);
+    await saveChapter(project, now, written, {
+      ...(planned?.id && { id: planned.id }),
+      onIdConflict: (conflict) => askChapterIdConflict(ctx, conflict),
+      reason: "ai",
+      countAs: "ai",
+    });
+    saved = { chapter: now, text: written };
+    return true;
+  };
   const request: GenerationRequest = {
     ...prepared.request,
     baseline: existing,
@@ -100,38 +131,18 @@ async function continueFile(
       passes += 1;
       const { text, rounds } = await writeOn(ctx, request, accepted);
       passes += rounds;
-      const written = `${text}\n`;
-      const now = planned ? currentChapter(project, planned) : chapter;
-      if (!now) {
-        notify.warn(
-          `「${title}」已经不在大纲里，本次没有写入。已确认的续写稿仍保留在存档中，下次打开项目可取回或删除。`,
-        );
-        return false;
-      }
-      if (!(await confirmChapterOverwrite(ctx, project, { id: file.id, index: now.index }, existing))) {
-        notify.info("已放弃写入，你的改动保持不变；已确认的续写稿仍保留在存档中，下次打开项目可取回或删除。");
-        return false;
-      }
-      if (!(await confirmDegenerationGate(ctx, now.index, written))) {
-        const draft = { id: now.id ?? "", index: now.index, current: written, baseline: existing };
-        const otherwise = "已按退化检查暂停写入。已确认的续写稿仍在存档中，可先改掉硬伤再写入。";
-        return openForMending(ctx, draft, otherwise);
-      }
-      await saveChapter(project, now, written, {
-        ...(planned?.id && { id: planned.id }),
-        onIdConflict: (conflict) => askChapterIdConflict(ctx, conflict),
-        reason: "ai",
-        countAs: "ai",
-      });
-      await deletePendingArchive(ctx, label);
-      saved = { chapter: now, text: written };
-      return true;
+      // The text has a copy by another name then; this one holds a version that was turned down before.
+      if (isTakenUp) await deletePendingArchive(ctx, label);
+      // Who asked for the first part doesn't know of the others: a device that refuses the whole must not cost these.
+      await writePendingArchive(ctx, label, text);
+      return saveAcceptedText(ctx, label, text, () => putIntoPlace(`${text}\n`));
     },
   };
   const result = await runGeneration(ctx, request);
   if (!result.ok) {
     const beforeRecovery = () => {
       passes = 1;
+      isTakenUp = true;
     };
     await takeUpAgain(ctx, project, { chapter, baseline: existing, prepared, request, beforeRecovery }, result);
   }
@@ -141,9 +152,10 @@ async function continueFile(
   void recordCanonInjection(project.fs, project.root, written, prepared.context.canonInjection);
   await checkChapterNameDrift(ctx, project, written, text);
   notify.info(`已续写 ${passes} 轮，共新增 ${text.length - existing.length} 字。`);
-  await interaction.withProgress({ title: `正在给第${written.index}章记账…` }, () =>
+  const isBooked = await interaction.withProgress({ title: `正在给第${written.index}章记账…` }, () =>
     runChapterLedger(ctx, project, written, text),
   );
+  if (isBooked) await forgetNotesDue(project, written);
   notifyProjectChanged();
 }
 
@@ -153,7 +165,12 @@ const BLANK_LINE_RE = /\n\r?\n/;
  * Without a line break at its end: a part that was cut off may go on in the middle of a sentence. Where blank lines part
  * the paragraphs, one stands here, too, or the new text would run on in the last paragraph.
  */
-function joinBehind(existing: string, next: string): string {
+function joinBehind(existing: string, written: string): string {
+  const cutOff = cutOffEnding(existing);
+  // A last line without any marks is a verse, a heading, or stands between two scenes.
+  const isSentence = cutOff && /[，、；。！？!?…“「]/.test(existing.slice(cutOff.start, cutOff.end));
+  if (isSentence) return existing.trimEnd() + written;
+  const next = withFirstIndent(written);
   if (existing === "") return next;
   if (!existing.endsWith("\n")) return `${existing}\n\n${next}`;
   const isSpaced = BLANK_LINE_RE.test(existing) || BLANK_LINE_RE.test(next);

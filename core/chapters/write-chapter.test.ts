@@ -39,6 +39,13 @@ test("a chapter is planned, written, shown, saved and noted for later ones", asy
   expect(user).not.toContain("## 上一章结尾");
 });
 
+test("the first paragraph is indented like the others", async () => {
+  const prose = "　　他翻过了墙。\n\n　　墙外有人。";
+  const desk = await openWritingDesk({ answers: ["accept", "accept"], replies: [BEATS, `${prose}\n${LEDGER}`, "略"] });
+  await write(desk);
+  expect(desk.read("chapters/003-翻墙.md")).toBe(`<!-- cid:cccccccc -->\n${prose}`);
+});
+
 test("a reply cut off in its bookkeeping is whole, and the notes are asked for once more", async () => {
   const cut = PROSE.slice(0, PROSE.indexOf("- 位置"));
   const ledger = LEDGER.slice(LEDGER.indexOf("\n") + 1);

@@ -4,9 +4,8 @@
  */
 import {
   askChapterIdConflict,
-  currentChapters,
-  listChapters,
-  previousChapterTexts,
+  type ChapterFile,
+  nearestBefore,
   writtenChapterIndexes,
 } from "../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../src/platform/book/project.ts";
@@ -38,7 +37,8 @@ import { pickInboxIdeas } from "../project/notes/inbox-file.ts";
 import { confirmOutlineContract } from "../project/outline/contract-gate.ts";
 import type { OutlineChapter } from "../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../project/outline/scene-beats.ts";
-import { followOutlineText } from "../project/restructure/follow-outline-text.ts";
+import { chaptersInStep } from "../project/restructure/follow-outline-text.ts";
+import { withFirstIndent } from "../text/paragraph-indent.ts";
 import { countWords, cutToLength } from "../text/word-count.ts";
 import { ensureChapterBeats } from "./beats/chapter-beats.ts";
 import { takeUpAgain } from "./broken-stream.ts";
@@ -58,6 +58,7 @@ import { confirmDegenerationGate, openForMending } from "./degeneration-gate.ts"
 import { passesFirstChapterGate } from "./first-chapter-gate.ts";
 import { createInlineOutputPipeline, type InlineOutputPipeline } from "./inline/inline-output.ts";
 import { stateAtStart } from "./latest-state.ts";
+import { forgetNotesDue, keepNotesDue, settleDueNotes } from "./ledger/due-notes.ts";
 import { confirmChapterOverwrite, OVERWRITE_DECLINED } from "./overwrite-guard.ts";
 import { type ChapterArgs, type ChapterMenu, chapterLabel, pickOutlineChapter } from "./pick-chapter.ts";
 import { renderChapterRetryFeedback } from "./prompts/retry-feedback.ts";
@@ -85,15 +86,15 @@ export async function generateChapter(
     if (!(await requireSynopsis(ctx, project, "生成本章正文")) || !(await requireRealOutline(ctx, project))) {
       return undefined;
     }
-    if (!(await followOutlineText(ctx, project))) return undefined;
-    const chosen = await pickOutlineChapter(ctx, project, args, (chapters) => writingMenu(project, chapters));
-    return chosen && writeOutlineChapter(ctx, project, chosen, args);
+    const files = await chaptersInStep(ctx, project);
+    if (!files) return undefined;
+    const chosen = await pickOutlineChapter(ctx, project, args, (chapters) => writingMenu(files, chapters));
+    return chosen && writeOutlineChapter(ctx, project, chosen, files, args);
   });
 }
 
 /** What is missing comes first. */
-async function writingMenu(project: Project, chapters: readonly OutlineChapter[]): Promise<ChapterMenu> {
-  const files = currentChapters(project, await listChapters(project));
+function writingMenu(files: readonly ChapterFile[], chapters: readonly OutlineChapter[]): ChapterMenu {
   const ids = new Set(files.map(({ id }) => id).filter(Boolean));
   const indexes = new Set(files.map(({ index }) => index));
   const isWritten = ({ id, index }: OutlineChapter) => (id !== undefined && ids.has(id)) || indexes.has(index);
@@ -117,21 +118,24 @@ async function writeOutlineChapter(
   ctx: ProjectContext,
   project: Project,
   chosen: OutlineChapter,
+  files: readonly ChapterFile[],
   args: GenerateChapterArgs,
 ): Promise<number | undefined> {
   const { notify, interaction } = ctx.adapter;
   await hintMissingFandomRedline(ctx, project);
-  const existing = await findOwnFile(project, chosen, { fresh: true });
+  const existing = await findOwnFile(project, chosen, { fresh: true, listed: files });
   const baseline = existing?.content ?? "";
   const inspiration =
     normalizeInspiration(args.inspiration) ??
     (args.skipInboxPrompt ? undefined : normalizeInspiration(await pickInboxIdeas(ctx, project)));
 
+  await settleDueNotes(ctx, project, chosen);
   const target = { targetIndex: chosen.index, targetWritten: existing !== undefined };
   if (!(await passesFirstChapterGate(ctx, project, target))) return undefined;
 
   const settings = getSettings(ctx);
-  const recent = await previousChapterTexts(project, chosen.index, recentChapterWindow(settings));
+  const withText = files.filter(({ content }) => content.trim() !== "");
+  const recent = nearestBefore(withText, chosen.index, recentChapterWindow(settings));
   const previousText = recent[0]?.text ?? "";
   const condenseNote = settings.interactiveOverLength === "autoCondense" ? CONDENSE_NOTE : "";
   const plan = await settlePlan(ctx, project, chosen, { recent, inspiration, condenseNote });
@@ -169,7 +173,7 @@ async function writeOutlineChapter(
   const request: GenerationRequest = {
     ...prepared.request,
     baseline,
-    merge: (_baseline, text) => text,
+    merge: (_baseline, text) => withFirstIndent(text),
     pendingSlot: `chapter-${index}`,
     costNote: prepared.costNote,
     ...(names.length > 0 && { risk: { names } }),
@@ -191,10 +195,11 @@ async function writeOutlineChapter(
   const text = accepted.merged;
   void recordCanonInjection(project.fs, project.root, written, prepared.context.canonInjection);
   await checkChapterNameDrift(ctx, project, written, text);
-  await interaction.withProgress({ title: `正在给第${written.index}章记账…` }, () =>
+  const isBooked = await interaction.withProgress({ title: `正在给第${written.index}章记账…` }, () =>
     pipeline.commitLedger(written, text),
   );
   await pipeline.commitCanonPatch(written);
+  if (isBooked) await forgetNotesDue(project, written);
   notifyProjectChanged();
   notify.info(`第${written.index}章已生成（${countWords(text)} 字）。`);
   reportTruncated(ctx, accepted);
@@ -284,6 +289,7 @@ async function putIntoPlace(
     const otherwise = "已按退化检查暂停写入。本次生成稿仍在存档中，可先改掉硬伤再重生成或从存档取回。";
     return openForMending(ctx, draft, otherwise);
   }
+  await keepNotesDue(project, now, baseline, pipeline.receivedNotes());
   await saveGeneratedChapter(project, index, title, merged, {
     ...(id && { id }),
     onIdConflict: (conflict) => askChapterIdConflict(ctx, conflict),

@@ -8,7 +8,7 @@ import { saveGeneratedChapter } from "../../../src/platform/book/save-chapter.ts
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { suggestCanonTriggerIfCrowded, warnIfContextOverBudget } from "../../ai/context/budget-warnings.ts";
 import { recordCanonInjection } from "../../ai/context/injection-log.ts";
-import type { AcceptedText, GenerationRequest } from "../../ai/generation/generation-types.ts";
+import type { GenerationRequest } from "../../ai/generation/generation-types.ts";
 import { condense } from "../../ai/generation/length-control.ts";
 import { runGeneration, runGenerationAuto } from "../../ai/generation/run-generation.ts";
 import { formatLlmError } from "../../ai/llm-errors.ts";
@@ -23,6 +23,7 @@ import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { failureClause } from "../../text/failure-text.ts";
+import { withFirstIndent } from "../../text/paragraph-indent.ts";
 import { countWords } from "../../text/word-count.ts";
 import { ensureChapterBeats } from "../beats/chapter-beats.ts";
 import { keepPartialText } from "../broken-stream.ts";
@@ -35,9 +36,11 @@ import {
 } from "../chapter-request.ts";
 import type { ChapterContextInput } from "../context/chapter-context.ts";
 import type { ContextOverrides } from "../context/context-input.ts";
+import { currentChapter } from "../current-chapter.ts";
 import { blockingDegeneration } from "../degeneration-gate.ts";
 import { createInlineOutputPipeline } from "../inline/inline-output.ts";
 import { stateAtStart } from "../latest-state.ts";
+import { forgetNotesDue, keepNotesDue, type ReceivedNotes, settleDueNotes } from "../ledger/due-notes.ts";
 import { confirmChapterOverwrite, OVERWRITE_DECLINED } from "../overwrite-guard.ts";
 import type { BatchFindings } from "./batch-report.ts";
 
@@ -63,17 +66,29 @@ interface BookSoFar {
   recent: ChapterContextInput["recentChapters"];
 }
 
+/** The chapter at which a run broke off, with its beats: the next run begins there, and they are paid for. */
+const brokenOffAt = new WeakMap<Project, OutlineChapter>();
+
+function withPaidBeats(project: Project, planned: OutlineChapter): OutlineChapter {
+  const { id, index, summary = "" } = brokenOffAt.get(project) ?? {};
+  brokenOffAt.delete(project);
+  const isSame = id === planned.id && index === planned.index && summary.startsWith(planned.summary.trim());
+  return isSame ? { ...planned, summary } : planned;
+}
+
 /** False when the run was cancelled; fails when it has to stop. */
 export async function writeBatchChapter(
   work: BatchWork,
-  planned: OutlineChapter,
+  outlined: OutlineChapter,
   { baseline, written, recent }: BookSoFar,
 ): Promise<boolean> {
   const { ctx, project, autoAccept, signal, once, findings } = work;
   const { notify } = ctx.adapter;
   const settings = getSettings(ctx);
+  const planned = withPaidBeats(project, outlined);
   const { index, title } = planned;
   const previousText = recent[0]?.text ?? "";
+  await settleDueNotes(ctx, project, planned);
   const lacksBeats = splitChapterSummary(planned.summary).beats.length === 0;
   const beatsInline = settings.beatsRollingGenerate && settings.beatsInline && lacksBeats;
   const beats = beatsInline
@@ -83,7 +98,7 @@ export async function writeBatchChapter(
   /** Told once the chapter is saved: after a failure a later run writes it anew. */
   const found = new Set<keyof BatchFindings>();
   if (beats.status === "degraded") found.add("beatsDegraded");
-  const { chapter } = beats;
+  let { chapter } = beats;
 
   const pipeline = createInlineOutputPipeline(ctx, project, chapter, {
     beatsInline,
@@ -105,6 +120,8 @@ export async function writeBatchChapter(
   warnOnce(work, prepared);
   prepared.trace();
 
+  const finish = async (reply: string) =>
+    withFirstIndent(await finishText(work, chapter, prepared, persona, reply, found));
   const slot = `chapter-${index}`;
   let text: string | undefined;
   let failure: unknown;
@@ -114,12 +131,17 @@ export async function writeBatchChapter(
     merge: (_baseline, reply) => reply,
     pendingSlot: slot,
     ...(names.length > 0 && { risk: { names } }),
-    save: async (accepted) => {
-      prepared.finish("accepted", accepted.usage);
+    ...(!autoAccept && { finishText: finish }),
+    save: async ({ merged, usage }) => {
+      prepared.finish("accepted", usage);
       if (beatsInline && !(await pipeline.commitBeats(chapter, "batch"))) found.add("beatsDegraded");
-      const finished = await finishText(work, chapter, prepared, persona, accepted, found);
+      const finished = autoAccept ? await finish(merged) : merged;
       try {
-        const outcome = await saveBatchChapter(work, chapter, baseline, finished);
+        // The author may have moved it, and without an id its number would lead to whatever stands there now.
+        const now = currentChapter(project, chapter);
+        if (!now) throw new Error("大纲里找不到这一章了");
+        chapter = { ...now, summary: chapter.summary };
+        const outcome = await saveBatchChapter(work, chapter, baseline, finished, pipeline.receivedNotes());
         if (outcome === "saved") text = finished;
         return outcome !== "declined";
       } catch (error) {
@@ -134,6 +156,7 @@ export async function writeBatchChapter(
   if (failure !== undefined) throw failure;
   if (!result.ok) {
     prepared.finish(result.reason, result.usage, describeGenerationFailure(result));
+    if (result.reason !== "rejected") brokenOffAt.set(project, beats.chapter);
     if (result.reason === "cancelled" || signal.aborted) return false;
     if (result.reason === "rejected") throw new Error(`第${index}章被你拒绝。`);
     if (result.text) {
@@ -147,11 +170,12 @@ export async function writeBatchChapter(
 
   if (result.truncated) found.add("truncated");
   if (result.truncated && result.autoContinueExhausted) found.add("truncatedExhausted");
-  for (const list of found) findings[list].push(index);
+  for (const list of found) findings[list].push(chapter.index);
   void recordCanonInjection(project.fs, project.root, chapter, prepared.context.canonInjection);
-  await pipeline.commitLedger(chapter, text);
+  const isBooked = await pipeline.commitLedger(chapter, text);
   await pipeline.commitCanonPatch(chapter);
-  await maybeCheckOutlineDrift(ctx, project, index);
+  if (isBooked) await forgetNotesDue(project, chapter);
+  await maybeCheckOutlineDrift(ctx, project, chapter.index);
   const drift = await checkChapterNameDrift(ctx, project, chapter, text, { warn: false, canonical: names });
   if (drift) work.nameDrifts.push(drift);
   return true;
@@ -171,11 +195,13 @@ async function finishText(
   chapter: OutlineChapter,
   prepared: ChapterRequest,
   persona: PersonaDocs,
-  { merged }: AcceptedText,
+  reply: string,
   found: Set<keyof BatchFindings>,
 ): Promise<string> {
   const settings = getSettings(ctx);
-  let text = merged;
+  // An earlier version, which the author turned down, may have had other faults.
+  for (const list of ["lintAutoFixed", "underLength", "condensed", "overLength"] as const) found.delete(list);
+  let text = reply;
   if (settings.batchLintAutoFix) {
     const lintOptions = lintOptionsFromConfig(ctx);
     // For one paragraph the story bible goes along as it did for the chapter, not whole.
@@ -207,6 +233,7 @@ async function saveBatchChapter(
   chapter: OutlineChapter,
   baseline: string,
   text: string,
+  notes: ReceivedNotes,
 ): Promise<"saved" | "kept" | "declined"> {
   const { ctx, project, findings } = work;
   const { notify } = ctx.adapter;
@@ -223,6 +250,7 @@ async function saveBatchChapter(
   }
   const blocking = blockingDegeneration(index, text, project.meta.ignoredIssues).length;
   if (blocking > 0) notify.warn(`第${index}章命中 ${blocking} 处退化硬伤（已照常落盘，可在检查中心定位）。`);
+  await keepNotesDue(project, chapter, baseline, notes);
   await saveGeneratedChapter(project, index, title, text, {
     ...(id && { id }),
     onIdConflict: async () => {

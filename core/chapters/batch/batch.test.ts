@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
+import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { eventually } from "../../../testing/eventually.ts";
 import { openWritingDesk, type PlannedChapter, type WritingDesk } from "../../../testing/writing-desk.ts";
+import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
+import { settleDueNotes } from "../ledger/due-notes.ts";
 import { batchGenerate, stopBatch } from "./batch-commands.ts";
 import { runBatch } from "./run-batch.ts";
 
@@ -61,6 +64,57 @@ test("a chapter that the author writes while the batch has it written stays his,
   expect(desk.leftovers()).toEqual([expect.stringMatching(/^chapter-2-/)]);
 });
 
+test("a chapter that the outline's text names without an id never takes the place of one that was moved there", async () => {
+  const outline = (...chapters: string[]) =>
+    ["## 第一卷 起", ...chapters.map((title, at) => `### 第${at + 1}章 ${title}\n\n有事。`)].join("\n\n");
+  const written = "旧事1 <!-- cid:aaaaaa01 -->";
+  const desk = await openWritingDesk({
+    chapters: chapters(1, 1),
+    files: { "outline.md": outline(written, "新事") },
+    settings: unattended,
+    answers: [START, "先停下"],
+    run: runBatch,
+  });
+  let moved: Promise<unknown> = Promise.resolve();
+  desk.provider.answer(({ body }) => {
+    moved = updateProjectDoc(desk.project, "outline", () => outline("新事", written));
+    return proseFor(body.messages[1].content);
+  });
+  await batchGenerate(desk.context, desk.batch);
+  await moved;
+  expect(desk.read("chapters/001-旧事1.md")).toContain("正文1。");
+  expect(desk.leftovers()).toEqual([expect.stringMatching(/^chapter-2-/)]);
+});
+
+test("a chapter that was moved while it was being written is saved where it stands now, and noted once the ledgers follow", async () => {
+  const desk = await openWritingDesk({
+    chapters: chapters(2, 1),
+    files: { "recap.md": "# 前情提要\n\n## 第1章 旧事1 ★★\n\n进城。\n" },
+    settings: unattended,
+    answers: [START, undefined, "继续"],
+    run: runBatch,
+  });
+  desk.provider.answer(({ body }) => {
+    const user = body.messages[1].content;
+    if (chapterOf(user)) {
+      void updateProjectDoc(desk.project, "outline", (text) => {
+        const [head = "", first = "", second = ""] = text.split(/(?=^### )/m);
+        return `${head}${second.trimEnd()}\n\n${first}`;
+      });
+    }
+    return proseFor(user);
+  });
+  await batchGenerate(desk.context, desk.batch);
+  expect(desk.read("chapters/001-旧事2.md")).toBe("<!-- cid:aaaaaa02 -->\n他走了2里。");
+
+  await followOutlineText(desk.context, desk.project);
+  await settleDueNotes(desk.context, desk.project, { index: 3 });
+  expect(desk.project.recap.map(({ title, summary }) => [title, summary])).toEqual([
+    ["旧事2", "走了。"],
+    ["旧事1", "进城。"],
+  ]);
+});
+
 test("a chapter that the author turned down stops the run, and he may go on from there", async () => {
   const accept = Array<string>(4).fill("accept");
   const desk = await openWritingDesk({
@@ -113,6 +167,19 @@ test("what went wrong with a chapter that was not saved is no news of the one th
   expect(desk.author.questions.at(-1)?.text).toBe("批量生成完成，共 2/2 章。");
 });
 
+test("a run that goes on where the last one broke off has that chapter's beats already", async () => {
+  const desk = await openWritingDesk({
+    chapters: chapters(2, 1),
+    settings: { ...unattended, beatsRollingGenerate: true },
+    answers: [START, "接着生成", undefined],
+    replies: ["- 节拍：出门｜目标：出城", { text: "他走到一半", finishReason: null }, `他走了。\n${LEDGER}`, "卷摘要"],
+    run: runBatch,
+  });
+  await batchGenerate(desk.context, desk.batch);
+  expect(desk.author.questions.at(-1)?.text).toBe("批量生成完成，共 2/2 章。");
+  expect(desk.sent()[2]?.user).toContain("1. 出门——目标：出城");
+});
+
 test("a half-written chapter is in a file when its request fails", async () => {
   const desk = await openWritingDesk({
     chapters: chapters(2, 1),
@@ -161,11 +228,20 @@ test("a stop cancels the request under way and asks for no resumption", async ()
   expect(desk.batch.last()).toMatchObject({ status: "stopped", stopReason: "cancelled", completed: 1 });
 });
 
-test("a chapter that came out too long is condensed before it is saved", async () => {
+test.each([
+  ["before it is saved", true, [START, undefined]],
+  ["before the author compares it", false, [START, "accept", undefined]],
+])("a chapter that came out too long is condensed %s", async (_, autoAcceptBatch, answers) => {
   const desk = await openWritingDesk({
     chapters: chapters(2, 1),
-    settings: { ...unattended, ledgerInline: false, wordCountTolerance: 30, batchOverLength: "autoCondense" },
-    answers: [START, undefined],
+    settings: {
+      ...unattended,
+      autoAcceptBatch,
+      ledgerInline: false,
+      wordCountTolerance: 30,
+      batchOverLength: "autoCondense",
+    },
+    answers,
     run: runBatch,
   });
   const words = (count: number) =>
@@ -175,4 +251,6 @@ test("a chapter that came out too long is condensed before it is saved", async (
   await batchGenerate(desk.context, desk.batch);
   expect(desk.batch.last()?.condensed).toEqual([2]);
   expect(desk.read("chapters/002-旧事2.md")).toBe(`<!-- cid:aaaaaa02 -->\n${words(3000)}`);
+  const compared = desk.author.questions.flatMap(({ diff }) => diff?.modified ?? []);
+  expect(compared).toEqual(autoAcceptBatch ? [] : [words(3000)]);
 });

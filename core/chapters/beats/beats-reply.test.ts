@@ -8,6 +8,7 @@ test.each([
   ["as asked for", "- 节拍：翻墙｜目标：出城"],
   ["labels in bold", "- **节拍**：翻墙｜**目标**：出城"],
   ["a number in the place of the bullet", "**节拍 2：翻墙**｜目标：出城"],
+  ["its parts on lines of their own", "- 节拍：翻墙\n  - 目标：出城"],
   ["another bullet", "• 节拍一：翻墙 | 目标：出城"],
 ])("a beat is found however it is dressed: %s", (_, line) =>
   expect(splitBeatsReply(`${line}\n${PROSE}`)).toEqual({ lines: [BEAT], prose: PROSE }),

@@ -2,6 +2,7 @@
  * Scene beats for a chapter that has none, or new ones. They are planned from the outline file as it is, and held by the
  * task that asked for them: the loaded outline says what the file says, and nothing that the author turned down.
  */
+
 import { previousChapterTexts } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
@@ -13,6 +14,7 @@ import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
 import { parseOutlineBlocks } from "../../project/outline/outline-blocks.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { failureClause } from "../../text/failure-text.ts";
 import { type ChapterArgs, chapterLabel, pickOutlineChapter } from "../pick-chapter.ts";
 import { type BeatsWritten, readPlannedChapter, withBeats, writeBeatsToOutline } from "./beats-in-outline.ts";
@@ -169,6 +171,7 @@ export async function regenChapterBeats(ctx: ProjectContext, args: ChapterArgs):
       notify.warn("大纲缺少三级章节结构（只有卷级 ## 标题），请先让 AI 重新生成大纲后再重写本章节拍。");
       return;
     }
+    if (!(await followOutlineText(ctx, project))) return;
     const chosen = await pickOutlineChapter(ctx, project, args, (chapters) => ({
       title: "选择要重写节拍的章",
       choices: chapters.map((candidate) => ({ chapter: candidate, label: chapterLabel(candidate) })),

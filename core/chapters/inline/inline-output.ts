@@ -13,7 +13,13 @@ import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { generatedProse } from "../../text/generated-document.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { type BeatsMode, commitInlineBeats } from "../beats/chapter-beats.ts";
-import { buildInlineLedgerInstruction, commitInlineLedger, runChapterLedger } from "../ledger/chapter-ledger.ts";
+import {
+  buildInlineLedgerInstruction,
+  commitInlineLedger,
+  runChapterLedger,
+  writtenUnlessMoving,
+} from "../ledger/chapter-ledger.ts";
+import type { ReceivedNotes } from "../ledger/due-notes.ts";
 import { findInlineLedgerSeparator, splitInlineLedger } from "../ledger/ledger-reply.ts";
 import { INLINE_BEATS_SEPARATOR, splitInlineBeatsOutput, twoPartOutputInstructions } from "./inline-format.ts";
 
@@ -38,7 +44,10 @@ export interface InlineOutputPipeline {
   mirrorText(streamed: string): string;
   /** False when the reply brought none. */
   commitBeats(chapter: OutlineChapter, mode: BeatsMode): Promise<boolean>;
-  commitLedger(chapter: OutlineChapter, prose: string): Promise<void>;
+  /** What is still to be booked, as the reply brought it. */
+  receivedNotes(): ReceivedNotes;
+  /** False when some of it failed. */
+  commitLedger(chapter: OutlineChapter, prose: string): Promise<boolean>;
   /** Tells whether a patch was staged. */
   commitCanonPatch(chapter: OutlineChapter): Promise<boolean>;
 }
@@ -110,10 +119,11 @@ export function createInlineOutputPipeline(
       await commitInlineBeats(ctx, project, now, beats, mode);
       return true;
     },
+    receivedNotes: () => ({ ledger, patch }),
     commitLedger: (now, prose) =>
       ledgerInline ? commitInlineLedger(ctx, project, now, ledger, prose) : runChapterLedger(ctx, project, now, prose),
     commitCanonPatch: async ({ index, title }) => {
-      if (!canonInline || patch === undefined) return false;
+      if (!canonInline || patch === undefined || !(await writtenUnlessMoving(project, { index }))) return false;
       const { sections, raw, count } = parseCanonPatch(patch);
       return stageCanonPatch(ctx, project, { index, title, sections, manualText: count > 0 ? "" : raw });
     },

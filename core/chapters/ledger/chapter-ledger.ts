@@ -2,10 +2,11 @@
  * Notes what happened in a saved chapter, so that later ones know: its recap, where people stand, who knows what, and the
  * clues it touched. Nothing here stops the command that wrote the chapter. Whatever fails is said, and its ledger stays.
  */
-import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
+import { currentChapters, listChapters } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { saveRecapEntry, updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { baseName, chapterIndexFromFileName } from "../../../src/platform/store-paths.ts";
 import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { isCutOff } from "../../ai/generation/reply-text.ts";
 import { LEDGER_SECTION_LABELS, type LedgerSection } from "../../craft/prompts/ledger-formats.ts";
@@ -61,16 +62,35 @@ interface Booking {
   material: LedgerMaterial;
 }
 
-/** Asks for the notes of a chapter whose text is saved. */
+/**
+ * Which chapters have a text; undefined while this one's number is on the move. The ledgers know a chapter by the number in its
+ * file's name, and these follow the outline's text before the next task: until then its notes would pass for another one's.
+ */
+export async function writtenUnlessMoving(
+  project: Project,
+  { index }: Pick<Chapter, "index">,
+): Promise<Set<number> | undefined> {
+  const files = currentChapters(project, await listChapters(project));
+  const isMoving = files.some(({ id, index: now, path }) => {
+    const old = chapterIndexFromFileName(baseName(path));
+    return id !== "" && old !== now && (old === index || now === index);
+  });
+  return isMoving ? undefined : new Set(files.flatMap((file) => (file.content.trim() ? file.index : [])));
+}
+
+/** Asks for the notes of a chapter whose text is saved. False when some of them failed or have to wait: they are still due. */
 export async function runChapterLedger(
   ctx: ProjectContext,
   project: Project,
   chapter: Chapter,
   prose: string,
-): Promise<void> {
-  const written = await writtenChapterIndexes(project);
-  if (prose.trim()) await runCombinedLedger(await openBooking(ctx, project, chapter, prose, written));
+): Promise<boolean> {
+  const written = await writtenUnlessMoving(project, chapter);
+  if (!written) return false;
+  const isBooked =
+    prose.trim() === "" || (await runCombinedLedger(await openBooking(ctx, project, chapter, prose, written)));
   await maybeGenerateVolumeSummary(ctx, project, chapter, written);
+  return isBooked;
 }
 
 /** The same for notes that came behind the prose, or should have. */
@@ -80,16 +100,17 @@ export async function commitInlineLedger(
   chapter: Chapter,
   ledger: string | undefined,
   prose: string,
-): Promise<void> {
-  if (!prose.trim()) return;
-  const written = await writtenChapterIndexes(project);
+): Promise<boolean> {
+  if (!prose.trim()) return true;
+  const written = await writtenUnlessMoving(project, chapter);
+  if (!written) return false;
   const booking = await openBooking(ctx, project, chapter, prose, written);
-  if (ledger) await applyLedgerSections(booking, parseLedgerSections(ledger));
-  else {
-    ctx.adapter.notify.warn(`第${chapter.index}章未随正文输出章后记账，已回退独立记账。`);
-    await runCombinedLedger(booking);
-  }
+  if (!ledger) ctx.adapter.notify.warn(`第${chapter.index}章未随正文输出章后记账，已回退独立记账。`);
+  const isBooked = await (ledger
+    ? applyLedgerSections(booking, parseLedgerSections(ledger))
+    : runCombinedLedger(booking));
   await maybeGenerateVolumeSummary(ctx, project, chapter, written);
+  return isBooked;
 }
 
 /** `texts` tell whom the chapter is about: before it is written its plan, afterwards the chapter itself. */
@@ -133,23 +154,24 @@ async function openBooking(
   return { ctx, project, chapter, prose, material: ledgerMaterial(project, chapter, written, [prose], state) };
 }
 
-async function runCombinedLedger(booking: Booking): Promise<void> {
+async function runCombinedLedger(booking: Booking): Promise<boolean> {
   const { ctx, chapter, prose, material } = booking;
   const prompt = buildChapterLedgerPrompt({ ...chapter, text: prose }, material);
   const options = { retryOnTruncate: true, category: LEDGER_CATEGORY };
   try {
     const reply = await runCheapTask(ctx, prompt, CHAPTER_LEDGER_MAX_TOKENS, options);
-    if (!reply) return;
+    if (!reply) return true;
     const sections = parseLedgerSections(reply.text);
     if (isCutOff(reply) && sections.last) delete sections[sections.last];
-    await applyLedgerSections(booking, sections);
+    return await applyLedgerSections(booking, sections);
   } catch (error) {
     ctx.adapter.notify.warn(`第${chapter.index}章章后记账失败：${failureText(error, "未知错误")}`);
+    return false;
   }
 }
 
 /** Books each section, and asks for those that are missing. */
-async function applyLedgerSections(booking: Booking, sections: LedgerSections): Promise<void> {
+async function applyLedgerSections(booking: Booking, sections: LedgerSections): Promise<boolean> {
   const { ctx, chapter, material } = booking;
   const hasClues = material.scanIndex !== "";
   const { recap, state, knowledge, foreshadow } = sections;
@@ -157,10 +179,12 @@ async function applyLedgerSections(booking: Booking, sections: LedgerSections): 
   if (isEmpty && (!hasClues || foreshadow === undefined)) {
     ctx.adapter.notify.warn(`第${chapter.index}章章后记账输出格式异常，已回退为分段生成。`);
   }
+  let isBooked = true;
   const book = async (section: LedgerSection, action: () => Promise<void>) => {
     try {
       await action();
     } catch (error) {
+      isBooked = false;
       const reason = failureText(error, "未知错误");
       ctx.adapter.notify.warn(`第${chapter.index}章章后记账（${LEDGER_SECTION_LABELS[section]}）失败：${reason}`);
     }
@@ -180,6 +204,7 @@ async function applyLedgerSections(booking: Booking, sections: LedgerSections): 
       foreshadow === undefined ? runForeshadowFallback(booking) : applyForeshadowReply(booking, foreshadow),
     );
   }
+  return isBooked;
 }
 
 /** One section's own request; `failure` names what didn't come about. */

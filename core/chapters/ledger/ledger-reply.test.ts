@@ -47,7 +47,7 @@ test.each<[string, string, string, string | undefined]>([
 
 test("sections are told apart however the marker is dressed, and of two the first counts", () => {
   const reply =
-    "好的：\n**【前情提要】**\n出城。\n-【人物状态】：无\n## 知情边界：\n- 已知：林舟｜墙\n【前情提要】\n又来";
+    "好的：\n1. **【前情提要】**\n出城。\n-【人物状态】：无\n## 知情边界：\n- 已知：林舟｜墙\n【前情提要】\n又来";
   expect(parseLedgerSections(reply)).toEqual({
     recap: "出城。",
     state: "无",

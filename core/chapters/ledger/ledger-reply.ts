@@ -10,8 +10,8 @@ const SECTIONS = Object.keys(LEDGER_SECTION_LABELS) as LedgerSection[];
 const SECTION_OF_LABEL: ReadonlyMap<string, LedgerSection> = new Map(
   SECTIONS.map((section) => [LEDGER_SECTION_LABELS[section], section]),
 );
-/** Models put the marker in bold, behind a bullet, or in front of the first line. */
-const MARKER_LINE_RE = /^[-*#\s]*【([^【】]{4})】[*\s]*[：:]?(.*)$/s;
+/** Models put the marker in bold, behind a bullet or a number, or in front of the first line. */
+const MARKER_LINE_RE = /^[-*#\s]*(?:[1-4][.、．][*\s]*)?【([^【】]{4})】[*\s]*[：:]?(.*)$/s;
 const WEIGHT_LINE_RE = /^重要性[：:]/;
 
 export interface LedgerSections extends Partial<Record<LedgerSection, string>> {

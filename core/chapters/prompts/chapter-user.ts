@@ -103,7 +103,7 @@ function commonSections(input: ChapterUserInput): string[] {
 function continuationSections(input: ChapterUserInput): string[] {
   const { targetWords, wordCountTolerancePercent: tolerance } = input;
   const { lower, upper } = wordCountBand(targetWords, tolerance);
-  const rest = "只输出新写的部分：已有的别重复，章标题不用写。";
+  const rest = "只输出新写的部分：已有的别重复，章标题不用写；结尾停在半句的，从断处接着写完那一句。";
   return [
     "",
     "## 本章已有正文的结尾",
