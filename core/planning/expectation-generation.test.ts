@@ -4,7 +4,7 @@ import type { ScriptedAnswer } from "../../testing/scripted-author.ts";
 import { type ScriptedProvider, startScriptedProvider } from "../../testing/scripted-provider.ts";
 import { createTestContext } from "../../testing/test-context.ts";
 import { PLACEHOLDER_CHAPTER_SUMMARY } from "../project/outline/outline-model.ts";
-import { buildExpectationCard, generateExpectations } from "./expectation-generation.ts";
+import { buildExpectationCard, expectationLedgerOf, generateExpectations } from "./expectation-generation.ts";
 
 const TABLE = `| # | 期待 | 类型 | 开于 | 承诺 | 强度 | 最迟还 | 状态 | 还于 |
 |---|---|---|---|---|---|---|---|---|
@@ -47,6 +47,11 @@ test("a book without an outline of its own is planned by its premise, and a fenc
   expect(JSON.stringify(provider.requests[0]?.body)).toContain("全书计划约 120 章");
   expect(store.text("书/expectations.md")).toBe(LEDGER);
   expect(notices.map(({ text }) => text)).toEqual(["期待线台账已生成，可在检查中心看体检结果。"]);
+});
+
+test("what a model says around its table, and the bold in it, stay out of the ledger", () => {
+  const reply = `好的，台账如下：\n\n${TABLE.replace("谁动了族谱", "**谁动了族谱**")}\n\n以上共 1 条，可按需调整。`;
+  expect(expectationLedgerOf(reply)).toBe(LEDGER);
 });
 
 test("a ledger with entries is replaced only on the author's word", async () => {

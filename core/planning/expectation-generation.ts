@@ -20,7 +20,8 @@ import {
 } from "../project/ledgers/expectations.ts";
 import { formatRecapLines, toldWithinRequest } from "../project/ledgers/recap.ts";
 import { isPlaceholderOutline, outlineChapters } from "../project/outline/outline-model.ts";
-import { tidyReply } from "../text/generated-document.ts";
+import { followOutlineText } from "../project/restructure/follow-outline-text.ts";
+import { tidyReply, withoutBold } from "../text/generated-document.ts";
 import { splitLines } from "../text/lines.ts";
 import { withoutTables } from "../text/reply-tables.ts";
 
@@ -38,6 +39,7 @@ export async function buildExpectationCard(project: Project, currentChapter?: nu
 export async function generateExpectations(ctx: ProjectContext): Promise<boolean> {
   const written = await withProject(ctx, async (project) => {
     if (!(await requireSynopsis(ctx, project, "生成期待线"))) return false;
+    if (!(await followOutlineText(ctx, project))) return false;
     const current = await readTextForUpdate(project.fs, docPath(project, "expectations"));
     return runExtractionFlow(ctx, project, {
       kind: "expectations",
@@ -76,15 +78,10 @@ function plannedChapters({ outline, premise }: Project): number {
 
 /** The ledger alone, under its title and in its columns: whoever reads it goes by their places. */
 export function expectationLedgerOf(reply: string): string {
-  const lines = splitLines(tidyReply(reply));
-  const text = lines
-    .slice(
-      Math.max(
-        0,
-        lines.findIndex((line) => /^[#|]/.test(line)),
-      ),
-    )
-    .join("\n");
+  const lines = splitLines(withoutBold(tidyReply(reply)));
+  const start = lines.findIndex((line) => /^[#|]/.test(line));
+  const end = lines.findLastIndex((line) => line.startsWith("|"));
+  const text = lines.slice(Math.max(0, start), end < 0 ? undefined : end + 1).join("\n");
   const table = text.replace(/\s/g, "").includes(`|${EXPECTATION_COLUMNS.join("|")}|`) ? text : inOurColumns(text);
   return table.includes(EXPECTATION_LEDGER_NAME) ? `${table}\n` : `# ${EXPECTATION_LEDGER_NAME}\n\n${table}\n`;
 }

@@ -1,4 +1,5 @@
 /** Writes the ledgers anew: the clues from the story line, the entities and the timeline from the written chapters. */
+
 import { snapshotKey } from "../../../src/platform/book/chapter-history.ts";
 import type { ChapterFile } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
@@ -26,6 +27,7 @@ import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/l
 import { nameKey } from "../../project/ledgers/name-keys.ts";
 import { formatRecapLines, toldWithinRequest } from "../../project/ledgers/recap.ts";
 import { parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
+import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { sectionSpans, splitSections } from "../../text/markdown-sections.ts";
 import { sectionBody } from "../../text/section-edits.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
@@ -74,7 +76,9 @@ export async function extractLedger(
     const named = [...new Set(ledgerTargets)].flatMap(
       (name) => LEDGER_TARGETS.find(({ target }) => target === name) ?? [],
     );
-    for (const { extract } of named.length > 0 ? named : await pickTargets(ctx)) await extract(ctx, project);
+    const targets = named.length > 0 ? named : await pickTargets(ctx);
+    if (targets.length === 0 || !(await followOutlineText(ctx, project))) return;
+    for (const { extract } of targets) await extract(ctx, project);
   });
 }
 

@@ -11,6 +11,8 @@ const LIST_LINES_MAX = 15;
 
 const NUMBER_MARKER_RE =
   /^\s*(?:#{2,4}\s)?(?:\d+\s*[.、．)]|[一二三四五六七八九十]{1,3}、|(?:方案|灵感|候选)\s?[0-9一二三四五六七八九十]{1,3}\s?[：:、.])\s*/;
+/** At the line's beginning alone: further in, an idea counts its own points so. */
+const BRACKETED_COUNT_RE = /^(?:[（(]?\d{1,2}[）)]|[①-⑳])\s*/;
 /** An idea's pro and con may have bullets of their own. */
 const BULLET_MARKER_RE = /^\s*[-*•]\s+(?!\s*[利弊]\s?[：:])/;
 const PROS_PREFIX_RE = /^\s*(?:[-*•]\s*)?利\s?[：:]\s*/;
@@ -45,7 +47,7 @@ export function parseBrainstormItems(reply: string, { withProsCons = false } = {
 
 function splitIdeas(text: string): string[] {
   if (!text) return [];
-  for (const marker of [NUMBER_MARKER_RE, BULLET_MARKER_RE]) {
+  for (const marker of [NUMBER_MARKER_RE, BRACKETED_COUNT_RE, BULLET_MARKER_RE]) {
     const items = splitByItemMarker(text, marker);
     if (items.length > 1) return items;
   }

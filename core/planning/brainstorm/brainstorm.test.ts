@@ -6,6 +6,7 @@ import { parseBrainstormItems } from "./brainstorm-reply.ts";
 test.each<[string, string, string[]]>([
   ["numbered, after an opening phrase", "好的，候选如下：\n1. 雨夜\n续行\n2、灯下", ["雨夜\n续行", "灯下"]],
   ["fenced", "```markdown\n1) 雨夜\n2) 灯下\n```", ["雨夜", "灯下"]],
+  ["counted in brackets, as their own points are", "1）雨夜\n  （1）续行\n2）灯下", ["雨夜\n  （1）续行", "灯下"]],
   ["bulleted", "- 雨夜\n* 灯下\n• 归舟", ["雨夜", "灯下", "归舟"]],
   ["three plain lines", "雨夜\n\n灯下\n归舟", ["雨夜", "灯下", "归舟"]],
   ["two plain lines are one text", "雨夜\n灯下", ["雨夜\n灯下"]],

@@ -32,6 +32,15 @@ test("four documents take what the chapter brought, and its block goes", async (
   expect(texts().at(-1)).toBe("没有待并账的设定补丁。");
 });
 
+test("patches that can't be read just now are not said to be merged", async () => {
+  const { context, store, texts } = await stagedBook();
+  store.beforeCall = ({ path }) => {
+    if (path.endsWith(STAGE)) throw new Error("设备忙");
+  };
+  await expect(applyCanonPatches(context)).rejects.toThrow("设备忙");
+  expect(texts()).toEqual([]);
+});
+
 test("a merge that was broken off goes on where it stopped", async () => {
   const { context, author, store, read, texts } = await stagedBook();
   author.expect("accept", "accept", "reject");

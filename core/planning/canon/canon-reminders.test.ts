@@ -38,12 +38,17 @@ test("the bible's lag is told every ten chapters", async () => {
 });
 
 test("ten chapters' patches are offered for merging once", async () => {
-  const { context, project, author } = await openTestBook(bookFiles());
+  const { context, project, author, store } = await openTestBook(bookFiles());
   const sections = { people: ["苏瑶：位置 雁门关"], entities: [], timeline: [], foreshadow: [] };
   const stage = (index: number) => stageCanonPatch(context, project, { index, title: "", sections, manualText: "" });
   for (let chapter = 3; chapter <= 11; chapter++) await stage(chapter);
   expect(await remindCanonPatchesIfBacklogged(context)).toBe(false);
   await stage(12);
+  store.beforeCall = () => {
+    throw new Error("设备忙");
+  };
+  expect(await remindCanonPatchesIfBacklogged(context)).toBe(false);
+  store.beforeCall = undefined;
   author.expect("现在并账");
   expect(await remindCanonPatchesIfBacklogged(context)).toBe(true);
   expect(author.questions[0]?.text).toMatch(/^正文尾段攒了 10 章设定补丁（第 3~12 章）。现在并账吗？/);

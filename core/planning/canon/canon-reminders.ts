@@ -45,9 +45,11 @@ async function lastWrittenChapter(project: Project): Promise<number> {
 export async function remindCanonPatchesIfBacklogged(ctx: ProjectContext): Promise<boolean> {
   const project = await loadProjectCached(ctx);
   if (!project) return false;
-  const { blocks, maxChapter } = await pendingCanonPatches(project);
-  const [first] = blocks;
-  if (!first || blocks.length < CANON_PATCH_REMIND_GAP) return false;
+  // The chapter is written: a device in trouble may cost a reminder, but not the command's success.
+  const staged = await pendingCanonPatches(project).catch(() => undefined);
+  const [first] = staged?.blocks ?? [];
+  if (!staged || !first || staged.blocks.length < CANON_PATCH_REMIND_GAP) return false;
+  const { blocks, maxChapter } = staged;
   if (!(await isReminderDue(ctx, PATCH_REMINDED_KEY, project.root, maxChapter, CANON_PATCH_REMIND_GAP))) return false;
   const now = "现在并账";
   const answer = await ctx.adapter.interaction.confirm(

@@ -112,6 +112,7 @@ test("another version is asked for one document, and shown even when it changes 
     "回流世界观设定",
     "回流世界观设定",
   ]);
+  expect(provider.requests.at(-1)?.body.messages[1].content).toContain("## 苏瑶\n\n剑客");
   expect(store.text("书/world.md")).toBe(WORLD);
   expect(store.text("书/characters.md")).toBe(
     `${CHARACTERS.replace("（主角）", "（主角）\n- 苏瑶：")}\n## 苏瑶\n\n剑客\n`,

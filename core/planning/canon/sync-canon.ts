@@ -3,6 +3,7 @@
  * contradicts the early chapters. The model writes changes only; each document that they touch is shown before it is
  * written. The command takes no task lock: whoever starts it holds one.
  */
+
 import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import { snapshotKey } from "../../../src/platform/book/chapter-history.ts";
 import type { ChapterFile } from "../../../src/platform/book/chapter-store.ts";
@@ -42,6 +43,7 @@ import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/l
 import { writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
 import { titleFinder } from "../../project/ledgers/name-keys.ts";
 import { parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
+import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { cardHeadingOf } from "../bible/card-writing.ts";
 import { buildCanonBaselines, CANON_SYNC_MAX_TOKENS, type CanonBaselines } from "./canon-baselines.ts";
 import { CANON_CHAPTERS_MAX_TOKENS, fitChaptersToBudget, listWrittenChapters } from "./chapter-window.ts";
@@ -64,6 +66,7 @@ interface SyncTarget {
 export async function syncCanon(ctx: ProjectContext): Promise<void> {
   await withProject(ctx, async (project) => {
     const { interaction, notify } = ctx.adapter;
+    if (!(await followOutlineText(ctx, project))) return;
     const written = await listWrittenChapters(project);
     const latest = written.at(-1)?.index ?? 0;
     const synced = project.meta.canonSyncedThrough;
@@ -138,8 +141,25 @@ interface CanonSyncInput {
 async function runCanonSync(
   ctx: ProjectContext,
   project: Project,
+  input: CanonSyncInput,
+): Promise<readonly SyncTarget[] | undefined> {
+  const targets = await settleTargets(ctx, project, input);
+  // After a failed write the copy stays: the reply is paid for.
+  await deletePendingArchive(ctx, LABEL);
+  return targets;
+}
+
+interface PreparedSync {
+  request: GenerationRequest;
+  targets: readonly SyncTarget[];
+}
+
+/** For the documents as they are now. */
+async function prepareSync(
+  ctx: ProjectContext,
+  project: Project,
   { chaptersText, chaptersNote, firstChapter, chapterIndex }: CanonSyncInput,
-): Promise<SyncTarget[] | undefined> {
+): Promise<PreparedSync> {
   const settings = getSettings(ctx);
   const read = (kind: SyncedDocument) => readTextForUpdate(project.fs, docPath(project, kind));
   const [foreshadowing, timeline] = [await read("foreshadowing"), await read("timeline")];
@@ -157,7 +177,6 @@ async function runCanonSync(
     project.entities,
     settings,
   );
-  const targets = syncTargets(baselines, chapterIndex, firstChapter);
   const request: GenerationRequest = {
     ...buildCanonSyncPrompt({
       ...baselines,
@@ -172,27 +191,22 @@ async function runCanonSync(
     baseline: "",
     merge: (_baseline, text) => text,
   };
-
-  const isSettled = await settleTargets(ctx, project, request, targets, chapterIndex);
-  // After a failed write the copy stays: the reply is paid for.
-  await deletePendingArchive(ctx, LABEL);
-  return isSettled ? targets : undefined;
+  return { request, targets: syncTargets(baselines, chapterIndex, firstChapter) };
 }
 
 /** Asks for changes, and for other ones as often as the author wants, until he has accepted those of every document. */
 async function settleTargets(
   ctx: ProjectContext,
   project: Project,
-  request: GenerationRequest,
-  targets: readonly SyncTarget[],
-  chapter: number,
-): Promise<boolean> {
-  const unsettled = new Set(targets);
+  input: CanonSyncInput,
+): Promise<readonly SyncTarget[] | undefined> {
+  const settled = new Set<SyncedDocument>();
   /** The document of which the author wants another version: he sees the answer even when it changes nothing. */
-  let askedAgain: SyncTarget | undefined;
-  while (unsettled.size > 0) {
+  let askedAgain: SyncedDocument | undefined;
+  for (;;) {
+    const { request, targets } = await prepareSync(ctx, project, input);
     const reply = await writeReply(ctx, project, request);
-    if (reply === undefined) return false;
+    if (reply === undefined) return undefined;
     // It is paid for, and holds more than the one document that a comparison keeps a copy of.
     await writePendingArchive(ctx, LABEL, reply);
     const parts = splitCanonSyncReply(reply);
@@ -204,12 +218,13 @@ async function settleTargets(
         reply,
         (path) => `回流的输出未能识别出任何文件标记，未写入；原样保存到 ${path}，可拆改后手动粘贴。`,
       );
-      return false;
+      return undefined;
     }
-    for (const target of unsettled) {
-      const { kind, label, rawName, apply, gate } = target;
+    let refused: SyncedDocument | undefined;
+    for (const { kind, label, rawName, apply, gate } of targets) {
+      if (settled.has(kind)) continue;
       const patch = parts.get(kind);
-      const review = { kind, label, gate, showUnchanged: target === askedAgain };
+      const review = { kind, label, gate, showUnchanged: kind === askedAgain };
       let before = "";
       const answer = await reviewDocument(ctx, project, review, (text) => {
         before = text;
@@ -217,10 +232,10 @@ async function settleTargets(
       });
       if (answer === "reject") {
         ctx.adapter.notify.info("已放弃本次回流；已接受的设定保留，回流游标不推进。");
-        return false;
+        return undefined;
       }
       if (answer === "regenerate") {
-        askedAgain = target;
+        refused = kind;
         break;
       }
       if (answer !== "accept") {
@@ -233,16 +248,18 @@ async function settleTargets(
             `${label}的合并结果不合规（${answer.problem}），原始输出已存为 ${path}，该文件未更新，回流游标不推进。`,
           label,
         );
-        return false;
+        return undefined;
       }
-      unsettled.delete(target);
+      settled.add(kind);
       const after = project.rawDocs[kind];
       if (after === before) continue;
-      if (kind === "foreshadowing") await writeLedgerSnapshot(project, { ledgerText: after, chapter });
+      if (kind === "foreshadowing")
+        await writeLedgerSnapshot(project, { ledgerText: after, chapter: input.chapterIndex });
       notifyProjectChanged();
     }
+    if (!refused) return targets;
+    askedAgain = refused;
   }
-  return true;
 }
 
 /** The whole reply, or nothing after the author has been told why there is none. */

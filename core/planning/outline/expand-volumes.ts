@@ -10,20 +10,30 @@ import type { ChapterBeat, VolumePhase } from "../../craft/prompts/outline-promp
 import { buildOutlineVolumePrompt } from "../../craft/prompts/outline-prompts.ts";
 import type { VolumeContext } from "../../craft/prompts/outline-volume-context.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
+import { collectOutlineForeshadow, reconcileLedgerWithOutline } from "../../project/ledgers/foreshadow-edits.ts";
+import { type ForeshadowEntry, parseForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
 import { defaultFidelity } from "../../project/outline/chapter-header.ts";
 import { serializeOutline } from "../../project/outline/outline-document.ts";
-import type { Fidelity, Outline, OutlineVolume } from "../../project/outline/outline-model.ts";
+import {
+  type Fidelity,
+  type Outline,
+  type OutlineVolume,
+  outlineChapters,
+} from "../../project/outline/outline-model.ts";
 import { parseVolumeChapterList } from "../../project/outline/volume-plan.ts";
 import { volumeRecipe } from "./book-recipes.ts";
+import { ledgerToPlanOn } from "./foreshadow-sync.ts";
 import { contextChapter, volumePhasePlan } from "./locate-volume.ts";
 import {
   chapterFormat,
   closeTrace,
   expectationLinesFor,
+  fidelityToPlan,
   type PlanMaterial,
   planningRequest,
   tracedPrompt,
-  writtenDigestUpTo,
+  writtenChapterLines,
+  writtenTextFor,
 } from "./plan-material.ts";
 import { planVolumeSequence, shouldPlanVolumeSequence } from "./plan-volume-sequence.ts";
 import { plannedChapter } from "./planned-chapter.ts";
@@ -66,10 +76,13 @@ export async function expandVolumes(
   const { outline, copyLabel } = input;
   const { volumes } = outline;
   const phasePlan = volumePhasePlan(volumes);
+  const ledger = ledgerToPlanOn(project, material.written, () => true);
   /** Grows with every volume: what a chapter is about is taken out of its summary once. */
   const previous: VolumeContext[] = [];
   let truncated = false;
   let start = 1;
+  /** The last written chapter that a volume was told of. One that grew must not hide those behind it from the next. */
+  let told = 0;
   for (const [at, volume] of volumes.entries()) {
     progress.report(`第 ${at + 1}/${volumes.length} 卷：${volume.title}`);
     const fail = (reason: string): Expansion => ({
@@ -77,10 +90,17 @@ export async function expandVolumes(
       reason: `展开「${volume.title}」失败：${reason}`,
       expanded: at,
     });
-    const sizing = await sizeVolume(material, input, at);
+    const untold = Math.min(start, told + 1);
+    const sizing = await sizeVolume(material, input, at, untold);
     if (signal.aborted) return { kind: "cancelled" };
-    const fidelity = material.settings.outlineFidelity ? defaultFidelity(at) : undefined;
-    const result = await requestChapters(material, input, { at, start, fidelity, sizing, previous, phasePlan }, signal);
+    told = at === volumes.length - 1 ? Number.POSITIVE_INFINITY : untold + sizing.count - 1;
+    const writtenText = writtenTextFor(material, untold, told, start - 1);
+    const fidelity = fidelityToPlan(material, material.settings.outlineFidelity ? defaultFidelity(at) : undefined);
+    // Later volumes pay off what the earlier ones plant, under the same names.
+    const clues = collectOutlineForeshadow(outlineChapters(outline));
+    const foreshadowing = parseForeshadowLedger(reconcileLedgerWithOutline(ledger, clues, () => false).text);
+    const request = { at, start, fidelity, sizing, previous, phasePlan, foreshadowing, writtenText };
+    const result = await requestChapters(material, input, request, signal);
     if (!result.ok) {
       return result.reason === "cancelled" ? { kind: "cancelled" } : fail(formatLlmError(result.error));
     }
@@ -121,7 +141,12 @@ function recipeText(
 }
 
 /** The volume's length, and the units that it is to have where the author confirmed some. */
-async function sizeVolume(material: PlanMaterial, input: ExpansionInput, at: number): Promise<VolumeSizing> {
+async function sizeVolume(
+  material: PlanMaterial,
+  input: ExpansionInput,
+  at: number,
+  firstWritten: number,
+): Promise<VolumeSizing> {
   const { ctx, project, settings } = material;
   const { volumes } = input.outline;
   const count = input.counts[at] ?? 1;
@@ -141,6 +166,7 @@ async function sizeVolume(material: PlanMaterial, input: ExpansionInput, at: num
       .map(({ title, note }, place) => ({ volumeNo: place + 1, title, brief: note?.brief ?? "" })),
     nextBrief: volumes[at + 1]?.note?.brief,
     volumeInspiration: volume.note?.inspiration,
+    writtenChapters: writtenChapterLines(material, firstWritten, firstWritten + count - 1),
   });
   if (!sequence) return { count };
   const total = sequenceChapterTotal(sequence);
@@ -159,18 +185,19 @@ interface ChapterRequest {
   sizing: VolumeSizing;
   previous: readonly VolumeContext[];
   phasePlan: readonly VolumePhase[];
+  foreshadowing: readonly ForeshadowEntry[];
+  writtenText: string;
 }
 
 async function requestChapters(
   material: PlanMaterial,
   input: ExpansionInput,
-  { at, start, fidelity, sizing, previous, phasePlan }: ChapterRequest,
+  { at, start, fidelity, sizing, previous, phasePlan, foreshadowing, writtenText }: ChapterRequest,
   signal: AbortSignal,
 ) {
   const { ctx, project, settings, plannedTotal, hotspots } = material;
   const { title, note } = input.outline.volumes[at] as OutlineVolume;
   const { genre } = project.premise;
-  const writtenText = writtenDigestUpTo(material, start - 1);
   const expectationText = expectationLinesFor(material, start);
   const built = buildOutlineVolumePrompt({
     bookTitle: project.meta.title,
@@ -186,7 +213,7 @@ async function requestChapters(
     plannedTotal,
     previousVolumes: previous,
     followingVolumes: [],
-    foreshadowing: project.foreshadow,
+    foreshadowing,
     phasePlan,
     hotspots,
     format: chapterFormat(material),

@@ -8,6 +8,7 @@ import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import {
   collectOutlineForeshadow,
+  movePlannedEntries,
   reconcileLedgerWithOutline,
   removePlannedEntries,
 } from "../../project/ledgers/foreshadow-edits.ts";
@@ -41,6 +42,8 @@ export async function syncOutlineForeshadowFromBeats(
     if (!clues.plants.length && !clues.resolves.length && !hadPlants) return;
 
     const written = await readWrittenChapters(project);
+    const isWritten = (chapter: number) => written.indexes.has(chapter);
+    const { plants } = collectOutlineForeshadow(change ? outlineChapters(parseOutline(change.finalRaw)) : chapters);
     const isDiscarded = before ? discardedPlants(before, change.finalRaw, written.ids) : () => false;
     let old = "";
     let removed: string[] = [];
@@ -49,7 +52,7 @@ export async function syncOutlineForeshadowFromBeats(
       old = text;
       const kept = removePlannedEntries(text, isDiscarded);
       removed = kept.removed;
-      result = reconcileLedgerWithOutline(kept.text, clues, (chapter) => written.indexes.has(chapter));
+      result = reconcileLedgerWithOutline(movePlannedEntries(kept.text, plants, isWritten), clues, isWritten);
       return result.text;
     });
     if (!result) return;
@@ -68,6 +71,27 @@ export async function syncOutlineForeshadowFromBeats(
   } catch (error) {
     notify.warn(`伏笔台账回写失败：${failureClause(error)}（大纲已正常保存）`);
   }
+}
+
+/**
+ * The ledger that a new plan for these chapters builds on. Clues that only they would have planted are in no text: told of
+ * them as planted, the model would have them paid off, and nobody would have planted them.
+ */
+export function ledgerToPlanOn(
+  { outline, rawDocs }: Project,
+  written: ReadonlySet<number>,
+  isReplanned: (chapter: number) => boolean,
+): string {
+  const chapters = outlineChapters(outline);
+  const isOpen = ({ index }: { index: number }) => isReplanned(index) && !written.has(index);
+  const discarded = plantedKeys(chapters.filter(isOpen));
+  const kept = plantedKeys(chapters.filter((chapter) => !isOpen(chapter)));
+  const isDiscarded = (title: string) => discarded.has(titleKey(title)) && !kept.has(titleKey(title));
+  return removePlannedEntries(rawDocs.foreshadowing, isDiscarded).text;
+}
+
+function plantedKeys(chapters: readonly { index: number; summary: string }[]): Set<string> {
+  return new Set(collectOutlineForeshadow(chapters).plants.map(({ title }) => titleKey(title)));
 }
 
 /** The chapters with a text, by their present numbers and by their ids: those the outline has dropped have only an id. */

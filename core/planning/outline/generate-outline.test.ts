@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.ts";
-import { BOOK } from "../../../testing/written-book.ts";
+import { BOOK, textsByChapter } from "../../../testing/written-book.ts";
 import { generateOutline } from "./generate-outline.ts";
 
 const PREMISE = [
@@ -49,6 +49,20 @@ test("a whole outline, whose written chapters keep their texts", async () => {
   );
 });
 
+test("a chapter that the new plan puts elsewhere takes its text along, and a new one before it gets none", async () => {
+  const book = await plan({
+    replies: [VOLUMES, "### 序\n下雨。\n\n### 开端\n进城。", "### 翻墙\n出城。\n\n### 岸\n上岸。"],
+    answers: ["accept", "继续"],
+  });
+  expect(Object.values(textsByChapter(book.store))).toEqual(["", "正文一", "正文三", ""]);
+});
+
+test("whoever has no beats planned before each chapter has them in the outline", async () => {
+  const settings = { beatsRollingGenerate: false };
+  const { sent } = await plan({ settings, replies: [VOLUMES, FIRST, SECOND], answers: ["reject"] });
+  expect([sent(1), sent(2)].map((text) => text.includes("- 节拍："))).toEqual([true, false]);
+});
+
 test("a list that can't be read ends the run; finished volumes stay beside the book", async () => {
   const { read, told, leftovers } = await plan({ replies: [VOLUMES, FIRST, "好的。"] });
   expect(read("outline.md")).toBe(BOOK["outline.md"]);
@@ -58,6 +72,34 @@ test("a list that can't be read ends the run; finished volumes stay beside the b
     "生成大纲中断：展开「第二卷 落」失败：没解析出任何章节。旧大纲保持不变。",
     "已展开的 1 卷仍保留在存档中，下次打开项目可取回或删除。",
   ]);
+});
+
+test("chapters that are written are told to whoever lists them again, or their texts would get other titles", async () => {
+  const { sent } = await plan({
+    files: { "premise.md": PREMISE.replace(/4$/, "2") },
+    replies: [VOLUMES, `### 序\n下雨。\n\n${FIRST}`, SECOND],
+    answers: ["reject"],
+  });
+  // Two were planned once, and three are written.
+  expect(sent(0)).toContain("计划章数：全书约 3 章");
+  const told = [sent(1), sent(2)].map((text) => text.split("## 本卷已经写成的章（正文已定）\n")[1]?.split("\n\n")[0]);
+  expect(told).toEqual(["- 第1章 开端：进城。\n- 第2章 追兵：（按大纲）城门落锁。", "- 第3章 翻墙：出城。"]);
+});
+
+test("a new plan is told of its own clues, not of those that only the old one would have planted", async () => {
+  const clue = (title: string) => `\n## 伏笔：${title}\n- 状态：埋设\n- 埋设章：4\n`;
+  const { sent } = await plan({
+    files: {
+      "outline.md": `${BOOK["outline.md"]}\n### 第4章 渡口\n\n船没来。\n- 伏笔：埋断香\n`,
+      "foreshadowing.md": BOOK["foreshadowing.md"] + clue("断香"),
+    },
+    replies: [VOLUMES, FIRST, SECOND],
+    answers: ["reject"],
+  });
+  const clues = [sent(1), sent(2)].map((text) => text.match(/(?<=^- 「).*(?=」（伏笔)/gm));
+  expect(clues).toEqual([["玉佩"], ["玉佩", "铜钥"]]);
+  // Its chapters have no lines for clues.
+  expect(sent(2)).toContain("写进那一章的目的里");
 });
 
 test("what the author cancels leaves nothing behind", async () => {

@@ -1,4 +1,5 @@
 /** From premise and story line to a whole outline: volumes first, then their chapters, and nothing is written unseen. */
+
 import {
   deletePendingArchive,
   keepPendingArchive,
@@ -18,14 +19,17 @@ import { buildOutlineSkeletonPrompt } from "../../craft/prompts/outline-prompts.
 import { usableDevPack } from "../../market/development-pack.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { inferFidelity } from "../../project/outline/chapter-header.ts";
+import type { ChapterListEntry } from "../../project/outline/outline-blocks.ts";
 import { carryVolumeInspirations } from "../../project/outline/outline-merge.ts";
 import { type Fidelity, type Outline, outlineChapters } from "../../project/outline/outline-model.ts";
+import { chaptersOfTitles } from "../../project/outline/structure-ops.ts";
 import {
   distributeVolumeChapters,
   parseVolumePlan,
   type VolumePlan,
   volumeCountWarning,
 } from "../../project/outline/volume-plan.ts";
+import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { type PreparedOutline, prepareApplyOutline } from "../../project/restructure/outline-commit.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { recordOutlineExperiment } from "../plot-engine/experiment-log-file.ts";
@@ -62,6 +66,7 @@ export async function generateOutline(
 ): Promise<void> {
   await withProject(ctx, async (project) => {
     if (!(await requireFilledPremise(ctx, project, LABEL)) || !(await requireSynopsis(ctx, project, LABEL))) return;
+    if (!(await followOutlineText(ctx, project))) return;
     if (!(await mayPlanOverTexts(ctx, project, outlineChapters(project.outline)))) return;
     if (!project.premise.storyShape.trim()) await chooseStoryShape(ctx, project);
     const material = await gatherPlanMaterial(ctx, project);
@@ -181,13 +186,15 @@ async function skeletonPrompts(
   persona: PersonaDocs,
   writtenDigest: string,
 ): Promise<(editorFeedback?: string) => Prompt> {
-  const { ctx, project, settings, plannedTotal, hotspots } = material;
+  const { ctx, project, settings, plannedTotal, hotspots, written } = material;
   const { genre } = project.premise;
+  // A book that has outgrown its plan is as long as it is.
+  const premise = written.has(plannedTotal) ? { ...persona.premise, chapterCount: plannedTotal } : persona.premise;
   const isEngineOn = settings.plotDiversityEngine;
   const totalVolumes = suggestVolumeCount(plannedTotal);
   const input = {
     bookTitle: project.meta.title,
-    persona,
+    persona: { ...persona, premise },
     packStructure,
     recipeLines: isEngineOn ? renderRecipeSummaryLines(planVolumeRecipes({ totalVolumes, genre, weights })) : "",
     plotReference: isEngineOn ? await loadPlotReference(ctx, project, "大纲") : "",
@@ -238,16 +245,24 @@ function newOutline(project: Project, plans: readonly VolumePlan[]): Outline {
 async function reviewOutline(material: PlanMaterial, outline: Outline, truncated: boolean): Promise<void> {
   const { ctx, project } = material;
   const { notify } = ctx.adapter;
+  const chapters = outlineChapters(outline);
+  // The request names the written chapters. Where the new plan puts one elsewhere, its text goes along.
+  const keepIdsOfTitles = (old: readonly ChapterListEntry[]) => {
+    const same = chaptersOfTitles(
+      chapters.map(({ title }) => title),
+      old,
+    );
+    for (const [at, chapter] of chapters.entries()) if (same[at]) chapter.id = same[at].id;
+  };
   let plan: PreparedOutline;
   try {
-    plan = await prepareApplyOutline(ctx, project, outline);
+    plan = await prepareApplyOutline(ctx, project, outline, keepIdsOfTitles);
   } catch (error) {
     keepPendingArchive(ctx, LABEL);
     notify.error(`无法规划大纲联动：${failureText(error, "未知错误")}`);
     return;
   }
   if (truncated) notify.warn("部分卷的输出被截断，对应章节可能偏少。请在 diff 中确认后再决定是否接受。");
-  const chapters = outlineChapters(outline);
   const { choice } = await reviewOutlinePlan(
     ctx,
     LABEL,

@@ -9,12 +9,17 @@ import { formatLlmError } from "../../ai/llm-errors.ts";
 import { getSettings, type Settings } from "../../ai/settings/settings-model.ts";
 import { traceWriteAssist, updateGenerationTrace } from "../../chapters/trace/generation-traces.ts";
 import type { Prompt } from "../../craft/prompt.ts";
+import { writtenChaptersSection } from "../../craft/prompts/outline-prompts.ts";
 import { deadToWarnOf } from "../../project/bible/entities.ts";
 import { fandomInjectionBudget } from "../../project/bible/fandom-budget.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { expectationVolumeLines } from "../../project/ledgers/expectations.ts";
 import { toldChapters } from "../../project/ledgers/recap.ts";
 import { hotspotInjectionText } from "../../project/notes/hotspots-file.ts";
+import { type Fidelity, outlineChapters } from "../../project/outline/outline-model.ts";
+import { collapseBlanks } from "../../text/one-line.ts";
+import { estimateTokens } from "../../text/token-budget.ts";
+import { truncateWithEllipsis } from "../../text/word-count.ts";
 import { buildCanonPersona, completePlanPrompt } from "./planning-canon.ts";
 import { buildWrittenDigest } from "./written-digest.ts";
 
@@ -32,16 +37,23 @@ export interface PlanMaterial {
 /** Where the costs of planning are booked: a volume's title may hold any word, so the label can't tell. */
 export const PLANNING_CATEGORY = "大纲与节拍";
 
+/** As much of each written chapter as there is room for, at last the titles alone. */
+const WRITTEN_EXCERPT_LENGTHS = [100, 40, 0];
+const WRITTEN_CHAPTERS_TOKENS = 4000;
+
 export async function gatherPlanMaterial(ctx: ProjectContext, project: Project): Promise<PlanMaterial> {
   const settings = getSettings(ctx);
+  const written = await writtenChapterIndexes(project, { strict: true });
+  const planned = plannedTotalWithWarn(project.premise, (message) => ctx.adapter.notify.warn(message));
   return {
     ctx,
     project,
     settings,
     trigger: buildChapterCanonTrigger(settings, project),
-    plannedTotal: plannedTotalWithWarn(project.premise, (message) => ctx.adapter.notify.warn(message)),
+    // Planned back to its old length, a book that has outgrown it would lose its last chapters out of the outline.
+    plannedTotal: Math.max(planned, ...written),
     hotspots: await hotspotInjectionText(project),
-    written: await writtenChapterIndexes(project),
+    written,
   };
 }
 
@@ -60,12 +72,48 @@ export function chapterFormat({ settings }: PlanMaterial): "rolling" | "beats" {
   return settings.beatsRollingGenerate ? "rolling" : "beats";
 }
 
-/** What is written up to that chapter. */
-export function writtenDigestUpTo({ project, written }: PlanMaterial, upToChapter: number): string {
+/** Who has no beats planned right before a chapter is written has them in the outline, or nowhere. */
+export function fidelityToPlan({ settings }: PlanMaterial, fidelity: Fidelity | undefined): Fidelity | undefined {
+  return fidelity === "detail" && !settings.beatsRollingGenerate ? "ready" : fidelity;
+}
+
+/** What is written up to that chapter. Chapters from `listedFrom` on are told elsewhere in the request. */
+export function writtenDigestUpTo(
+  { project, written }: PlanMaterial,
+  upToChapter: number,
+  listedFrom = Number.POSITIVE_INFINITY,
+): string {
   const { volumeSummaries, entities } = project;
-  const recap = toldChapters(project, written);
+  const recap = toldChapters(project, written).filter(({ index }) => index < listedFrom);
   const dead = deadToWarnOf(entities, upToChapter + 1, [project.synopsis, project.characters]);
   return buildWrittenDigest({ recap, volumeSummaries, written, upToChapter, dead });
+}
+
+/**
+ * Those of the chapters that have a text, with what happens in them. A new list that doesn't know them would give their texts
+ * other titles, and tell another story over them. "" also when they are too many for one request.
+ */
+export function writtenChapterLines({ project, written }: PlanMaterial, first: number, last: number): string {
+  const told = new Map(toldChapters(project, written).map(({ index, summary }) => [index, collapseBlanks(summary)]));
+  const chapters = outlineChapters(project.outline).filter(
+    ({ index }) => index >= first && index <= last && written.has(index),
+  );
+  for (const length of WRITTEN_EXCERPT_LENGTHS) {
+    const lines = chapters.map(({ index, title }) => {
+      const excerpt = length && truncateWithEllipsis(told.get(index) ?? "", length);
+      return `- 第${index}章 ${title}${excerpt && `：${excerpt}`}`;
+    });
+    const text = lines.join("\n");
+    if (estimateTokens(text) <= WRITTEN_CHAPTERS_TOKENS) return text;
+  }
+  return "";
+}
+
+/** The same for a new list of the chapters `first` to `last`: it has to know those of them that have a text one by one. */
+export function writtenTextFor(material: PlanMaterial, first: number, last: number, upToChapter = first - 1): string {
+  const listed = writtenChapterLines(material, first, last);
+  const digest = writtenDigestUpTo(material, upToChapter, listed ? first : undefined);
+  return [digest, writtenChaptersSection(listed)].filter(Boolean).join("\n\n");
 }
 
 /** What readers wait for when that chapter begins; nothing unless the author has it sent along. */

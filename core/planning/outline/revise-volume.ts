@@ -50,7 +50,7 @@ export async function reviseOutlineVolume(ctx: ProjectContext, args: ReviseVolum
     if (!(await mayPlanOverTexts(ctx, project, located.chapters))) return;
     const input: BriefRevisionInput = {
       ...volumeFrame(material, located),
-      currentChapters: currentChaptersText(located.chapters),
+      currentChapters: currentChaptersText(located.chapters, material.written),
       instruction,
     };
     const label = `AI 修改本卷 · 卷走向 · ${located.volumeTitle}`;

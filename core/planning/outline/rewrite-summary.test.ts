@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { openBookAtWork } from "../../../testing/book-at-work.ts";
 import { BOOK } from "../../../testing/written-book.ts";
 import { rewriteChapterSynopsis } from "./rewrite-summary.ts";
@@ -14,7 +14,7 @@ test("a new summary keeps the chapter's foreshadowing, and what the author added
     replies: () => {
       const added = outline.replace("- 伏笔：埋玉佩", "- 伏笔：埋玉佩\n- 伏笔：收铜钥");
       void book.store.writeFile("雨夜/outline.md", added);
-      return "好的，新的梗概：\n\n他翻墙时丢了玉佩。\n- 节拍：丢玉佩";
+      return "好的，新的梗概：\n\n**第3章梗概**：他翻墙时丢了玉佩。\n- 节拍：丢玉佩";
     },
     answers: ["", "accept"],
   });
@@ -52,6 +52,16 @@ test("an outline that can't be read just now is not taken for one without the ch
   });
   await rewriteChapterSynopsis(book.context, { chapterIndex: 3 });
   expect(book.told()).toEqual([expect.stringMatching(/^梗概写入大纲失败：.*磁盘忙/)]);
+});
+
+test("an accepted summary for which a full device has no room is the author's to copy", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const book = await openBookAtWork({ replies: ["他翻墙时丢了玉佩。"], answers: ["", "accept", "复制全文"] });
+  book.store.beforeCall = ({ operation }) => {
+    if (operation === "writeFile") throw new Error("存储空间已满");
+  };
+  await rewriteChapterSynopsis(book.context, { chapterIndex: 3 });
+  expect(book.author.copied).toEqual([expect.stringContaining("他翻墙时丢了玉佩。")]);
 });
 
 test("another version is written with the same request", async () => {

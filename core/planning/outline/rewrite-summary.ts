@@ -1,11 +1,12 @@
 /** Has the summary of one chapter written anew. What the chapter plants and pays off was decided for the whole book: it stays. */
-import { savePendingText } from "../../../src/platform/book/ai-output-files.ts";
+
 import { findChapter } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { INSTRUCTION_MAX } from "../../ai/author-text.ts";
 import { requireRealOutline, requireSynopsis, withProject } from "../../ai/command-kit.ts";
+import { saveAcceptedText } from "../../ai/generation/accepted-text.ts";
 import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
 import { LlmError } from "../../ai/llm-errors.ts";
@@ -26,7 +27,9 @@ import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { replaceChapterSummary, splitChapterFidelity } from "../../project/outline/chapter-header.ts";
 import { findChapterBlock } from "../../project/outline/outline-blocks.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
+import { withoutSummaryLabel } from "../../project/outline/outline-reply.ts";
 import { foreshadowMarkerLines, splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import {
   type PreparedOutline,
   prepareSaveOutline,
@@ -55,6 +58,7 @@ export async function rewriteChapterSynopsis(ctx: ProjectContext, args: ChapterA
   await withProject(ctx, async (project) => {
     if (!(await requireSynopsis(ctx, project, "重写本章梗概"))) return;
     if (!(await requireRealOutline(ctx, project))) return;
+    if (!(await followOutlineText(ctx, project))) return;
     await rewriteSummary(ctx, project, args);
   });
 }
@@ -93,7 +97,8 @@ async function rewriteSummary(ctx: ProjectContext, project: Project, args: Chapt
         const choice = await interaction.diffConfirm(request);
         if (choice !== "accept") return choice;
         // Nothing is written when the author declines what the change would do beside it.
-        if (!(await savePendingText(ctx, label, async () => (await plan.commit()) !== undefined))) return "reject";
+        const commit = async () => (await plan.commit()) !== undefined;
+        if (!(await saveAcceptedText(ctx, label, plan.finalRaw, commit))) return "reject";
         notifyProjectChanged();
         await recordSynopsisRewrite(ctx, project, index);
         notify.info(`第${index}章梗概已重写。`);
@@ -123,7 +128,7 @@ async function generateSummary(
         }),
     );
     if (!reply) return undefined;
-    const prose = splitChapterSummary(generatedText(reply.text)).prose.trim();
+    const prose = withoutSummaryLabel(splitChapterSummary(generatedText(reply.text)).prose.trim());
     if (!prose) notify.warn(`第${index}章梗概重写没有得到有效内容，大纲未改动。`);
     return prose || undefined;
   } catch (error) {

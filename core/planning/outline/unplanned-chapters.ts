@@ -13,7 +13,7 @@ export async function mayPlanOverTexts(
   project: Project,
   chapters: readonly OutlineChapter[],
 ): Promise<boolean> {
-  const written = await writtenChapterIndexes(project);
+  const written = await writtenChapterIndexes(project, { strict: true });
   const unplanned = chapters.filter(
     ({ index, summary, purpose = "" }) => written.has(index) && !summary.trim() && !purpose.trim(),
   );

@@ -76,12 +76,24 @@ export function priorChapterLines(chapters: readonly OutlineChapter[]): string {
   return dropped ? `（第 1~${dropped} 章略）\n${latest(dropped)}` : latest(0);
 }
 
-/** The volume's chapters whole, for a revision: what it isn't told it would leave out. */
-export function currentChaptersText(chapters: readonly OutlineChapter[]): string {
-  return chapters
-    .map((chapter) => {
-      const lines = [...formatFidelityLines(chapter), chapter.summary].filter(Boolean);
-      return [`第${chapter.index}章 ${chapter.title}`, ...(lines.length ? lines : ["（无梗概）"])].join("\n");
-    })
-    .join("\n\n");
+/** The volume's chapters whole, for a revision: what it isn't told it would leave out, or put into another order. */
+export function currentChaptersText(chapters: readonly OutlineChapter[], written: ReadonlySet<number>): string {
+  const plans = chapters.map((chapter) => {
+    const lines = [...formatFidelityLines(chapter), chapter.summary].filter(Boolean);
+    return [`第${chapter.index}章 ${chapter.title}`, ...(lines.length ? lines : ["（无梗概）"])].join("\n");
+  });
+  const done = chapterNumbers(chapters.map(({ index }) => index).filter((index) => written.has(index)));
+  if (done) plans.push(`第 ${done} 章已经写成正文：次序和标题照旧；修改要求没点名的，情节也照旧。`);
+  return plans.join("\n\n");
+}
+
+/** "6~8、10". */
+function chapterNumbers(ascending: readonly number[]): string {
+  const runs: { first: number; last: number }[] = [];
+  for (const number of ascending) {
+    const run = runs.at(-1);
+    if (run && run.last === number - 1) run.last = number;
+    else runs.push({ first: number, last: number });
+  }
+  return runs.map(({ first, last }) => (first === last ? first : `${first}~${last}`)).join("、");
 }

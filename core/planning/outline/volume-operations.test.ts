@@ -35,6 +35,24 @@ test("more chapters are planned while the author goes on working in the outline"
   expect(book.read("materials/情节引擎实验.md")).toContain("区间续排｜卷名：第一卷 起｜章：2");
 });
 
+test("chapters behind a volume that grows keep their clues, and are told by the numbers that they will have", async () => {
+  const files = {
+    "outline.md": `${BOOK["outline.md"]}\n## 第二卷 落\n\n### 第4章 过河\n\n水涨了。\n- 伏笔：埋断香\n`,
+    "foreshadowing.md": "## 伏笔：断香\n- 状态：埋设\n- 埋设章：4\n",
+  };
+  const { context, sent } = await desk({ files, replies: [TWO_CHAPTERS], answers: ["reject"] });
+  await extendOutlineRange(context, { volumeIndex: 0, rangeCount: 2 });
+  expect(sent(0)).toContain("本次只排第 4~5 章");
+  expect(sent(0)).toContain("- 第6章 过河：水涨了。");
+  expect(sent(0)).toContain("「断香」");
+});
+
+test("planning on from a written chapter, it is told which of them are", async () => {
+  const { context, sent } = await desk({ replies: [TWO_CHAPTERS], answers: ["继续续排", "reject"] });
+  await extendOutlineRange(context, { volumeIndex: 0, from: 3, rangeCount: 2 });
+  expect(sent(0)).toContain("## 本卷已经写成的章（正文已定）\n- 第3章 翻墙：出城。\n\n");
+});
+
 test("a plan that is given up takes its clues along", async () => {
   const clue = TWO_CHAPTERS.replace("收玉佩", "埋断香");
   const book = await desk({
@@ -202,6 +220,7 @@ test("a revision takes nothing away from the chapters that are worked out furthe
   });
   await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "第一章改成出城" });
   expect(sent(1)).toContain("第3章 门\n细度：成稿\n- 目的：开门\n他推开了门。");
+  expect(sent(1)).toContain("\n\n第 1~3 章已经写成正文：次序和标题照旧；");
   expect(sent(1)).toContain("本卷各章的细度不一样");
   expect(read("outline.md")).toBe(outline.replace("目的：进城", "目的：出城"));
 });

@@ -1,21 +1,27 @@
 /** Plans the chapters of one volume anew, or goes on from where they end. All other volumes stay as they are. */
+
 import type { Project } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { INSPIRATION_MAX } from "../../ai/author-text.ts";
 import { requireFilledPremise, requireSynopsis, withProject } from "../../ai/command-kit.ts";
 import { buildOutlineVolumePrompt } from "../../craft/prompts/outline-prompts.ts";
+import type { VolumeContext } from "../../craft/prompts/outline-volume-context.ts";
+import { type ForeshadowEntry, parseForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
 import { mostFrequent } from "../../project/outline/chapter-header.ts";
 import { isPlaceholderOutline } from "../../project/outline/outline-model.ts";
+import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { recordRangeExpand, recordVolumeReroll } from "../plot-engine/experiment-log-file.ts";
 import { applyVolumeChapterList } from "./apply-chapter-list.ts";
+import { ledgerToPlanOn } from "./foreshadow-sync.ts";
 import { type LocatedVolume, locateOutlineVolume, type VolumeArgs } from "./locate-volume.ts";
 import {
   chapterFormat,
   expectationLinesFor,
+  fidelityToPlan,
   gatherPlanMaterial,
   type PlanMaterial,
-  writtenDigestUpTo,
+  writtenTextFor,
 } from "./plan-material.ts";
 import { mayPlanOverTexts } from "./unplanned-chapters.ts";
 import { openingBeats, priorChapterLines, volumeFrame, volumeStructure } from "./volume-frame.ts";
@@ -43,6 +49,7 @@ export async function openVolume(
 ): Promise<{ located: LocatedVolume; material: PlanMaterial } | undefined> {
   if (!(await requireFilledPremise(ctx, project, action))) return undefined;
   if (!(await requireSynopsis(ctx, project, action))) return undefined;
+  if (!(await followOutlineText(ctx, project))) return undefined;
   const located = await locateOutlineVolume(ctx, project, args);
   return located && { located, material: await gatherPlanMaterial(ctx, project) };
 }
@@ -55,13 +62,15 @@ export async function regenerateOutlineVolume(ctx: ProjectContext, args: Regener
     const { volumeTitle, chapters, start } = located;
     if (!(await mayPlanOverTexts(ctx, project, chapters))) return;
     const inspiration = args.inspiration === undefined ? undefined : cutToLength(args.inspiration, INSPIRATION_MAX);
-    const fidelity = mostFrequent(chapters.map((chapter) => chapter.fidelity));
-    const writtenText = writtenDigestUpTo(material, start + chapters.length - 1);
+    const fidelity = fidelityToPlan(material, mostFrequent(chapters.map((chapter) => chapter.fidelity)));
+    const end = start + chapters.length - 1;
+    const writtenText = writtenTextFor(material, start, end, end);
     const expectationText = expectationLinesFor(material, start);
     const frame = volumeFrame(material, located);
     const prompt = buildOutlineVolumePrompt({
       ...frame,
       ...(await volumeStructure(material, located)),
+      foreshadowing: cluesToPlanOn(material, start, end),
       volumeInspiration: inspiration ?? frame.volumeInspiration,
       format: chapterFormat(material),
       fidelity,
@@ -106,12 +115,17 @@ export async function extendOutlineRange(ctx: ProjectContext, args: ExtendRangeA
       }
     }
     const from = start + first - 1;
-    const fidelity = mostFrequent(chapters.map((chapter) => chapter.fidelity));
-    const writtenText = writtenDigestUpTo(material, from - 1);
+    const fidelity = fidelityToPlan(material, mostFrequent(chapters.map((chapter) => chapter.fidelity)));
+    /** Of the chapters that make way. */
+    const end = start + Math.min(last, present) - 1;
+    const writtenText = writtenTextFor(material, from, end);
     const expectationText = expectationLinesFor(material, from);
+    const frame = volumeFrame(material, located);
     const prompt = buildOutlineVolumePrompt({
-      ...volumeFrame(material, located),
+      ...frame,
       ...(await volumeStructure(material, located, count)),
+      foreshadowing: cluesToPlanOn(material, from, end),
+      followingVolumes: movedOn(frame.followingVolumes, Math.max(0, last - present)),
       start: from,
       count,
       rangeEnd: start + last - 1,
@@ -136,6 +150,25 @@ export async function extendOutlineRange(ctx: ProjectContext, args: ExtendRangeA
     });
     if (outcome.kind === "committed") await recordRangeExpand(ctx, project, volumeTitle, outcome.chapters);
   });
+}
+
+/** `first` and `last`, counted through the book: the present chapters that are planned anew. */
+function cluesToPlanOn({ project, written }: PlanMaterial, first: number, last: number): ForeshadowEntry[] {
+  return parseForeshadowLedger(ledgerToPlanOn(project, written, (chapter) => chapter >= first && chapter <= last));
+}
+
+/** By the numbers that their chapters will have: the new ones take those that they have now. */
+function movedOn(volumes: readonly VolumeContext[], added: number): VolumeContext[] {
+  return volumes.map((volume) => ({
+    ...volume,
+    chapters: volume.chapters.map((chapter) => ({
+      index: chapter.index + added,
+      title: chapter.title,
+      get oneLine() {
+        return chapter.oneLine;
+      },
+    })),
+  }));
 }
 
 function clamp(value: number, least: number, most: number): number {

@@ -1,4 +1,5 @@
 /** Has one volume summed up, for the prompts of later volumes. */
+
 import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
@@ -7,6 +8,7 @@ import { withProject } from "../../ai/command-kit.ts";
 import { generateVolumeSummary } from "../../chapters/ledger/volume-summary.ts";
 import { isVolumeFullyRecapped, isVolumeSummaryStale } from "../../project/ledgers/volume-summaries.ts";
 import type { OutlineVolume } from "../../project/outline/outline-model.ts";
+import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 
 export async function generateVolumeSummaryCommand(
   ctx: ProjectContext,
@@ -20,6 +22,7 @@ export async function generateVolumeSummaryCommand(
       notify.info("还没有大纲，先生成大纲后再生成卷摘要。");
       return;
     }
+    if (!(await followOutlineText(ctx, project))) return;
     const volume = args.volumeIndex ?? (await pickVolume(ctx, project));
     if (volume === undefined) return;
     if (!Number.isInteger(volume) || volume < 1 || volume > count) {

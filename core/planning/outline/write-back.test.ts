@@ -55,6 +55,28 @@ test("a finding is worked into the outline, logged, and offered no more", async 
   expect(book.told().at(-1)).toBe("检测报告里没有待回写的提案（其余条目已忽略或判定正常）。");
 });
 
+test("a write-back that puts a chapter in front leaves the other findings with their chapters", async () => {
+  const drift = `${DRIFT}- 第3章｜微调｜墙已经塌了｜建议：改成走缺口\n`;
+  const revised = REVISED.replace("### 第1章", "### 第1章 楔子\n下雨。\n\n### 第2章").replace("2章 追", "3章 追");
+  const book = await desk({
+    files: { "outline-drift.md": drift },
+    replies: [revised.replace("3章 翻", "4章 翻")],
+    answers: [({ choices = [] }) => choices.slice(0, 1), START, "accept", "继续", undefined],
+  });
+  await outlineSyncFromReports(book.context, idle);
+  await outlineSyncFromReports(book.context, idle);
+  expect(book.author.questions.at(-1)?.choices).toEqual(["1. [微调·漂移·微调] 第4章（第4章）：墙已经塌了"]);
+});
+
+test("findings that can't be read are not said to be none, and no new check is offered for them", async () => {
+  const book = await desk();
+  book.store.beforeCall = ({ path }) => {
+    if (path.endsWith("outline-drift.md")) throw new Error("设备忙");
+  };
+  await outlineSyncFromReports(book.context, idle);
+  expect(book.told()).toEqual(["检测报告读不出来，请重试。"]);
+});
+
 test("a rejected write-back costs no snapshot and stays on offer, whatever he typed meanwhile", async () => {
   const book = await desk({ files: FIVE, answers: [tickAll, START, "reject", undefined] });
   const edited = BOOK["outline.md"].replace("林舟进城。", "林舟进城，丢了马。");

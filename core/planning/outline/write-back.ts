@@ -1,4 +1,5 @@
 /** Brings the outline back in line with the written book: the author picks findings, a model works them in. */
+
 import type { Project } from "../../../src/platform/book/project.ts";
 import { docPath } from "../../../src/platform/book/project-docs.ts";
 import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
@@ -16,6 +17,7 @@ import {
 } from "../../checks/reports/sync-proposals.ts";
 import { runOutlineRevision } from "../../checks/revision/revise-outline.ts";
 import { isPlaceholderOutline } from "../../project/outline/outline-model.ts";
+import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { readOutlineBlocks } from "../../project/restructure/outline-commit.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
@@ -35,8 +37,10 @@ export async function outlineSyncFromReports(ctx: ProjectContext, isBatchRunning
     const { interaction, notify } = ctx.adapter;
     if (!(await hasOutline(ctx, project))) return;
     const protectedIds = await settlePendingOutlineSync(ctx, project);
+    if (!(await withCommandLock(ctx, () => followOutlineText(ctx, project)))) return;
     const reports = await readReports(project);
     if (!reports.drift.trim() && !reports.deviation.trim()) {
+      if (!reports.complete) return notify.error("检测报告读不出来，请重试。");
       await offerCheck(ctx, isBatchRunning);
       return;
     }

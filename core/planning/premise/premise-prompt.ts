@@ -5,7 +5,7 @@ import type { Prompt } from "../../craft/prompt.ts";
 import { PREMISE_ROLE } from "../../craft/prompts/bible-roles.ts";
 import { buildSystem, type CanonSection } from "../../craft/prompts/system-prompt.ts";
 import { matchEmotionProfile } from "../../craft/rules/genre-registers.ts";
-import type { StoryEngine } from "../../market/story-engine.ts";
+import { antagonistWithoutLevels, type StoryEngine } from "../../market/story-engine.ts";
 import { hasFandomArchive } from "../../project/bible/fandom-archive.ts";
 import { PREMISE_SECTION_KEYS, parsePremise } from "../../project/bible/premise.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
@@ -97,7 +97,7 @@ function engineSections(
     ["机制边界", engine.mechanismLimit],
     ["三种冲突用法", engine.mechanismUses],
     ["主角内核", engine.protagonist],
-    ["对手与升级", engine.antagonist],
+    ["对手与升级", antagonistWithoutLevels(engine)],
     ["对手升级", engine.escalation],
     ["差异化变量", engine.differentiation],
     ["主题与情绪", engine.theme],
