@@ -50,6 +50,21 @@ test("the notes that later chapters are written from take the new spelling, too"
   expect(machineNotes[0]).toContain('"keywords":["沈清秋","密道"]');
 });
 
+test("notes that a full disk or the program's end left behind follow when the name is replaced again", async () => {
+  const recap = "# 前情提要\n\n## 第3章 翻墙 ★★\n\n沈青秋没动。\n";
+  const book = await openBookAtWork({ files: { ...files, "recap.md": recap }, answers: ["全部替换"] });
+  const replace = () => fixNameDriftAll(book.context, { replaceFrom: "沈青秋", replaceTo: "沈清秋" });
+  book.store.beforeCall = ({ operation, path }) => {
+    if (operation === "writeFile" && path.endsWith("recap.md")) throw new Error("磁盘已满");
+  };
+  await replace();
+  expect(book.told()[0]).toBe("各章提要里的「沈青秋」没能一起替换（磁盘已满）：再替换一次「沈青秋」就会补上。");
+  book.store.beforeCall = undefined;
+  await replace();
+  expect(book.read("recap.md")).toBe(recap.replace("沈青秋", "沈清秋"));
+  expect(book.told().at(-1)).toBe("正文里已经没有「沈青秋」；各章提要里的也替换为「沈清秋」了。");
+});
+
 test("however many chapters change, the report is written once", async () => {
   const chapters = Object.fromEntries(
     ["001-开端.md", "002-追兵.md", "003-翻墙.md"].map((name) => [`chapters/${name}`, "沈青秋没动。"]),
@@ -78,6 +93,22 @@ test("of very many chapters the author is told how many, and he can stop in the 
   );
   expect(names.map((name) => book.read(name)?.includes("沈清秋"))).toEqual(names.map((_, at) => at < 2));
   expect(book.told()).toEqual(["已把第 1、2 章里的「沈青秋」替换为「沈清秋」（共 2 处）。"]);
+});
+
+test("a longer name that only begins like the misspelt one is somebody else's", async () => {
+  const text = "沈青说走。沈青秋没动。沈青叹气。";
+  const book = await openBookAtWork({
+    files: {
+      "characters.md": "# 人物设定\n\n## 沈清\n\n## 沈青秋\n",
+      "chapters/003-翻墙.md": text,
+      "recap.md": `# 前情提要\n\n## 第3章 翻墙 ★★\n\n${text}\n`,
+    },
+    answers: ["全部替换"],
+  });
+  await fixNameDriftAll(book.context, { replaceFrom: "沈青", replaceTo: "沈清" });
+  expect(book.author.questions[0]?.text).toContain("（共 2 处）");
+  expect(book.read("chapters/003-翻墙.md")).toContain("沈清说走。沈青秋没动。沈清叹气。");
+  expect(book.project.recap[0]?.summary).toBe("沈清说走。沈青秋没动。沈清叹气。");
 });
 
 test("a name is a text, also one with signs that mean something in a replacement", async () => {

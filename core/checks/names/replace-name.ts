@@ -12,6 +12,8 @@ import { renameInInjectionLog } from "../../ai/context/injection-log.ts";
 import type { KnowledgeRecord } from "../../project/knowledge/ledger.ts";
 import { readKnowledgeLedger, updateKnowledgeLedger } from "../../project/knowledge/ledger-file.ts";
 import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
+import { escapeRegExp } from "../../text/escape-regexp.ts";
+import { failureClause } from "../../text/failure-text.ts";
 import { canonNameForms } from "./known-names.ts";
 import { type ChapterNameDrift, chapterNumbers, findNameDrift, recordNameDriftToReview } from "./name-drift.ts";
 
@@ -38,12 +40,19 @@ async function fixNameDriftEverywhere(
     notify.warn("替换写法为空或与目标相同，未做任何修改。");
     return undefined;
   }
-  const affected = (await listChapters(project)).filter(({ content }) => content.includes(from));
+  const spelling = spellingOf(project, from, to);
+  const affected = (await listChapters(project, { strict: true })).filter(({ content }) => spelling.count(content) > 0);
   if (affected.length === 0) {
+    // An earlier run may have ended after the last chapter.
+    if (await replaceInNotes(project, from, spelling.replace)) {
+      notifyProjectChanged();
+      notify.info(`正文里已经没有「${from}」；各章提要里的也替换为「${to}」了。`);
+      return undefined;
+    }
     notify.info(`正文里没有找到「${from}」，未做替换（可点「定位」核对引文是否还在）。`);
     return undefined;
   }
-  const total = affected.reduce((sum, { content }) => sum + countOf(from, content), 0);
+  const total = affected.reduce((sum, { content }) => sum + spelling.count(content), 0);
   const question = `将在第 ${chapterNumbers(affected)} 章把「${from}」全部替换为「${to}」（共 ${total} 处）。只改章节正文和各章提要，不改文件名、大纲与设定；替换后检查中心的旧条目会自动消失。继续？`;
   const options = { level: "warn", modal: true } as const;
   if ((await interaction.confirm(question, [REPLACE, "取消"], options)) !== REPLACE) return undefined;
@@ -58,9 +67,8 @@ async function fixNameDriftEverywhere(
       chapter,
       (raw) => {
         const body = stripChapterIdMarker(raw);
-        occurrences += countOf(from, body);
-        // A text in the place of the function could hold "$&", which means something else.
-        text = body.replaceAll(from, () => to);
+        occurrences += spelling.count(body);
+        text = spelling.replace(body);
         return text === body ? undefined : text;
       },
       "proofread",
@@ -79,7 +87,12 @@ async function fixNameDriftEverywhere(
     // Also after a chapter that could not be written: those before it stay replaced.
     await recordNameDriftToReview(project, replaced).catch(() => {});
     // After a cancelled run both spellings are in use.
-    if (replaced.length === affected.length) await replaceInNotes(project, from, to).catch(() => {});
+    if (replaced.length === affected.length) {
+      await replaceInNotes(project, from, spelling.replace).catch((error: unknown) => {
+        const reason = failureClause(error);
+        notify.warn(`各章提要里的「${from}」没能一起替换（${reason}）：再替换一次「${from}」就会补上。`);
+      });
+    }
     notifyProjectChanged();
   }
   if (replaced.length === 0) {
@@ -93,20 +106,22 @@ async function fixNameDriftEverywhere(
 
 /**
  * What the program has noted of the chapters goes into later requests, and the author has no other way to change it: the
- * next chapter would bring the old spelling back. Headings keep the titles that the outline has.
+ * next chapter would bring the old spelling back. Headings keep the titles that the outline has. Tells whether a recap had it.
  */
-async function replaceInNotes(project: Project, from: string, to: string): Promise<void> {
+async function replaceInNotes(project: Project, from: string, replace: (text: string) => string): Promise<boolean> {
   const { fs, root } = project;
-  const replace = (text: string) => text.replaceAll(from, () => to);
   const recaps = [RECAP_FILE, VOLUME_SUMMARIES_FILE];
+  let isFound = false;
   for (const name of recaps) {
-    await updateTextFile(fs, joinPath(root, name), (text) =>
-      text.includes(from) ? text.replace(/^(?!#).+$/gm, replace) : text,
-    );
+    await updateTextFile(fs, joinPath(root, name), (text) => {
+      const next = text.includes(from) ? text.replace(/^(?!#).+$/gm, replace) : text;
+      isFound ||= next !== text;
+      return next;
+    });
   }
   await rereadProjectFiles(project, new Set(recaps));
   await renameInInjectionLog(fs, root, replace);
-  if (!JSON.stringify(await readKnowledgeLedger(fs, root)).includes(from)) return;
+  if (!JSON.stringify(await readKnowledgeLedger(fs, root)).includes(from)) return isFound;
   const replaceRecord = ({ person, fact, keywords }: KnowledgeRecord): KnowledgeRecord => ({
     person: replace(person),
     fact: replace(fact),
@@ -121,8 +136,21 @@ async function replaceInNotes(project: Project, from: string, to: string): Promi
       ]),
     ),
   }));
+  return isFound;
 }
 
-function countOf(word: string, text: string): number {
-  return text.split(word).length - 1;
+/** 沈青 is a slip for 沈清, but not where it begins the name of 沈青秋. */
+function spellingOf(
+  project: Project,
+  from: string,
+  to: string,
+): { count(text: string): number; replace(text: string): string } {
+  const entities = project.entities.flatMap(({ title, aliases }) => [title, ...aliases]);
+  const names = [...canonNameForms(project), ...entities, to].filter((name) => name !== from && name.includes(from));
+  const longestFirst = names.sort((a, b) => b.length - a.length);
+  const pattern = new RegExp([...longestFirst, from].map(escapeRegExp).join("|"), "g");
+  return {
+    count: (text) => (text.match(pattern) ?? []).filter((found) => found === from).length,
+    replace: (text) => text.replace(pattern, (found) => (found === from ? to : found)),
+  };
 }

@@ -163,7 +163,7 @@ function repeatedLines(content: string, mayRepeat: (offset: number) => boolean):
 }
 
 /** The last line, when the text stops in the middle of a sentence. */
-function cutOffEnding(content: string): { start: number; end: number } | undefined {
+export function cutOffEnding(content: string): { start: number; end: number } | undefined {
   const end = content.trimEnd().length;
   let last = end - 1;
   while (last >= 0 && CHAPTER_CLOSERS.includes(content.charAt(last))) last--;

@@ -25,6 +25,7 @@ import {
   volumeOfChapter,
 } from "../../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { DRIFT_PROPOSAL_PREFIX } from "../../project/review/issue-numbers.ts";
 import { NO_DRIFT_MARKER } from "../../project/review/report-terms.ts";
 import { failureClause } from "../../text/failure-text.ts";
 import { replyLines } from "../../text/generated-document.ts";
@@ -32,7 +33,6 @@ import { collapseBlanks } from "../../text/one-line.ts";
 import { promptWithinBudget } from "../passage-canon.ts";
 import { parseDriftLines, renderDriftReport } from "./drift-report.ts";
 import { saveReport } from "./report-files.ts";
-import { DRIFT_PROPOSAL_PREFIX } from "./sync-proposals.ts";
 
 const REPLY_MAX_TOKENS = 2048;
 const RECAP_MAX = 20;

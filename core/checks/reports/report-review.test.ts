@@ -80,6 +80,24 @@ test.each([
   expect(book.read(kept)).toContain("写得不错，继续加油。" === reply ? reply : "## 编辑判定");
 });
 
+test("a story line that can't be read is not said to be missing", async () => {
+  const book = await openBookAtWork();
+  book.store.beforeCall = ({ path }) => {
+    if (path.endsWith("synopsis.md")) throw new Error("设备正忙");
+  };
+  await expect(synopsisReview(book.context, idle)).rejects.toThrow("设备正忙");
+  expect(book.told()).toEqual([]);
+});
+
+test("a refused reply that no file takes goes to the clipboard", async () => {
+  const book = await openBookAtWork({ replies: ["写得不错，继续加油。"], answers: ["复制全文"] });
+  book.store.beforeCall = ({ operation }) => {
+    if (operation === "writeFile") throw new Error("设备空间不足");
+  };
+  await expect(contractReview(book.context, idle, { contractScope: "opening" })).rejects.toThrow("全文已复制");
+  expect(book.author.copied).toEqual(["写得不错，继续加油。"]);
+});
+
 test("of a long book the editor is told only of the chapters that he was sent", async () => {
   const book = await openBookAtWork({
     files: { "chapters/001-开端.md": "雨还在下。".repeat(1000) },

@@ -3,6 +3,7 @@
  * does the write-back once it has been carried out.
  */
 import type { OutlineSyncSource } from "../../../src/platform/book/project-meta.ts";
+import { driftProposalId } from "../../project/review/issue-numbers.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { shortHash36 } from "../../text/text-hash.ts";
 import { truncateWithEllipsis } from "../../text/word-count.ts";
@@ -23,8 +24,6 @@ export interface OutlineSyncProposal {
 }
 
 export const SYNC_PROPOSAL_PREFIX = "sync:";
-/** Each report speaks of newly written chapters, so its ids say nothing about the next. */
-export const DRIFT_PROPOSAL_PREFIX = `${SYNC_PROPOSAL_PREFIX}drift:`;
 
 const SEVERITY_ORDER = { high: 0, medium: 1, info: 2 } as const;
 const INSTRUCTION_LENGTH = 4000;
@@ -40,7 +39,7 @@ export function readSyncProposals(driftReport: string, deviationReport: string):
 
 function driftProposal({ chapterIndex, kind, detail, suggestion }: DriftItem): OutlineSyncProposal {
   return {
-    id: DRIFT_PROPOSAL_PREFIX + shortHash36(`${chapterIndex}|${kind}`),
+    id: driftProposalId(chapterIndex, kind),
     source: "drift",
     severity: kind === "微调" ? "info" : "high",
     chapter: chapterIndex,

@@ -5,7 +5,7 @@
 import type { ChapterListEntry } from "../../project/outline/outline-blocks.ts";
 import { parseOutline, serializeOutline } from "../../project/outline/outline-document.ts";
 import { readHeading, stripChapterPrefix } from "../../project/outline/outline-headings.ts";
-import { mergeVolumesIntoOutline, type OutlineMerge } from "../../project/outline/outline-merge.ts";
+import { mergeVolumesIntoOutline, type OutlineMerge, volumeKey } from "../../project/outline/outline-merge.ts";
 import {
   type Outline,
   type OutlineChapter,
@@ -56,22 +56,49 @@ interface OutlinePatch extends OutlineMerge {
 }
 
 /** With `keepScenes` a chapter whose plot stays as it was keeps its scenes and foreshadowing, too, if the reply has none. */
-export function mergeOutlinePatch(current: Outline, patch: Outline, { keepScenes = false } = {}): OutlinePatch {
+export function mergeOutlinePatch(outline: Outline, patch: Outline, { keepScenes = false } = {}): OutlinePatch {
+  const current = { ...outline, volumes: withNewTitles(outline.volumes, patch.volumes) };
   const merge = mergeVolumesIntoOutline(current, patch);
-  if (merge.replaced.length === 0) placeNewVolumes(merge, current.volumes.length);
+  placeNewVolumes(merge);
   return { ...merge, settleIds: (old) => settleIds(merge.outline, current, old, keepScenes) };
 }
 
+/** A volume that the reply has under another title is known by its chapters: they would come into the book a second time. */
+function withNewTitles(volumes: readonly OutlineVolume[], patch: readonly OutlineVolume[]): OutlineVolume[] {
+  const keyOf = ({ title }: OutlineVolume) => volumeKey(title);
+  const [old, revised] = [new Set(volumes.map(keyOf)), new Set(patch.map(keyOf))];
+  const added = patch.filter((volume) => !old.has(keyOf(volume)));
+  return volumes.map((volume) => {
+    if (revised.has(keyOf(volume))) return volume;
+    const titles = new Set(volume.chapters.map(titleKey));
+    const isSame = ({ chapters }: OutlineVolume) =>
+      chapters.filter((chapter) => titles.has(titleKey(chapter))).length > titles.size / 2;
+    const at = added.findIndex(isSame);
+    const [renamed] = at < 0 ? [] : added.splice(at, 1);
+    return renamed ? { ...volume, title: renamed.title } : volume;
+  });
+}
+
 /**
- * Volumes without a neighbour that the reply also changed stand in front of the book. Whoever asks for one more volume gets
- * just that one: it goes where its number says, else to the end.
+ * A new volume goes where its number says. One without a number stays behind the volume that it came after, and goes to the
+ * end when there is none.
  */
-function placeNewVolumes({ outline, inserted }: OutlineMerge, oldCount: number): void {
-  const added = outline.volumes.splice(0, inserted.length);
-  const [, number = ""] = [...(added[0]?.title ?? "").matchAll(VOLUME_RE)][0] ?? [];
-  const place = parseChineseNumber(number) ?? 0;
-  outline.volumes.splice(place > 0 && place <= oldCount ? place - 1 : oldCount, 0, ...added);
+function placeNewVolumes({ outline, inserted, replaced }: OutlineMerge): void {
+  const { volumes } = outline;
+  for (const volume of volumes.filter(({ title }) => inserted.includes(title))) {
+    const number = volumeNumber(volume);
+    if (!number && replaced.length > 0) continue;
+    volumes.splice(volumes.indexOf(volume), 1);
+    const next = volumes.findIndex((other, at) => number && (volumeNumber(other) || at + 1) >= number);
+    volumes.splice(next < 0 ? volumes.length : next, 0, volume);
+  }
   for (const [at, chapter] of outlineChapters(outline).entries()) chapter.index = at + 1;
+}
+
+/** 0 for a title without one. */
+function volumeNumber({ title }: OutlineVolume): number {
+  const [, number = ""] = [...title.matchAll(VOLUME_RE)][0] ?? [];
+  return parseChineseNumber(number) ?? 0;
 }
 
 type OldChapter = ChapterListEntry & Partial<OutlineChapter>;

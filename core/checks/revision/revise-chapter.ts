@@ -14,9 +14,11 @@ import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile, reportAdoptedTruncated } from "../../ai/task-reports.ts";
 import { resolveOutlineChapter, sanitizeChapterRef } from "../../chapters/chapter-reference.ts";
 import { runChapterLedger } from "../../chapters/ledger/chapter-ledger.ts";
+import { forgetNotesDue, keepNotesDue } from "../../chapters/ledger/due-notes.ts";
 import { confirmChapterOverwrite } from "../../chapters/overwrite-guard.ts";
 import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
-import { generatedProse } from "../../text/generated-document.ts";
+import { rewrittenProse } from "../../text/generated-document.ts";
+import { withFirstIndent } from "../../text/paragraph-indent.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { promptForPassage } from "../passage-canon.ts";
@@ -81,7 +83,7 @@ export async function runChapterRevision(
     original: text,
     maxTokens: revisionMaxTokens(text),
     save: async (adopted) => {
-      const next = indentedLike(text, generatedProse(adopted.text));
+      const next = withFirstIndent(rewrittenProse(adopted.text, text));
       if (adopted.truncated && !(await confirmTruncated(ctx, index))) {
         const message = (path: string) =>
           `已放弃写入，第${index}章保持不变；修改稿原样保存到 ${path}，可核对后手动粘贴。`;
@@ -94,23 +96,18 @@ export async function runChapterRevision(
       }
       const onIdConflict = (conflict: ChapterIdConflict) => askChapterIdConflict(ctx, conflict);
       const ownId = chapter.id ? { id: chapter.id } : {};
+      await keepNotesDue(project, chapter, text);
       await saveGeneratedChapter(project, index, title, next, { ...ownId, onIdConflict });
       revised = next;
       return true;
     },
   });
   if (!chosen || revised === undefined) return false;
-  await runChapterLedger(ctx, project, chapter, revised);
+  if (await runChapterLedger(ctx, project, chapter, revised)) await forgetNotesDue(project, chapter);
   notifyProjectChanged();
   notify.info(`第${index}章已按你的要求修改。`);
   reportAdoptedTruncated(ctx, chosen.truncated);
   return true;
-}
-
-/** A reply comes without the blanks at its ends, and its first paragraph with them without the indent that all others have. */
-function indentedLike(before: string, revised: string): string {
-  const [indent = ""] = /^　+/.exec(before.replace(/^[\r\n]+/, "")) ?? [];
-  return revised.includes("\n　") ? indent + revised : revised;
 }
 
 async function confirmTruncated(ctx: ProjectContext, index: number): Promise<boolean> {

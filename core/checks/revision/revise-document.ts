@@ -20,11 +20,10 @@ import { estimatePromptTokens } from "../../ai/usage/cost-notice.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { addMissingCastEntries } from "../../project/bible/character-cards.ts";
 import { hasRealContent } from "../../project/bible/new-book-documents.ts";
-import { hasSynopsisMainline, parseSynopsis } from "../../project/bible/storyline.ts";
+import { hasSynopsisMainline, losesSynopsisSection, parseSynopsis } from "../../project/bible/storyline.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { promptWithinRoom } from "../passage-canon.ts";
-import { lacksStorylineSection } from "./revise-storyline.ts";
 import { buildRevisionPrompt, REVISION_LABELS, type RevisableDoc } from "./revision-prompt.ts";
 import { assessRevisionRisk } from "./revision-risk.ts";
 import { mergeSectionPatchDraft, type SectionReply } from "./section-revision.ts";
@@ -112,7 +111,8 @@ async function reviseDocument(
       if (warnings.length > 0 && !(await confirmRisk(ctx, name, warnings))) {
         return keep(draft.doc, (path) => `已放弃写入，${name}保持不变；修改稿原样保存到 ${path}，可核对后手动粘贴。`);
       }
-      const gate = (next: string) => (kind === "synopsis" && lacksStorylineSection(next) ? next : undefined);
+      const isBroken = (next: string) => kind === "synopsis" && losesSynopsisSection(current, next);
+      const gate = (next: string) => (isBroken(next) ? next : undefined);
       // What the author saved since he chose is in a comparison of its own.
       const review = { kind, label, compared: current, canRegenerate: false, gate } as const;
       const answer = await reviewDocument(ctx, project, review, (present) => make(present).doc);

@@ -8,6 +8,7 @@ import { revisionMaxTokens } from "../../ai/command-kit.ts";
 import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
 import type { GenerationRequest } from "../../ai/generation/generation-types.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
+import { streamSlot } from "../../ai/generation/stream-generation.ts";
 import { type ModelTier, promptRoom } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile } from "../../ai/task-reports.ts";
@@ -67,9 +68,7 @@ export async function runOutlineRevision(
           `接着写未完成（${reason}），为避免丢失章卷未写入；已生成部分原样保存到 ${path}。`,
       });
       if (reply === undefined) return undefined;
-      const plan = await preparePatch(ctx, project, reply, await readOutline(), instruction);
-      if (!plan) await dropPatchCopy(ctx, request);
-      return plan;
+      return preparePatch(ctx, project, { text: reply, copy: streamSlot(request) }, await readOutline(), instruction);
     },
     async (plan) => {
       const { choice } = await reviewOutlinePlan(ctx, label, plan, commitHooks(ctx, project, plan, options));
@@ -160,11 +159,14 @@ async function pickVolume(ctx: ProjectContext, outline: Outline): Promise<string
   return volume && outlineShowing(new Set([volume]), outline);
 }
 
-/** The reply's volumes in the outline as it stands now, not as it was when the model began to write. */
+/**
+ * The reply's volumes in the outline as it stands now, not as it was when the model began to write. `copy` names its
+ * pending copy, which a reply of no use needs no longer.
+ */
 async function preparePatch(
   ctx: ProjectContext,
   project: Project,
-  reply: string,
+  { text: reply, copy }: { text: string; copy: string },
   currentText: string,
   instruction: string,
 ): Promise<PreparedOutline | undefined> {
@@ -172,7 +174,7 @@ async function preparePatch(
   const patch = parseOutlinePatch(reply, currentText);
   if (!patch) {
     const message = (path: string) => `AI 返回的大纲未能解析出章节，未写入；原样保存到 ${path}。`;
-    await rejectToRawFile(ctx, project, RAW_NAME, reply, message);
+    await rejectToRawFile(ctx, project, RAW_NAME, reply, message, copy);
     return undefined;
   }
   const current = parseOutline(currentText);
@@ -187,7 +189,7 @@ async function preparePatch(
     return await prepareApplyOutline(ctx, project, outline, settleIds);
   } catch (error) {
     notify.error(`无法规划大纲联动：${failureText(error, "未知错误")}`);
-    await rejectToRawFile(ctx, project, RAW_NAME, reply, (path) => `AI 返回的大纲原样保存到 ${path}。`);
+    await rejectToRawFile(ctx, project, RAW_NAME, reply, (path) => `AI 返回的大纲原样保存到 ${path}。`, copy);
     return undefined;
   }
 }

@@ -11,18 +11,13 @@ import type { GenerationRequest } from "../../ai/generation/generation-types.ts"
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile } from "../../ai/task-reports.ts";
-import { hasAllSynopsisSections, hasSynopsisMainline, parseSynopsis } from "../../project/bible/storyline.ts";
+import { hasSynopsisMainline, losesSynopsisSection, parseSynopsis } from "../../project/bible/storyline.ts";
 import { dropPatchCopy, generatePatch } from "./generate-patch.ts";
 import { buildRevisionPrompt, SYNOPSIS_PATCH_CONTINUATION_HINT } from "./revision-prompt.ts";
 import { mergeSectionPatchDraft } from "./section-revision.ts";
 
 const LABEL = "按评审修订主线";
 const RAW_NAME = "revise-synopsis";
-
-/** The outline is made of the story line: it must not lose a part of it. */
-export function lacksStorylineSection(text: string): boolean {
-  return !hasAllSynopsisSections(text) || !hasSynopsisMainline(parseSynopsis(text));
-}
 
 /** Takes no lock: the caller holds it. */
 export async function reviseStoryline(ctx: ProjectContext, project: Project, instruction: string): Promise<void> {
@@ -52,18 +47,17 @@ export async function reviseStoryline(ctx: ProjectContext, project: Project, ins
       });
       if (reply === undefined) return undefined;
       const merged = merge(current, reply);
-      if (merged.trim() !== current.trim() && !lacksStorylineSection(merged)) return { reply, request };
-      await dropPatchCopy(ctx, request);
+      if (merged.trim() !== current.trim() && !losesSynopsisSection(current, merged))
+        return { current, reply, request };
       if (merged.trim() !== current.trim()) await refuse(merged);
-      else {
-        notify.info("AI 没有返回可识别的改动，故事主线保持不变。可重新评审，或换更具体的修改要求再试。");
-      }
+      else notify.info("AI 没有返回可识别的改动，故事主线保持不变。可重新评审，或换更具体的修改要求再试。");
+      await dropPatchCopy(ctx, request);
       return undefined;
     },
-    async ({ reply, request }, isFurther) => {
-      const gate = (text: string) => (lacksStorylineSection(text) ? text : undefined);
+    async ({ current, reply, request }, isFurther) => {
+      const gate = (text: string) => (losesSynopsisSection(current, text) ? text : undefined);
       const review = { kind: "synopsis", label: LABEL, gate, showUnchanged: isFurther } as const;
-      const answer = await reviewDocument(ctx, project, review, (current) => merge(current, reply));
+      const answer = await reviewDocument(ctx, project, review, (present) => merge(present, reply));
       await dropPatchCopy(ctx, request);
       return answer;
     },

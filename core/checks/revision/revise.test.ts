@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { saveGeneratedChapter } from "../../../src/platform/book/save-chapter.ts";
 import { openBookAtWork } from "../../../testing/book-at-work.ts";
-import { textsByChapter } from "../../../testing/written-book.ts";
+import { BOOK, textsByChapter } from "../../../testing/written-book.ts";
 import { reviseChapter } from "./revise-chapter.ts";
 import { reviseProjectDoc } from "./revise-document.ts";
 import { slimCanon } from "./slim-canon.ts";
@@ -60,6 +60,18 @@ test("what the author saved while he chose is not written over", async () => {
   expect(book.read("world.md")).not.toContain("地理");
 });
 
+test("an imported story line is revised with the sections that it has, and gets those that it lacked", async () => {
+  const storyline = "# 故事主线\n\n## 主线梗概\n\n进城。\n\n## 结局\n\n出城。\n";
+  const replies = ["## 更新：结局\n他没走。\n\n## 更新：反派与阻力线\n守将。", "## 移除：结局"];
+  const book = await openBookAtWork({ files: { "synopsis.md": storyline }, replies, answers: ["accept"] });
+  await reviseProjectDoc(book.context, book.openCandidates, "synopsis", "结局改成没走，补上反派");
+  const revised = book.read("synopsis.md");
+  expect(revised).toMatch(/进城。\n\n## 结局\n\n他没走。\n\n## 反派与阻力线\n\n守将。/);
+  await reviseProjectDoc(book.context, book.openCandidates, "synopsis", "删掉结局");
+  expect(book.read("synopsis.md")).toBe(revised);
+  expect(book.told().at(-1)).toContain("缺少约定小节，未写入");
+});
+
 test("people whom a revision brings in enter the list of the cast", async () => {
   const characters = "# 人物设定\n\n## 人物总览\n- 林舟：主角\n\n## 林舟\n守夜人。\n";
   const book = await openBookAtWork({ files: { "characters.md": characters }, replies: ["## 新增：沈清\n医女。"] });
@@ -91,6 +103,18 @@ test("what the author noted in his outline stays when a volume is revised", asyn
   expect(book.read("outline.md")?.trimEnd()).toBe(
     outline.replace("走向：逃", "走向：追").replace("林舟进城", "林舟出城").trimEnd(),
   );
+});
+
+test("a volume takes its new name, and keeps what the author noted in it", async () => {
+  const outline = BOOK["outline.md"].replace("## 第一卷 起\n", "## 第一卷 起\n\n这一卷要写得冷。\n");
+  const chapters = "### 开端\n梗概：林舟进城。\n### 追兵\n梗概：城门落锁。\n### 翻墙\n梗概：翻墙而出。";
+  const book = await openBookAtWork({
+    files: { "outline.md": outline },
+    replies: [`## 第一卷 夜奔\n${chapters}\n\n修改说明：\n1. 改了卷名`],
+    answers: ["accept"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "第一卷改名叫夜奔");
+  expect(book.read("outline.md")?.trimEnd()).toBe(outline.replace("第一卷 起", "第一卷 夜奔").trimEnd());
 });
 
 test.each([

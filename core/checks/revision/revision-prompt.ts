@@ -36,8 +36,11 @@ export interface RevisionInput {
   scopeNote?: string;
 }
 
-/** What is returned: whole volumes, changed sections, blocks of the story line, or all of it. */
-type ReplyForm = "volumes" | "sections" | "blocks" | "full";
+/**
+ * What is returned: whole volumes, changed sections, those of a document whose sections neither come nor go, blocks of the
+ * story line, or all of it.
+ */
+type ReplyForm = "volumes" | "sections" | "updates" | "blocks" | "full";
 
 const CHIEF = "你是一位资深中文小说主编，应作者要求修改其小说项目中已有的成稿。";
 const ONLY_WHAT_WAS_ASKED =
@@ -62,12 +65,15 @@ const REVISION_PATCH_ROLE = [
 
 const SECTION_PATCH_RULE =
   "不要输出整份文档：只输出需要改动的小节，每个小节以「## 更新：小节名」（整节覆盖写，小节名与原文逐字一致）、「## 新增：小节名」（原文没有的新小节）或「## 移除：小节名」（只写这一行标题）起节；未提及的小节会原样保留，一个字都不要写；禁止代码围栏。";
+const UPDATES_RULE =
+  "不要输出整份文档：只输出需要改动的小节，每个小节以「## 更新：小节名」起节（整节覆盖写，小节名与原文逐字一致）；未提及的小节会原样保留，一个字都不要写；不要用「## 新增：」「## 移除：」，禁止代码围栏。";
 const SECTIONS_RULE = `保持 Markdown 文档形态与原有的 ## 小节结构。${SECTION_PATCH_RULE}`;
 
-const FANDOM_RULE = `文档固定只有「${FANDOM_SECTION_TITLES.join("、")}」六个小节：不要新增其他小节，也不要移除这六个小节（要清空一节，就在「## 更新：小节名」下面只写空字段，例如「- 红线：」）；原作人物名单保持 \`- 姓名：简介\` 逐行列表形态。${SECTION_PATCH_RULE}`;
+const FANDOM_RULE = `文档固定只有「${FANDOM_SECTION_TITLES.join("、")}」六个小节：不要新增其他小节，也不要移除这六个小节（要清空一节，就在「## 更新：小节名」下面只写空字段，例如「- 红线：」）；原作人物名单保持 \`- 姓名：简介\` 逐行列表形态。${UPDATES_RULE}`;
 
+const STORYLINE_SECTIONS = `故事主线固定六个小节：${SYNOPSIS_SECTIONS.map((title) => `「## ${title}」`).join("")}，不增、不减、不改名。`;
 const BLOCKS_RULE = [
-  `故事主线固定六个小节：${SYNOPSIS_SECTIONS.map((title) => `「## ${title}」`).join("")}，不增、不减、不改名。`,
+  STORYLINE_SECTIONS,
   "只输出要改的部分，没提到的一个字都不要写；不要用「## 新增：」「## 移除：」，禁止代码围栏。",
   "「## 主线梗概」是长小节，由一个个卷块组成，每块以单独一行「**【第N卷：卷名】**」起头。绝不能整节重写，会撞上输出上限。要改它，就写一节「## 更新：主线梗概」，里面只放要改的卷块：卷名与原文逐字一致，下面写这一卷完整的新内容。",
   "每个卷块 1500~3000 字，篇幅与原来的相当，只落实作者要求的改动；一次最多写两个卷块，其余的留到下一次。没写出来的卷块会原样保留。",
@@ -83,7 +89,7 @@ const KIND_RULES: Readonly<Record<RevisionKind, string>> = {
   world: SECTIONS_RULE,
   characters: SECTIONS_RULE,
   // While its main part isn't divided into volumes there are no blocks to send.
-  synopsis: SECTIONS_RULE,
+  synopsis: STORYLINE_SECTIONS + UPDATES_RULE,
   fandom: FANDOM_RULE,
   outline: VOLUMES_RULE,
   chapter: CHAPTER_RULE,
@@ -108,7 +114,8 @@ export const SYNOPSIS_PATCH_CONTINUATION_HINT =
 export function revisionOutputMode(kind: RevisionKind, currentText: string): ReplyForm {
   if (kind === "outline") return "volumes";
   if (kind === "chapter") return "full";
-  return kind === "synopsis" && hasVolumeBlocks(parseSynopsis(currentText).mainline) ? "blocks" : "sections";
+  if (kind === "world" || kind === "characters") return "sections";
+  return kind === "synopsis" && hasVolumeBlocks(parseSynopsis(currentText).mainline) ? "blocks" : "updates";
 }
 
 /** A single block is no division: there is nothing else that would have to stay. */
@@ -125,6 +132,8 @@ function requestLine(form: ReplyForm, label: string): string {
       return `${ask}只输出需要改动的小节（「## 更新：小节名」起节）；改「主线梗概」时只写要改的卷块（「**【第N卷：卷名】**」起块），其余卷块与小节保持原样、不要输出。`;
     case "sections":
       return `${ask}只输出需要更新、新增或移除的小节，其余小节保持原样、不要输出。`;
+    case "updates":
+      return `${ask}只输出需要更新的小节，其余小节保持原样、不要输出。`;
     case "full":
       return `请按作者的修改要求，改写出${label}的完整新版本。`;
   }
@@ -138,6 +147,8 @@ function closingLine(form: ReplyForm, label: string): string {
       return "请直接输出改动的小节（「## 更新：小节名」起节；主线梗概只写改动的卷块，以「**【第N卷：卷名】**」起块），不要输出未改动的内容，不要输出任何解释。";
     case "sections":
       return "请直接输出改动的小节（「## 更新：小节名」/「## 新增：小节名」/「## 移除：小节名」起节），不要输出未改动的小节，不要输出任何解释。";
+    case "updates":
+      return "请直接输出改动的小节（「## 更新：小节名」起节），不要输出未改动的小节，不要输出任何解释。";
     case "full":
       return `请直接输出修改后的完整${label}，不要输出片段或任何解释。`;
   }

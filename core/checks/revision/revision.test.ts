@@ -16,9 +16,14 @@ const BLOCKS = "**【第1卷：起】**\n\n进城。\n\n**【第2卷：落】**\
 
 test.each<[RevisionKind, string, string[], string[]]>([
   ["world", "", ["「## 更新：小节名」", "## 人物设定\n林舟"], ["## 世界观设定\n乱世", "## 故事主线"]],
-  ["fandom", "", ["「原著名称、原作人物名单、原作关键设定、原作关键事件、原作红线、改编说明」六个小节"], []],
+  [
+    "fandom",
+    "",
+    ["「原著名称、原作人物名单、原作关键设定、原作关键事件、原作红线、改编说明」六个小节"],
+    ["## 移除：小节名"],
+  ],
   ["synopsis", mainline(BLOCKS), ["只写要改的卷块", "绝不能整节重写"], ["## 人物设定\n林舟"]],
-  ["synopsis", mainline("进城，被追，出城。"), ["整节覆盖写"], ["卷块"]],
+  ["synopsis", mainline("进城，被追，出城。"), ["整节覆盖写"], ["卷块", "## 移除：小节名"]],
   ["outline", "", ["只输出需要修改或新增的卷"], []],
   ["chapter", "", ["输出修改后的完整内容", "## 文风样例（请模仿其叙事节奏、句式与语言风格）\n短句。"], ["补丁"]],
 ])("a request to revise the %s of %j says what is to come back", (kind, currentText, said, unsaid) => {
@@ -49,7 +54,14 @@ test("a chapter's request tells where it stands", () => {
 const world = "# 世界观\n\n## 时代背景\n\n乱世。\n\n## 地理\n\n一座城。\n";
 
 test.each([
+  ["with the verb in brackets", "## 【更新】地理\n两座城。", false, world.replace("一座城。", "两座城。")],
   ["in a fence", "```markdown\n## 更新：地理\n两座城。\n```", false, world.replace("一座城。", "两座城。")],
+  [
+    "with a word on them behind",
+    "## 更新：地理\n两座城。\n\n---\n**修改说明：**\n- 多了一座城。",
+    false,
+    world.replace("一座城。", "两座城。"),
+  ],
   [
     "a section that broke off",
     "## 更新：地理\n两座城。\n## 更新：时代背景\n盛",
@@ -145,6 +157,17 @@ test.each([
   ],
   ["a new volume", "## 第三卷 归\n### 回城", ["开端 a", "追兵 b", "翻墙 c", "出城 d", "回城 new"]],
   ["a new volume in between", "## 第二卷 逃\n### 渡河", ["开端 a", "追兵 b", "翻墙 c", "渡河 new", "出城 d"]],
+  [
+    "a new volume behind one that changes",
+    "## 第一卷 起\n### 开端\n### 追兵\n### 翻墙\n## 第三卷 归\n### 回城",
+    ["开端 a", "追兵 b", "翻墙 c", "出城 d", "回城 new"],
+  ],
+  [
+    "a volume under another name",
+    "## 第二卷 归\n### 出城\n### 回城",
+    ["开端 a", "追兵 b", "翻墙 c", "出城 d", "回城 new"],
+  ],
+  ["a number written otherwise", "## 第2卷 落\n### 第4章：出城", ["开端 a", "追兵 b", "翻墙 c", "出城 d"]],
   ["titles in bold", "## **第二卷 落**\n### **第4章 出城**", ["开端 a", "追兵 b", "翻墙 c", "出城 d"]],
   ["volumes without chapters", "## 第一卷 起\n本卷走向：乱", []],
   ["chapters outside any volume", "### 开端\n### 追兵\n## 第二卷 落\n### 出城", []],

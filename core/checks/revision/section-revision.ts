@@ -1,13 +1,23 @@
 /** Puts the sections that a model has changed into the document as it stands. */
+import { FANDOM_SECTION_TITLES } from "../../project/bible/fandom-archive.ts";
+import { SYNOPSIS_SECTIONS } from "../../project/bible/storyline.ts";
 import { findBoldLabelBlocks, mergeBoldLabelBlocks } from "../../project/bible/volume-blocks.ts";
 import { mergeCanonSections, parseCanonSectionPatches } from "../../project/canon/section-patches.ts";
 import { withChangeHeadings } from "../../project/ledgers/change-headings.ts";
-import { withoutRemarks } from "../../text/generated-document.ts";
+import { withoutChangeNotes, withoutRemarks } from "../../text/generated-document.ts";
+import { splitLines } from "../../text/lines.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
 import { hasVolumeBlocks, type RevisableDoc } from "./revision-prompt.ts";
 import { changesOfShown, type ShownSections } from "./shown-sections.ts";
 
 const MAINLINE = "主线梗概";
+/** These documents have the same sections in every book. One that is missing in this one comes with its first text. */
+const OWN_SECTIONS: Readonly<Record<Exclude<RevisableDoc, "outline">, readonly string[]>> = {
+  world: [],
+  characters: [],
+  synopsis: SYNOPSIS_SECTIONS,
+  fandom: FANDOM_SECTION_TITLES,
+};
 /** A text shorter than this share of the old one is a part of it, not a new version. */
 const WHOLE_SHARE = 0.6;
 
@@ -27,9 +37,11 @@ export function mergeSectionPatchDraft(
   kind: Exclude<RevisableDoc, "outline">,
   shown?: ShownSections,
 ): string {
-  const unfenced = withChangeHeadings(withoutRemarks(text));
+  const unfenced = withChangeHeadings(withoutChangeNotes(splitLines(withoutRemarks(text))).join("\n"));
   const reply = truncated ? withoutBrokenPart(unfenced) : unfenced;
-  const all = parseCanonSectionPatches(reply).filter(({ name }) => !REMARKS_RE.test(name));
+  const all = parseCanonSectionPatches(reply)
+    .filter(({ name }) => !REMARKS_RE.test(name))
+    .map((op) => (op.op === "update" && OWN_SECTIONS[kind].includes(op.name) ? { ...op, op: "upsert" as const } : op));
   let ops = shown ? changesOfShown(current, all, shown) : all;
   if (kind !== "synopsis") return mergeCanonSections(current, ops);
   if (ops.length === 0 && findBoldLabelBlocks(reply).length > 0) ops = [{ op: "update", name: MAINLINE, body: reply }];

@@ -7,6 +7,7 @@ import type { EntityEntry } from "../../project/bible/entities.ts";
 import { type DocCard, splitDocCards } from "../../project/bible/setting-cards.ts";
 import type { CanonSectionOp } from "../../project/canon/section-patches.ts";
 import { titleFinder } from "../../project/ledgers/name-keys.ts";
+import { withoutBold } from "../../text/generated-document.ts";
 
 /** Headings. */
 export type ShownSections = ReadonlySet<string>;
@@ -34,7 +35,7 @@ export function excerptOf(text: string, shown: ShownSections): string {
 }
 
 export function changesOfShown(text: string, ops: readonly CanonSectionOp[], shown: ShownSections): CanonSectionOp[] {
-  const find = titleFinder(splitDocCards(text).cards, ({ title }) => title);
+  const find = titleFinder(splitDocCards(text).cards, ({ title }) => withoutBold(title));
   return ops.filter(({ name }) => {
     const section = find(name);
     return !section || shown.has(section.title);

@@ -14,7 +14,7 @@ import { parseCustomPresets } from "../../craft/rewrite/custom-presets.ts";
 import { BUILTIN_REWRITE_FLAVORS, mergeRewriteFlavors, rewriteMaxTokens } from "../../craft/rewrite/rewrite-flavors.ts";
 import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
 import { recordWritingDelta } from "../../project/stats/writing-stats-file.ts";
-import { generatedProse } from "../../text/generated-document.ts";
+import { rewrittenProse } from "../../text/generated-document.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { countWords, cutToLength } from "../../text/word-count.ts";
@@ -98,14 +98,22 @@ async function rewrite(
     guard: { ...surrounding, names: project.entities.flatMap(({ title, aliases }) => [title, ...aliases]) },
     maxTokens: rewriteMaxTokens(mode, estimateTokens(selection.text)),
     save: async ({ text }) => {
-      isReplaced = await replacePassage(project, selection, inPlaceOf(selectedText, generatedProse(text)));
+      isReplaced = await replacePassage(
+        project,
+        selection,
+        inPlaceOf(selectedText, rewrittenProse(text, selectedText)),
+      );
       if (!isReplaced) notify.warn("选中区域在你确认期间被改动过。为避免误改，本次改写没有写入。");
       return isReplaced;
     },
   });
   if (!chosen || !isReplaced) return;
   notifyProjectChanged();
-  await recordWritingDelta(project, countWords(generatedProse(chosen.text)) - countWords(selectedText), "ai");
+  await recordWritingDelta(
+    project,
+    countWords(rewrittenProse(chosen.text, selectedText)) - countWords(selectedText),
+    "ai",
+  );
   notify.info(`${label}完成。`);
   reportAdoptedTruncated(ctx, chosen.truncated);
 }

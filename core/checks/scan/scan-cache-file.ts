@@ -19,6 +19,8 @@ export function scanCacheFor(
   root: string,
 ): { cache: ScanCache; pendingRestore?: Promise<ScanSnapshot | undefined> } {
   if (current?.root === root) return { cache: current.cache };
+  // Somebody may still be asking for a book that was just left: the open one's scans go on.
+  if (ctx.projectRoot === root) current?.cache.stop();
   const cache = new ScanCache();
   current = { root, cache };
   return { cache, pendingRestore: loadSnapshot(ctx.adapter.fs, root) };

@@ -75,10 +75,16 @@ export class ScanCache {
   readonly #hashes = new Map<number, { text: string; hash: number }>();
   readonly #collectAppearances = appearanceCollector();
   #revision = 0;
+  #isStopped = false;
 
   /** Grows with every result that is worth storing. */
   get revision(): number {
     return this.#revision;
+  }
+
+  /** For a book that the author has left: what is still to be scanned would share the processor with the next one's. */
+  stop(): void {
+    this.#isStopped = true;
   }
 
   async lint(chapters: readonly ChapterText[], options: LintOptions, ignored: readonly string[]): Promise<LintIssue[]> {
@@ -236,6 +242,7 @@ export class ScanCache {
       let entry = found.get(chapter.index);
       if (entry?.hash !== hash) {
         await pauseWhenDue();
+        if (this.#isStopped) throw new Error("The author has left the book.");
         entry = { hash, result: scan(chapter) };
         found.set(chapter.index, entry);
         if (isStored) this.#revision++;

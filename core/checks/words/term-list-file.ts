@@ -1,9 +1,9 @@
 /** A book's own word list together with the one that the author keeps for all his books. */
 
 import type { BookFolder } from "../../../src/platform/book/project.ts";
-import { readProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import { docPath } from "../../../src/platform/book/project-docs.ts";
 import { type CachedText, readCachedTexts } from "../../../src/platform/book/text-files.ts";
-import { type FileStore, readTextForUpdate } from "../../../src/platform/file-store.ts";
+import { type FileStore, readTextForUpdate, readTextOrEmpty } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { mergeTermLists, parseTermList, type TermList, termCount } from "./term-list.ts";
@@ -40,7 +40,7 @@ async function loadTermList(
   kind: keyof typeof SOURCES,
   bookText?: string,
 ): Promise<LoadedTermList> {
-  const own = parseTermList(bookText ?? (await readProjectDoc(book, kind)));
+  const own = parseTermList(bookText ?? (await readTextOrEmpty(book.fs, docPath(book, kind))));
   const projectTerms = termCount(own);
   const path = getSettings(ctx)[SOURCES[kind].setting];
   const shared = path ? await loadGlobalTermList(ctx, path, kind) : undefined;
