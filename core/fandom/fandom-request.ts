@@ -23,17 +23,21 @@ const SECTION_TITLES = [
   ...["原著信息", "势力与阵营", "关键设定", "关键剧情节点", "检索存疑"],
 ];
 
+/** "**总体判断**：可靠" is a title, too, and what stands below it. */
+const TITLE_LINE_RE = new RegExp(`^(?:- )?(${SECTION_TITLES.join("|")})(?:[：:](.*))?$`, "s");
+
 /** The reply as it was asked for: its readers know sections by their titles, entries by their dash, parts by "｜" alone. */
 export function archivistReply(reply: string): string {
   const lines = replyLines(reply).map((line) =>
     /^-? ?(?:名单|设定|事件|矛盾|相符|查不到)\s*\|/.test(line) ? line.replace(/\s*\|\s*/g, "｜") : line,
   );
-  return withKnownTitles(lines.map(bulletedEntry).join("\n"), SECTION_TITLES);
+  const sections = lines.map((line) => bulletedEntry(line).replace(TITLE_LINE_RE, "## $1\n$2"));
+  return withKnownTitles(sections.join("\n"), SECTION_TITLES);
 }
 
-/** "1. 楚子航：会长" */
+/** "1. 楚子航：会长", "- （2）诺诺：师姐" */
 function bulletedEntry(line: string): string {
-  return line.replace(/^[0-9]{1,2}[.、．)]\s*(?=[^：:｜]{1,30}[：:｜])/, "- ");
+  return line.replace(/^(?:- )?[（(]?[0-9]{1,2}[.、．)）]\s*(?=[^0-9\s：:｜][^：:｜]{0,29}[：:｜])/, "- ");
 }
 
 /** The reply, where the author has not cancelled: that ends the whole pass, so it is thrown. */

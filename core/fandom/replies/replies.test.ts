@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { dedupeRosterBlocks } from "../../project/bible/fandom-roster.ts";
+import { archivistReply } from "../fandom-request.ts";
 import { applyCanonAudit, parseCanonAudit } from "./canon-audit.ts";
 import {
   collectLatinWordLines,
@@ -52,6 +54,24 @@ test.each([
     ["【注意】我对这部作品了解有限，名单可能不全"],
   ],
 ])("cleaning a roster: %s", (_, lines, clean) => expect(roster(...lines)).toEqual(clean));
+
+test("people who share a title all stay, however the model counts them and cites its sources", () => {
+  const reply = "1）诺顿（龙王）：青铜与火之王[2]\n2）芬里厄（龙王）：大地与山之王【3】";
+  expect(dedupeRosterBlocks(roster(archivistReply(reply)))).toEqual([
+    "- 诺顿（龙王）：青铜与火之王",
+    "- 芬里厄（龙王）：大地与山之王",
+  ]);
+});
+
+test("a review is read whose titles are labels in bold", () => {
+  const reply = "**总体判断**：可靠\n\n**遗漏人物**：无\n\n**错误修正**：\n- 名单｜路明非：学生\n\n**误收条目**：无";
+  expect(parseCanonAudit(archivistReply(reply))).toEqual({
+    verdict: "可靠",
+    missing: [],
+    fixes: [{ kind: "roster", name: "路明非", line: "学生" }],
+    removals: [],
+  });
+});
 
 test("a list of red lines may begin with what must never be", () => {
   expect(sanitizeRosterLines("红线如下\n- 绝不：复活死者\n- 必须：言灵有代价")).toEqual([

@@ -15,6 +15,7 @@ const LATIN_LINES = 8;
 /** Searching models leave the marks of their citations in the middle of a sentence. */
 export function stripCitationMarks(line: string): string {
   return line
+    .replace(/\[(?:ref_?)?\d{1,3}\]|【\d{1,3}(?:†[^【】]*)?】|\^\d{1,3}\^/gi, "")
     .replace(/['"][\u4e00-\u9fff]{1,4}['"]?\d{1,3}[A-Za-z]?\/?/g, "")
     .replace(/([\u4e00-\u9fff])\d{1,3}[A-Za-z]?\/(?!\d)/g, "$1")
     .trimEnd()

@@ -66,8 +66,11 @@ export async function reviewDraft(ctx: ProjectContext, input: ReviewInput): Prom
   const warn = (text: string) => void notes.push({ level: "warn", text });
   const independentRoster = research.material ? await nameAnew(ctx, input) : "";
   const reply = unlessCancelled(await requestReview(ctx, input, independentRoster));
-  const audit = reply.ok ? parseCanonAudit(reply.text) : undefined;
-  if (reply.error) warn(`校对轮未完成（${formatLlmError(reply.error)}），将以未校对的草稿进确认。`);
+  const read = reply.ok ? parseCanonAudit(reply.text) : undefined;
+  // A reply without any part of a report is none that found nothing.
+  const audit = read && Object.values(read).some((part) => part.length > 0) ? read : undefined;
+  const failure = reply.error ? formatLlmError(reply.error) : "回复里没有校对结论";
+  if (!audit) warn(`校对轮未完成（${failure}），将以未校对的草稿进确认。`);
 
   let sections = audit ? applyCanonAudit(input.draft, audit) : input.draft;
   sections = await checkFacts(ctx, input, sections, notes);

@@ -64,3 +64,18 @@ test("what is new in the archive is looked up, and corrected where the web contr
     "按权威源补录 1 位名单里没有的原作人物（「楚子航」）——资料里有条目、可直接核对。",
   ]);
 });
+
+test("a reply that holds no report is no review that found nothing", async () => {
+  const book = await openBookAtWork({ replies: ["好的，我来看看。"], settings: { provider: "kimi" } });
+  book.secrets.set("novel.apiKey.kimi", "sk-1234567890");
+  const { audit, notes } = await reviewDraft(book.context, {
+    sourceWork: "龙族",
+    draft: { roster: "- 路明非：学生", settings: "", events: "" },
+    current: parseFandomArchive(""),
+    research: { brief: "", isPartial: false, material: "", characters: [] },
+    webSearch: false,
+    nonCanon: undefined,
+  });
+  expect(audit).toBeUndefined();
+  expect(notes.map(({ text }) => text)).toEqual(["校对轮未完成（回复里没有校对结论），将以未校对的草稿进确认。"]);
+});

@@ -61,7 +61,10 @@ function rankingFrom(lines: readonly string[], start: number, indexes: readonly 
     const rest = line.replace(ORDINAL_RE, "");
     const opensNote = rest === line && /^候选\s*(?:#\s*)?[0-9]/.test(rest) && !/[>＞]/.test(rest);
     if (!/[0-9]/.test(rest) || opensNote) break;
-    for (const index of candidatesIn(rest, indexes)) ranked.add(index);
+    const named = candidatesIn(rest, indexes);
+    // "1. 候选 3——比候选 2 稳" is the place of one: the others stand in its reason.
+    const isPlace = rest !== line && /^(?:候选\s*)?(?:#\s*)?[0-9]/.test(rest) && !/[>＞]/.test(rest);
+    for (const index of isPlace ? named.slice(0, 1) : named) ranked.add(index);
   }
   return [...ranked];
 }

@@ -205,6 +205,7 @@ describe("the editor's order", () => {
     ["full-width digits, one left out", "## 推荐顺序\n\n２ ＞ １", [2, 1, 3]],
     ["a polite first line", "以下是 3 个候选的推荐顺序和点评：\n\n## 推荐顺序（3 个候选）\n2 > 1 > 3", [2, 1, 3]],
     ["a numbered list", "## 推荐顺序\n1. 候选 3：第 12 章好\n2. 候选 1\n3. 候选 2", [3, 1, 2]],
+    ["a reason that names another", "## 推荐顺序\n1. 候选 3——比候选 2 稳\n2. 候选 1\n3. 候选 2", [3, 1, 2]],
     ["in its line", "推荐顺序：3、1、2\n## 候选 1", [3, 1, 2]],
     ["without a heading", "我选：\n候选 2 > 候选 3", [2, 3, 1]],
     ["a single one is none", "## 推荐顺序\n2\n\n## 候选 1\n- 强项：1 个", []],

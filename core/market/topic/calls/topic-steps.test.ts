@@ -99,7 +99,7 @@ test("half a revision never takes the place of the whole", async () => {
   };
   const [half = ""] = REVISED_PREMISE_REPLY.split("\n## 修改说明");
   const failure = { ok: false, error: "修订稿解析不完整：v1 原样保留，可重试或换更稳的模型。" };
-  expect(await revise(brokenOff(half))).toMatchObject({ ...failure, text: half.trim() });
+  expect(await revise(brokenOff(half))).toMatchObject({ ...failure, text: half });
   expect(await revise(["好的，我来改。"])).toMatchObject(failure);
   expect(await revise(brokenOff(REVISED_PREMISE_REPLY))).toMatchObject({ ok: true, revision: { filledFields: 3 } });
 });

@@ -1,6 +1,7 @@
 /** Asks for three story engines, for an editor's opinion of them, and whether the chosen one can carry a book. */
 
 import type { Prompt } from "../../../craft/prompt.ts";
+import { FRESH_NAME_RULE } from "../../../craft/prompts/bible-roles.ts";
 import { materialSection } from "../../../craft/prompts/material-section.ts";
 import { FORM_RULE } from "../../../craft/prompts/outline-formats.ts";
 import {
@@ -48,6 +49,7 @@ export const STORY_ENGINE_ROLE = [
   `- ${FORM_RULE}。「## 候选 1」后面别再加字；一个字段写一行，别换行。`,
   "- 三个候选的机制、主角的困境或差异化要明显不同，别拿一个故事换三个书名。三个里至少出现两种机制形态，让作者在要付代价的本事和纯设定的本事之间挑得了。",
   "- 参考书只借机制、情绪和结构；书名、角色名、专有名词、具体桥段一概不用。",
+  `- ${FRESH_NAME_RULE}。`,
   "- 每个机制都写明边界，代价可有可无。使用代价：用一次付一次。处境代价：本事不花什么，压力来自世界怎么对待有这本事的人，比如觊觎、追捕、因果、暴露、孤独。无代价设定型：本事就是设定，比如长生、满级记忆、血脉。",
   "- 后两种在「机制代价」里写「无代价：」和张力的来处，别为了过关编一个折寿。",
   "- 没有代价，不等于没有压力：这样的候选要靠对手、规则、目标或处境撑过 100 章，别靠主角强。",
