@@ -2,6 +2,7 @@
 import { BatchController } from "../../core/ai/batch/batch-controller.ts";
 import { buildStudioState } from "../../core/studio/state/build-state.ts";
 import { StatePush } from "../../core/studio/state-push.ts";
+import type { StudioMessage } from "../../core/studio/studio-protocol.ts";
 import { listChapters, writeChapterFile } from "../../src/platform/book/chapter-store.ts";
 import { longBookChapterTitle } from "../../testing/long-book.ts";
 import { openLongBook } from "../book.ts";
@@ -19,12 +20,13 @@ const studioState: Row = {
     const { context, project } = await openLongBook({ chapters });
     const batch = new BatchController(context, () => Promise.reject(new Error("No batch runs here.")));
     const apiKey = { configured: false, source: "none", masked: "" } as const;
-    let posted = "";
+    let posted: StudioMessage | undefined;
     const push = new StatePush({
       book: () => ({ root: project.root }),
       build: () => buildStudioState(context, project, batch, apiKey),
-      postJson: (json) => {
-        posted = json;
+      post: (message) => {
+        // As on its way into the studio's frame.
+        posted = structuredClone(message);
       },
     });
     await push.sendAll();
@@ -35,9 +37,10 @@ const studioState: Row = {
       run: () => push.sendChanges(),
       reset: () =>
         writeChapterFile(project, index, longBookChapterTitle(index), `${chapter?.content}${"雨".repeat(++edits)}。\n`),
-      findings: () => [
-        { text: `${(posted.length / 1e6).toFixed(1)} million characters sent`, holds: posted.length < MOST_POSTED },
-      ],
+      findings: () => {
+        const { length } = JSON.stringify(posted);
+        return [{ text: `${(length / 1e6).toFixed(1)} million characters sent`, holds: length < MOST_POSTED }];
+      },
     };
   },
 };

@@ -276,6 +276,11 @@ export interface StudioState {
     /** The latest day of the story that a written chapter has reached. */
     currentDay: number | null;
   };
+  /**
+   * False while the texts of a long book are on their way: which chapters are written is known by their files, but not how
+   * long they are. Until then there are no findings, reviews or timeline.
+   */
+  chaptersRead: boolean;
   /** False while the chapters of a long book are looked through for the first time: their findings follow. */
   chaptersChecked: boolean;
   consistency: FindingCounts<ConsistencyIssue["severity"]> & {

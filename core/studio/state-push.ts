@@ -3,12 +3,13 @@
  * only to a page of its own book, and never after one that was begun later. What the page has already isn't sent again.
  */
 import type { StudioState } from "./state-protocol.ts";
+import type { StudioMessage } from "./studio-protocol.ts";
 
 interface StatePushHost {
   /** The book that the page is about, and that is open. Undefined while no book is. */
   book(): { root: string | undefined } | undefined;
   build(): Promise<StudioState>;
-  postJson(json: string): void;
+  post(message: StudioMessage): void;
 }
 
 export class StatePush {
@@ -65,7 +66,7 @@ export class StatePush {
     // The documents are the longest part of many books, and a batch changes one or two of them with each chapter.
     if (data.docs && before.docs) data.docs = changesIn(state.docs, before.docs) as StudioState["docs"];
     this.#sent = state;
-    if (Object.keys(data).length > 0) this.#host.postJson(JSON.stringify({ type: "state", data }));
+    if (Object.keys(data).length > 0) this.#host.post({ type: "state", data });
   }
 }
 

@@ -78,6 +78,21 @@ test("a document saved while the state is gathered never goes back to its old te
   }
 });
 
+test("a long book is shown before its chapters have been read, with those that are written", async () => {
+  const others = Array.from({ length: 200 }, (_, at) => [`chapters/${at + 101}-旧章.md`, "旧的正文\n"]);
+  const { ask, posted, state, store } = await open(Object.fromEntries(others));
+  let goOn = () => {};
+  const held = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  store.beforeCall = ({ path }) => (path.includes("/chapters/") ? held : undefined);
+  await ask({ type: "ready" });
+  expect(state()).toMatchObject({ title: ROOT, chaptersRead: false, stats: { completed: 3, totalWords: 0 } });
+  goOn();
+  await eventually(() => expect(state()).toMatchObject({ chaptersRead: true, stats: { completed: 3, totalWords: 9 } }));
+  expect(membersOf(posted.at(-1))).not.toContain("docs");
+});
+
 test("a book whose chapters take long to check is shown before, and its findings follow", async () => {
   const { ask, context, posted, state, store } = await open({ "entities.md": "## 林舟\n" });
   // What another test found in this book is forgotten.

@@ -27,22 +27,30 @@ export class StudioController {
   readonly #host: StudioHost;
   readonly #push: StatePush;
   readonly #subscriptions: Disposable[];
+  #isDisposed = false;
   /** The book whose page has been given a state. */
   #greeted: { root: string | undefined } | undefined;
 
   constructor(host: StudioHost) {
     this.#host = host;
     this.#push = new StatePush({
-      book: () => (this.#isPageCurrent() ? { root: host.ctx.projectRoot } : undefined),
+      // A refresh may still be due when the controller goes.
+      book: () => (this.#isPageCurrent() && !this.#isDisposed ? { root: host.ctx.projectRoot } : undefined),
       build: () => this.#buildState(),
-      postJson: (json) => host.postJson(json),
+      post: (message) => host.post(message),
     });
     const refresh = debounce(() => void this.refreshIfVisible(), REFRESH_DELAY_MS);
     this.#subscriptions = [onProjectChanged(refresh), host.batch.onProgress(refresh)];
   }
 
   dispose(): void {
+    this.#isDisposed = true;
     for (const subscription of this.#subscriptions) subscription.dispose();
+  }
+
+  /** Begins to read the open book, for a page that is still being built. What fails will fail again when the page asks. */
+  prepareBook(): void {
+    this.#currentProject().catch(() => {});
   }
 
   /** A hidden page gets its state when it is shown again. */

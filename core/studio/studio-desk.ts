@@ -48,5 +48,4 @@ export interface StudioHost extends CommandHost {
   /** The page of the open book is on the screen. */
   isVisible(): boolean;
   post(message: StudioMessage): void;
-  postJson(json: string): void;
 }

@@ -34,38 +34,52 @@ import { parseInbox } from "../../project/notes/inbox.ts";
 import { outlineChapters } from "../../project/outline/outline-model.ts";
 import { readWritingStats } from "../../project/stats/writing-stats-file.ts";
 import { splitNameList } from "../../text/field-lines.ts";
+import { inSlice } from "../../text/long-work.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { blockingCheckLabels, CHECK_POLICY_RULE } from "../check-policy.ts";
 import type { ReadyKey, StudioState } from "../state-protocol.ts";
 import { CANON_TRIGGER_HINT_ID } from "../studio-protocol.ts";
-import { type BookChapters, matchChapterFiles } from "./chapter-files.ts";
-import { chapterFindings } from "./chapter-findings.ts";
+import { type BookChapters, glanceAtChapters, matchChapterFiles } from "./chapter-files.ts";
+import { chapterFindings, noChapterFindings } from "./chapter-findings.ts";
 import { craftTipsState, progressState } from "./device-sections.ts";
-import { foreshadowState, timelineState } from "./ledger-sections.ts";
+import { foreshadowState, noTimeline, timelineState } from "./ledger-sections.ts";
 import { frontierState, volumeStates } from "./outline-sections.ts";
 import { buildRelationsGraph } from "./relations.ts";
 import { deviationState, outlineSyncState } from "./report-sections.ts";
-import { contractReviewState, outlineReviewState, reviewState, synopsisReviewState } from "./review-sections.ts";
+import {
+  contractReviewState,
+  locateQuotes,
+  noReview,
+  outlineReviewState,
+  reviewState,
+  synopsisReviewState,
+} from "./review-sections.ts";
 import { writingState } from "./writing-section.ts";
 
-/** With `onChecked` the state of a long book comes before its chapters have been checked, and there is another one then. */
+/**
+ * With `onMore` the state of a long book comes in steps: before its chapters have been read, before they have been checked,
+ * and whole. Each time it is called there is another one to be had.
+ */
 export async function buildStudioState(
   ctx: ProjectContext,
   project: Project,
   batch: BatchController,
   apiKey: ApiKeyStatus,
-  onChecked?: () => void,
+  onMore?: () => void,
 ): Promise<StudioState> {
   const settings = getSettings(ctx);
   const { fs, root, meta } = project;
-  const files = currentChapters(project, await listChapters(project));
-  const chapters = matchChapterFiles(project, files);
+  const glance = onMore && (await glanceAtChapters(project));
+  const files = glance ? [] : currentChapters(project, await listChapters(project));
+  const chapters = glance ?? matchChapterFiles(project, files);
   const { written, current, totalWords } = chapters;
   const dismissed = new Set(meta.ignoredIssues);
 
   const [checks, usage, stats, inbox, materials, templates, benchmarks, presets, brief, injections, ledgerSync] =
     await Promise.all([
-      chapterFindings(ctx, project, files, current, onChecked),
+      glance
+        ? { ...noChapterFindings(), chaptersRead: false, chaptersChecked: false }
+        : chapterFindings(ctx, project, files, current, onMore),
       readUsageLedger(ctx),
       readWritingStats(ctx),
       readProjectFile(project, INBOX_FILE),
@@ -77,8 +91,9 @@ export async function buildStudioState(
       readCanonInjectionLog(fs, root),
       ledgerSnapshotStatus(project),
     ]);
-  const timeline = timelineState(project, dismissed, current);
-  const review = reviewState(project, chapters, dismissed);
+  if (!glance) await locateQuotes(project, chapters);
+  const timeline = glance ? noTimeline() : await inSlice(() => timelineState(project, dismissed, current));
+  const review = glance ? noReview() : await inSlice(() => reviewState(project, chapters, dismissed));
   const contractReview = contractReviewState(project);
   const outlineReview = outlineReviewState(project);
   const synopsisReview = synopsisReviewState(project);
@@ -87,7 +102,8 @@ export async function buildStudioState(
     ({ blocks }) => blocks.length,
     () => 0,
   );
-  void saveShelfSummary(project, chapters);
+  if (glance) onMore?.();
+  else void saveShelfSummary(project, chapters);
 
   const disabledMaterials = new Set(getDisabledMaterials(ctx));
   const totalChapters = outlineChapters(project.outline).length;
@@ -113,7 +129,7 @@ export async function buildStudioState(
     revisePresets: mergeRewriteFlavors(BUILTIN_REWRITE_FLAVORS, parseCustomPresets(presets)).map(
       ({ label, instruction }) => ({ label, instruction }),
     ),
-    ready: { ...readyDocuments(project), ...reports },
+    ready: { ...readyDocuments(project, glance !== undefined), ...reports },
     foreshadow: foreshadowState(project, current),
     timeline,
     entityIndex: buildEntityNameIndex(project.entities),
@@ -194,8 +210,10 @@ function canonState(
   };
 }
 
+/** At a glance, long documents count by their text alone: to read them would take as long as everything else. */
 function readyDocuments(
   project: Project,
+  atGlance: boolean,
 ): Record<Exclude<ReadyKey, "contractReview" | "outlineReview" | "synopsisReview">, boolean> {
   const { rawDocs } = project;
   return {
@@ -207,9 +225,9 @@ function readyDocuments(
     style: isDocFilled(project, "style"),
     foreshadowing: project.foreshadow.length > 0,
     entities: project.entities.length > 0,
-    timeline: project.timeline.length > 0,
+    timeline: atGlance ? rawDocs.timeline.trim() !== "" : project.timeline.length > 0,
     state: project.state.length > 0,
-    review: project.review.length > 0,
+    review: atGlance ? rawDocs.review.trim() !== "" : project.review.length > 0,
     profanity: rawDocs.profanity.trim() !== "",
     cliche: rawDocs.cliche.trim() !== "",
   };

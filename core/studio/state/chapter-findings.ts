@@ -12,7 +12,7 @@ import { FINDINGS_MAX, type StudioState, type TermState } from "../state-protoco
 import { type CheckSections, checkSections } from "./check-sections.ts";
 import { noFindings } from "./findings.ts";
 
-type ChapterFindings = CheckSections & Pick<StudioState, "knowledge" | "chaptersChecked">;
+type ChapterFindings = CheckSections & Pick<StudioState, "knowledge" | "chaptersRead" | "chaptersChecked">;
 
 /** Most books are through by then. */
 const PATIENCE_MS = 300;
@@ -51,6 +51,7 @@ async function findAll(
   return {
     ...sections,
     knowledge: { ...knowledge, issues: issues.slice(0, FINDINGS_MAX), total: issues.length },
+    chaptersRead: true,
     chaptersChecked: true,
   };
 }
@@ -61,6 +62,7 @@ const noTerms = (): TermState => ({
 });
 
 export const noChapterFindings = (): ChapterFindings => ({
+  chaptersRead: true,
   chaptersChecked: true,
   consistency: { ...noFindings("warning", "info"), entityCount: 0 },
   lint: noFindings("warning", "info"),

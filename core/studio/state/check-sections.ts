@@ -64,8 +64,10 @@ export async function checkSections(
     cache.phrase(chapters, phrases, ignored),
     cache.consistency(chapters, entities, ignored),
     cache.appearances(chapters, entities),
-  ]);
-  void saveScanCache(fs, root, cache, STAMP);
+  ]).finally(() => {
+    // Also what was found before the author left for another book: the next visit begins there.
+    void saveScanCache(fs, root, cache, STAMP);
+  });
 
   const labelled = (family: string, label: (id: string) => string): IgnoredIssue[] =>
     ignored.filter((id) => id.startsWith(`${family}:`)).map((id) => ({ id, label: label(id) }));

@@ -17,13 +17,12 @@ import { READY_KEYS, type ReadyKey, type StudioState } from "../state-protocol.t
 import { noChapterFindings } from "./chapter-findings.ts";
 import { craftTipsState, progressState } from "./device-sections.ts";
 import { noFindings } from "./findings.ts";
-import { NO_PLAN_REVIEW } from "./review-sections.ts";
+import { noTimeline } from "./ledger-sections.ts";
+import { NO_PLAN_REVIEW, noReview } from "./review-sections.ts";
 
 export function emptyStudioState(ctx: ProjectContext, batch: BatchController, apiKey: ApiKeyStatus): StudioState {
   const settings = getSettings(ctx);
   const docs = Object.fromEntries(Object.keys(DOC_FILES).map((kind) => [kind, ""])) as Record<DocKind, string>;
-  const { issues: conflicts, ...timeline } = noFindings("warning", "info");
-  const { issues: chapters, ...review } = noFindings("high", "medium", "low");
   const { issues: proposals, ...outlineSync } = noFindings("high", "medium", "info");
   return {
     hasProject: false,
@@ -41,12 +40,12 @@ export function emptyStudioState(ctx: ProjectContext, batch: BatchController, ap
     revisePresets: [],
     ready: Object.fromEntries(READY_KEYS.map((key) => [key, false])) as Record<ReadyKey, boolean>,
     foreshadow: { currentIndex: 0, entries: [] },
-    timeline: { events: [], conflicts, ...timeline, currentDay: null },
+    timeline: noTimeline(),
     entityIndex: [],
     contextSnapshots: {},
     craftTips: craftTipsState(ctx),
     pendingChapterInspiration: pendingInspirationHint(""),
-    review: { chapters, ...review },
+    review: noReview(),
     deviation: { ...noFindings("high", "medium"), hasReport: false },
     outlineSync: { proposals, ...outlineSync, hasSignal: false, checkedThrough: 0, history: [] },
     canonInjection: {

@@ -3,7 +3,7 @@ import type { Project } from "../../../src/platform/book/project.ts";
 import { foreshadowSleep, isForeshadowOpen, OVERDUE_AFTER_CHAPTERS } from "../../project/ledgers/foreshadow-ledger.ts";
 import { checkTimeline } from "../../project/ledgers/timeline-check.ts";
 import type { StudioState } from "../state-protocol.ts";
-import { findings } from "./findings.ts";
+import { findings, noFindings } from "./findings.ts";
 
 export function foreshadowState({ foreshadow }: Project, current: number): StudioState["foreshadow"] {
   const entries = foreshadow.map((entry) => {
@@ -14,6 +14,11 @@ export function foreshadowState({ foreshadow }: Project, current: number): Studi
   });
   return { currentIndex: current, entries };
 }
+
+export const noTimeline = (): StudioState["timeline"] => {
+  const { issues: conflicts, ...counts } = noFindings("warning", "info");
+  return { events: [], conflicts, ...counts, currentDay: null };
+};
 
 export function timelineState(
   { timeline, entities, meta }: Project,

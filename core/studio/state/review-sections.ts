@@ -16,6 +16,7 @@ import {
   normalizeSeverity,
   reviewIssueId,
 } from "../../project/review/review-issues.ts";
+import { pauseWhenDue } from "../../text/long-work.ts";
 import type {
   ContractReviewState,
   OutlineReviewState,
@@ -25,7 +26,7 @@ import type {
   ReviewState,
 } from "../state-protocol.ts";
 import type { BookChapters } from "./chapter-files.ts";
-import { countFindings, weightiest } from "./findings.ts";
+import { countFindings, noFindings, weightiest } from "./findings.ts";
 
 const SEVERITIES: readonly ReviewSeverity[] = ["high", "medium", "low"];
 
@@ -37,6 +38,20 @@ function quoteSearchOf(project: Project): ReturnType<typeof createQuoteSearch> {
   quoteSearches.set(project, search);
   return search;
 }
+
+/** In slices: a report on thousands of chapters quotes each of them. Afterwards `reviewState` has the places at hand. */
+export async function locateQuotes(project: Project, { files }: BookChapters): Promise<void> {
+  const search = quoteSearchOf(project);
+  for (const { index, issues } of project.review) {
+    await pauseWhenDue();
+    for (const { quote } of issues) search(index, files.get(index)?.content ?? "", quote);
+  }
+}
+
+export const noReview = (): ReviewState => {
+  const { issues: chapters, ...counts } = noFindings("high", "medium", "low");
+  return { chapters, ...counts };
+};
 
 export function reviewState(project: Project, { files }: BookChapters, dismissed: ReadonlySet<string>): ReviewState {
   const search = quoteSearchOf(project);

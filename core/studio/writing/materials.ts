@@ -8,6 +8,7 @@ import {
 } from "../../../src/platform/book/materials.ts";
 import { invalidateTextCache, isFileMissing, writeTextFile } from "../../../src/platform/book/text-files.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
+import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import { isNativeBuild } from "../../../src/platform/native-build.ts";
 import {
   GLOBAL_MATERIALS_TRASH_DIR,
@@ -129,7 +130,9 @@ export async function promoteMaterial(desk: BookDesk, { name }: Fields): Promise
   if (await isFileMissing(project.fs, own)) {
     return desk.notice("error", `收进全局失败：「${name}」不在本项目素材箱里。`);
   }
-  if (!(await isFileMissing(project.fs, shared))) {
+  // The same text is there when the program ended in the middle of this very move.
+  const [ownText, sharedText] = await Promise.all([own, shared].map((path) => readTextForUpdate(project.fs, path)));
+  if (ownText !== sharedText && !(await isFileMissing(project.fs, shared))) {
     return desk.notice("error", `全局已有同名素材「${name}」，请先在全局素材里改名或删除。`);
   }
   if (!(await moveMaterial(desk, own, async () => shared))) {

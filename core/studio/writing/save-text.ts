@@ -11,7 +11,8 @@ import { notifyProjectChanged } from "../../../src/platform/change-notification.
 import { type DocKind, isDocKind } from "../../../src/platform/project-layout.ts";
 import { isTaskLockHeld } from "../../ai/task-lock.ts";
 import { findOutlineChapter, findOwnFile } from "../../chapters/chapter-reference.ts";
-import { isChapterId } from "../../project/outline/chapter-id.ts";
+import { isChapterId, withoutHeadingIds } from "../../project/outline/chapter-id.ts";
+import { withKeptChapterIds } from "../../project/outline/kept-chapter-ids.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { normalizeNewlines } from "../../text/lines.ts";
 import { isMaterialFileName } from "../message-checks.ts";
@@ -110,17 +111,27 @@ async function saveMaterial({ project }: BookDesk, { name, scope: asked }: Field
 
 async function saveDocument(desk: BookDesk, kind: DocKind, edit: Edit): Promise<Outcome> {
   if (!(await mayWriteBesideTask(desk, "此刻保存"))) return CANCELLED;
-  return compareAndWrite(edit, (change) => updateProjectDoc(desk.project, kind, change));
+  if (kind !== "outline") return compareAndWrite(edit, (change) => updateProjectDoc(desk.project, kind, change));
+  return compareAndWrite(
+    edit,
+    (change) => updateProjectDoc(desk.project, kind, (current) => withKeptChapterIds(current, change(current))),
+    withoutHeadingIds,
+  );
 }
 
-/** In one step: between a look and a write of its own, a task could put its text there. */
+/**
+ * In one step: between a look and a write of its own, a task could put its text there. `authorsPart` leaves out what the
+ * program writes into the text for itself.
+ */
 async function compareAndWrite(
   edit: Edit,
   update: (change: (current: string) => string) => Promise<unknown>,
+  authorsPart: (text: string) => string = (text) => text,
 ): Promise<Outcome> {
+  const compared = { ...edit, text: authorsPart(edit.text), baseline: authorsPart(edit.baseline) };
   let outcome = SAVED;
   await update((current) => {
-    if (!conflicts(current, edit)) return edit.text;
+    if (!conflicts(authorsPart(current), compared)) return edit.text;
     outcome = { ok: false, reason: "conflict", serverText: current };
     return current;
   });

@@ -117,6 +117,9 @@ test("materials move between the book and the shelf of all books without replaci
   ]);
   await told({ type: "materialCopyToProject", name: "甲.md" });
   expect(read("materials/甲.md")).toBe("甲");
+  // As a phone leaves it when it ends the program in the middle of the move.
+  expect(await told({ type: "materialPromote", name: "甲.md" })).toHaveLength(1);
+  expect([read("materials/甲.md"), store.text("global-materials/甲.md")]).toEqual([undefined, "甲"]);
 });
 
 // The cast
