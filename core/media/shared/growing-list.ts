@@ -12,7 +12,8 @@ interface ListItems {
   portion?: number;
 }
 
-const PORTION = 50;
+/** A page has many lists, and a slow phone draws the first portion of each before it shows any. */
+const PORTION = 20;
 /** How far below the window's edge the end may lie before more is drawn. */
 const AHEAD_PX = 1200;
 

@@ -45,7 +45,7 @@ export function renderCharactersDoc(text: string, appearances: Appearances): Mar
     if (item === undefined) return html``;
     return typeof item === "number" ? draw(item) : drawChain(item, appearances);
   };
-  return html`<article class="md"${growing("text characters", { count: items.length, draw: drawItem, portion: 200 })}></article>`;
+  return html`<article class="md"${growing("text characters", { count: items.length, draw: drawItem, portion: 60 })}></article>`;
 }
 
 function drawChain(

@@ -2,7 +2,7 @@
 import { splitLines } from "../../../text/lines.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { DOC_LABELS } from "../doc-table.ts";
-import { emptyDocument } from "../documents/document-view.ts";
+import { emptyDocument, unwrittenDocument } from "../documents/document-view.ts";
 import { editorBlock } from "../editing/document-editor.ts";
 import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
@@ -27,7 +27,7 @@ function renderCharactersView(): Markup | Markup[] {
   return [
     tabs,
     rosterBar(state.charactersRoster.length, session.current),
-    renderCharactersDoc(session.current, state.appearances),
+    unwrittenDocument("characters", session.current) ?? renderCharactersDoc(session.current, state.appearances),
   ];
 }
 

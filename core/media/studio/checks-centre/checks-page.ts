@@ -6,6 +6,7 @@ import { editorBlock } from "../editing/document-editor.ts";
 import { PLACEHOLDERS } from "../editing/document-templates.ts";
 import type { Feature } from "../feature.ts";
 import { commandButton } from "../frame/controls.ts";
+import { LOADING } from "../frame/loading.ts";
 import { panel } from "../panel.ts";
 import { deviationSection } from "./canon-deviation.ts";
 import { chapterReviewsSection } from "./chapter-reviews.ts";
@@ -27,6 +28,7 @@ function drawChecks(): Markup | Markup[] {
   if (!state) return html``;
   const kind = editedKind();
   if (kind) return editorBlock(kind, DOC_LABELS[kind], PLACEHOLDERS[kind]);
+  if (!state.chaptersRead) return LOADING;
   return [
     proofreadingEntry(),
     html`<nav class="checks-jump" aria-label="跳到">${jumpTo("ai", "AI 评审", "按次计费")}${jumpTo("local", "本地检查", "0 token")}</nav>`,

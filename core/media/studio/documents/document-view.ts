@@ -24,6 +24,42 @@ export function emptyDocument(kind: DocKind, more?: Markup): Markup {
   </section>`;
 }
 
+interface FirstDraft {
+  title: string;
+  hint: string;
+  generate: string;
+}
+
+const FIRST_DRAFTS: { readonly [Kind in DocKind]?: FirstDraft } = {
+  world: {
+    title: "世界观还没有内容",
+    hint: "可以自己写几段，也可以让 AI 先起草一版——之后的正文与大纲都会从这里取材。",
+    generate: "让 AI 生成世界观",
+  },
+  characters: {
+    title: "人物设定还没有内容",
+    hint: "先立主角与主要配角，AI 写正文时才有人可用；只有骨架小标题不算填过。",
+    generate: "让 AI 生成人物",
+  },
+  synopsis: {
+    title: "故事主线还没有内容",
+    hint: "主线决定卷与章的走向；也可以先在「创作要求」里写清一句话简介再生成。",
+    generate: "让 AI 生成故事主线",
+  },
+};
+
+/** In place of a document that is still its template: bare headings tell nobody how to begin. */
+export function unwrittenDocument(kind: DocKind, text: string): Markup | undefined {
+  const draft = FIRST_DRAFTS[kind];
+  const generate = GEN_COMMAND[kind];
+  if (!draft || !generate || countFilledSections(text) > 0) return undefined;
+  return html`<section class="empty-card">
+    <h2>${draft.title}</h2>
+    <p>${draft.hint} 也可以点上方「编辑」手写。</p>
+    <div class="btn-row">${inspireButton(draft.generate, generate, { primary: true, disabled: genRunning() })}</div>
+  </section>`;
+}
+
 function documentBar(kind: DocKind, { current }: EditSession): Markup {
   const filled = countFilledSections(current);
   const generate = GEN_COMMAND[kind];
@@ -42,7 +78,11 @@ function renderDocView(kind: DocKind): Markup | Markup[] {
   if (session.mode === "edit") return editorBlock(kind, DOC_LABELS[kind]);
   const notes = kind === "fandom" ? [fandomNotes(panel.state.fandomResearch)] : [];
   if (!session.current.trim()) return [...notes, emptyDocument(kind)];
-  return [...notes, documentBar(kind, session), paper(kind, session.current)];
+  return [
+    ...notes,
+    documentBar(kind, session),
+    unwrittenDocument(kind, session.current) ?? paper(kind, session.current),
+  ];
 }
 
 const documentScreen = (kind: DocKind): Screen => ({ draw: () => renderDocView(kind) });

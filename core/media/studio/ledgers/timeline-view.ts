@@ -19,6 +19,7 @@ function drawTimeline(): Markup | Markup[] {
   const timeline = panel.state?.timeline;
   if (!session || !timeline) return LOADING;
   if (session.mode === "edit") return editorBlock("timeline", DOC_LABELS.timeline, PLACEHOLDERS.timeline);
+  if (!panel.state?.chaptersRead) return LOADING;
   const { events, currentDay, ignored } = timeline;
   if (events.length === 0) return emptyTimeline();
   const day = currentDay === null ? "" : `，当前故事日 D${currentDay}`;

@@ -6,7 +6,7 @@ import { formatThousands } from "../../../text/number-format.ts";
 import type { ListedChapter } from "../chapter-list.ts";
 import type { Feature } from "../feature.ts";
 import { menuEntry, moreMenu } from "../frame/menus.ts";
-import { chapters } from "../panel.ts";
+import { chapters, panel } from "../panel.ts";
 import { readPlan, scenesInShort } from "./chapter-plan.ts";
 import { moveByOne } from "./structure-actions.ts";
 import { changeStructure } from "./structure-requests.ts";
@@ -15,6 +15,7 @@ export function chapterCard(chapter: ChapterState, volume: number): Markup {
   const { index, id, title, summary, fidelity, purpose, hook, written, words } = chapter;
   const plan = readPlan(summary);
   const scenes = scenesInShort(plan);
+  const length = panel.state?.chaptersRead ? ` ${formatThousands(words)} 字` : "";
   const about = plan.prose || (purpose && `目的：${purpose}`);
   return html`<article class="cc-card${written && " written"}" data-id="${id}" data-index="${index}" data-volume="${volume}">
     <span class="cc-handle" title="拖动排序（可跨卷）" aria-hidden="true">⠿</span>
@@ -23,7 +24,7 @@ export function chapterCard(chapter: ChapterState, volume: number): Markup {
       <p class="cc-summary">${about || scenes || "（无梗概）"}</p>
       ${about && scenes && html`<p class="cc-hook">场景：${scenes}</p>`}
       ${hook && html`<p class="cc-hook">钩子：${hook}</p>`}
-      <p class="cc-status">${written ? `已写 ${formatThousands(words)} 字` : "未写"}</p>
+      <p class="cc-status">${written ? `已写${length}` : "未写"}</p>
     </div>
     <span class="cc-ops">${moreMenu("chapter-card", { title: "本章操作", data: { id, index } })}</span>
   </article>`;

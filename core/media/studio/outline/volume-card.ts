@@ -18,8 +18,9 @@ import { panel, redraw } from "../panel.ts";
 import { chapterCard } from "./chapter-card.ts";
 import { changeStructure } from "./structure-requests.ts";
 
-/** A board has many volumes, and each has cards below the window's edge. */
+/** A board has many volumes, and each has cards below the window's edge. Of those further down, one is drawn at first. */
 const FIRST_CARDS = 4;
+const FIRST_VOLUMES = 3;
 
 /** Places of folded volumes. */
 const folded = new Set<number>();
@@ -38,13 +39,14 @@ export function volumeCard(volume: VolumeState, at: number): Markup {
   const { title, brief, inspiration, chapters } = volume;
   const written = chapters.filter((chapter) => chapter.written);
   const words = written.reduce((sum, chapter) => sum + chapter.words, 0);
+  const length = panel.state?.chaptersRead ? ` · 共 ${formatThousands(words)} 字` : "";
   const isFolded = folded.has(at);
   const data = { volume: at };
   const draw = (place: number) => (chapters[place] ? chapterCard(chapters[place], at) : html``);
   return html`<section class="vol-card${isFolded && " collapsed"}" data-volume="${at}">
     <div class="vol-head">
       ${actionButton(
-        html`<span class="fold-chevron" aria-hidden="true">▾</span><span class="vol-name">${title} <span class="vol-progress" title="已写 ${written.length}/${chapters.length} 章 · 共 ${formatThousands(words)} 字">${written.length}/${chapters.length}</span></span>`,
+        html`<span class="fold-chevron" aria-hidden="true">▾</span><span class="vol-name">${title} <span class="vol-progress" title="已写 ${written.length}/${chapters.length} 章${length}">${written.length}/${chapters.length}</span></span>`,
         "board-collapse",
         { className: "vol-toggle", title: isFolded ? "展开本卷" : "折叠本卷", data },
       )}
@@ -59,7 +61,7 @@ export function volumeCard(volume: VolumeState, at: number): Markup {
     ${brief && html`<p class="vol-note">卷走向：${brief}</p>`}
     ${inspiration && html`<p class="vol-note vol-inspiration">卷灵感：${inspiration.replace(/^- /gm, "")}</p>`}
     ${planContext(`volume:${at + 1}`)}
-    ${!isFolded && html`<div class="vol-cards"${growing(`volume ${at}`, { count: chapters.length, draw, portion: FIRST_CARDS })}></div>`}
+    ${!isFolded && html`<div class="vol-cards"${growing(`volume ${at}`, { count: chapters.length, draw, portion: at < FIRST_VOLUMES ? FIRST_CARDS : 1 })}></div>`}
     <p class="vol-end" data-volume="${at}">${
       isFolded ? `卷已折叠（${chapters.length} 章）：拖到此处移入本卷末尾并自动展开` : "卷末落点：拖到此处移到本卷末尾"
     }</p>

@@ -8,7 +8,7 @@ import { actionButton, commandButton, inspireButton, ledgerButton } from "../fra
 import { chapters, genRunning } from "../panel.ts";
 import { isResting } from "../resting.ts";
 import { commandLink, type StepRow, stepItem, stepLink, stepRow, viewLink } from "./step-row.ts";
-import { type BookStep, bookSteps, currentStep, reviewFacts, shortTokens } from "./steps.ts";
+import { type BookStep, bookSteps, CHECKING, currentStep, reviewFacts, shortTokens } from "./steps.ts";
 
 /** By the book's title: what the author opened and closed himself. */
 const folds = new Map<string, Map<number, boolean>>();
@@ -117,17 +117,20 @@ function outlineBody({ ready, volumes, stats }: StudioState, { status }: BookSte
   };
 }
 
-function writingBody({ stats, progress }: StudioState): Body {
+function writingBody({ stats, progress, chaptersRead }: StudioState): Body {
   const { totalChapters, completed, totalWords, targetWords } = stats;
   const next = firstUnwritten(chapters());
   const hasChapters = totalChapters > 0;
   const { running, currentIndex, currentTitle } = progress;
-  const target = targetWords > 0 ? ` · 每章目标 ${formatThousands(targetWords)} 字` : "";
+  const length = [
+    chaptersRead && `共 ${formatThousands(totalWords)} 字`,
+    targetWords > 0 && `每章目标 ${formatThousands(targetWords)} 字`,
+  ];
   const note =
     running && currentTitle
       ? `正在生成：第${currentIndex}章 ${currentTitle}`
       : hasChapters
-        ? `共 ${formatThousands(totalWords)} 字${target}`
+        ? length.filter(Boolean).join(" · ")
         : "先在第 2 步生成大纲，章节卡才有处可写";
   return {
     items: [
@@ -158,7 +161,7 @@ function writingBody({ stats, progress }: StudioState): Body {
 const checksLink = () => viewLink("打开检查中心", "checks");
 
 function reviewBody(state: StudioState): Body {
-  const { ready, stats, canon, consistency, profanity, cliche, review } = state;
+  const { ready, stats, canon, consistency, profanity, cliche, review, chaptersRead, chaptersChecked } = state;
   const { written, lag, patches, openClues, overdueClues, canonIsHeavy } = reviewFacts(state);
   const disabled = isBusy();
   const hint = canonIsHeavy && !canon.hintDismissed;
@@ -217,37 +220,47 @@ function reviewBody(state: StudioState): Body {
             : ledgerButton("从故事主线提取", "foreshadowing", { className: "ws-btn", disabled }),
         ],
       }),
-      stepItem({
-        label: "一致性",
-        ok: hasEntities && warnings === 0,
-        note: !hasEntities
-          ? "未建立实体词表"
-          : warnings > 0
-            ? `${warnings} 条警告（共 ${consistency.total} 条）`
-            : "未发现警告",
-        links: [
-          hasEntities ? checksLink() : ledgerButton("提取实体词表", "entities", { className: "ws-btn", disabled }),
-        ],
-      }),
-      wordListItem("敏感词", profanity, "词表为空，点开手写"),
-      wordListItem("套话/AI 腔", cliche, "词表为空，从模板创建"),
-      stepItem({
-        label: "章节体检",
-        ok: ready.review && review.total === 0,
-        note: !ready.review
-          ? "尚未体检"
-          : review.total > 0
-            ? `${review.total} 条待处理${review.totals.high > 0 ? `，${review.totals.high} 条高危` : ""}`
-            : "未发现问题",
-        links: [
-          ready.review
-            ? checksLink()
-            : commandLink("体检全部已写章", "novel.reviewChapter", { disabled, data: { reviewMode: "pacing" } }),
-        ],
-      }),
+      ...(chaptersChecked
+        ? [
+            stepItem({
+              label: "一致性",
+              ok: hasEntities && warnings === 0,
+              note: !hasEntities
+                ? "未建立实体词表"
+                : warnings > 0
+                  ? `${warnings} 条警告（共 ${consistency.total} 条）`
+                  : "未发现警告",
+              links: [
+                hasEntities
+                  ? checksLink()
+                  : ledgerButton("提取实体词表", "entities", { className: "ws-btn", disabled }),
+              ],
+            }),
+            wordListItem("敏感词", profanity, "词表为空，点开手写"),
+            wordListItem("套话/AI 腔", cliche, "词表为空，从模板创建"),
+          ]
+        : ["一致性", "敏感词", "套话/AI 腔"].map(stillChecking)),
+      ready.review && !chaptersRead
+        ? stillChecking("章节体检")
+        : stepItem({
+            label: "章节体检",
+            ok: ready.review && review.total === 0,
+            note: !ready.review
+              ? "尚未体检"
+              : review.total > 0
+                ? `${review.total} 条待处理${review.totals.high > 0 ? `，${review.totals.high} 条高危` : ""}`
+                : "未发现问题",
+            links: [
+              ready.review
+                ? checksLink()
+                : commandLink("体检全部已写章", "novel.reviewChapter", { disabled, data: { reviewMode: "pacing" } }),
+            ],
+          }),
     ],
   };
 }
+
+const stillChecking = (label: string): Markup => stepItem({ label, note: CHECKING, links: [checksLink()] });
 
 function wordListItem(label: string, { counts, totals }: StudioState["profanity"], empty: string): Markup {
   const isFilled = counts.mustFix + counts.warn > 0;

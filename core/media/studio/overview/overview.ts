@@ -91,9 +91,9 @@ function titlePage(state: StudioState, about: readonly string[]): Markup {
   </header>`;
 }
 
-function folio({ volumes, stats, ready }: StudioState, percent: number): Markup {
+function folio({ volumes, stats, ready, chaptersRead }: StudioState, percent: number): Markup {
   if (stats.totalChapters === 0) return html`<span>${ready.outline ? "大纲已建，尚无章节" : "尚未建立大纲"}</span>`;
-  return html`<span>${volumes.length} 卷</span><span>${formatThousands(stats.totalChapters)} 章</span><span>${formatThousands(stats.totalWords)} 字</span><span class="fm-percent">${percent}%</span>`;
+  return html`<span>${volumes.length} 卷</span><span>${formatThousands(stats.totalChapters)} 章</span>${chaptersRead && html`<span>${formatThousands(stats.totalWords)} 字</span>`}<span class="fm-percent">${percent}%</span>`;
 }
 
 export const overview: Feature = {

@@ -6,6 +6,8 @@ import { bookSteps, currentStep, shortTokens } from "./steps.ts";
 function book(changes: Record<string, object> = {}): StudioState {
   const quiet = { total: 0, totals: { warning: 0, error: 0, warn: 0, high: 0 }, counts: { mustFix: 0, warn: 0 } };
   const state = {
+    chaptersRead: true,
+    chaptersChecked: true,
     ready: { premise: true, world: true, characters: true, synopsis: true, outline: true, style: true },
     stats: { totalChapters: 10, completed: 10, totalWords: 30_000, canonSyncedThrough: 10, canonPatchPending: 0 },
     volumes: [{}],
@@ -19,7 +21,7 @@ function book(changes: Record<string, object> = {}): StudioState {
   };
   const parts = Object.entries(state).map(([key, value]) => [
     key,
-    Array.isArray(value) ? value : { ...value, ...changes[key] },
+    typeof value === "object" && !Array.isArray(value) ? { ...value, ...changes[key] } : (changes[key] ?? value),
   ]);
   return Object.fromEntries(parts) as StudioState;
 }

@@ -42,6 +42,9 @@ export function reviewFacts({ foreshadow, stats, canon }: StudioState): ReviewFa
   };
 }
 
+/** In place of what the chapters of a long book are still being searched for. */
+export const CHECKING = "正在逐章检查";
+
 const statusOf = (done: boolean, started: boolean): StepStatus => (done ? "done" : started ? "doing" : "todo");
 
 export function bookSteps(state: StudioState): readonly BookStep[] {
@@ -77,7 +80,7 @@ function outlineStep({ ready, stats, volumes }: StudioState): BookStep {
   };
 }
 
-function writingStep({ stats, progress }: StudioState): BookStep {
+function writingStep({ stats, progress, chaptersRead }: StudioState): BookStep {
   const { totalChapters, completed, totalWords } = stats;
   const done = totalChapters > 0 && completed >= totalChapters;
   const summary =
@@ -85,12 +88,12 @@ function writingStep({ stats, progress }: StudioState): BookStep {
       ? "还没有章节"
       : progress.running && progress.currentTitle
         ? `正在写第${progress.currentIndex}章`
-        : `${completed}/${totalChapters} 章 · ${formatThousands(totalWords)} 字`;
+        : `${completed}/${totalChapters} 章${chaptersRead ? ` · ${formatThousands(totalWords)} 字` : ""}`;
   return { title: "逐章生成", status: statusOf(done, completed > 0 || progress.running), summary, openItems: [] };
 }
 
 function reviewStep(state: StudioState): BookStep {
-  const { consistency, profanity, cliche, review, ready } = state;
+  const { consistency, profanity, cliche, review, ready, chaptersChecked } = state;
   const { written, lag, patches, openClues, overdueClues } = reviewFacts(state);
   const warnings = consistency.totals.warning;
   const forbidden = profanity.totals.error + cliche.totals.error;
@@ -104,12 +107,12 @@ function reviewStep(state: StudioState): BookStep {
   ];
   const openItems = counted.flatMap(([count, text]) => (count > 0 ? [text] : []));
   const more = openItems.length > 2 ? ` +${openItems.length - 2}` : "";
-  const quiet = written > 0 ? "未发现问题" : "还没有已成文章节";
+  const quiet = written === 0 ? "还没有已成文章节" : chaptersChecked ? "未发现问题" : CHECKING;
   const findings = consistency.total + profanity.total + cliche.total;
   return {
     title: "审校",
     status: statusOf(
-      written > 0 && lag + overdueClues + warnings + forbidden === 0,
+      chaptersChecked && written > 0 && lag + overdueClues + warnings + forbidden === 0,
       written > 0 || findings > 0 || ready.foreshadowing || consistency.entityCount > 0,
     ),
     summary: openItems.length > 0 ? openItems.slice(0, 2).join(" · ") + more : quiet,

@@ -12,10 +12,10 @@ function progressBar(percent: number): Markup {
   return html`<div class="progress"><i style="width: ${percent}%"></i></div>`;
 }
 
-export function writingCards({ writing, appearances }: StudioState): Markup[] {
+export function writingCards({ writing, appearances, chaptersRead }: StudioState): Markup[] {
   return [
     ...(writing.dailyTarget > 0 ? [todayCard(writing)] : []),
-    ...(writing.bookTarget > 0 ? [bookCard(writing)] : []),
+    ...(writing.bookTarget > 0 && chaptersRead ? [bookCard(writing)] : []),
     ...(appearances.warnings.length > 0 ? [absenceCard(appearances)] : []),
   ];
 }
