@@ -5,7 +5,7 @@
 
 import type { PlaceTarget } from "../../../core/studio/studio-protocol.ts";
 import { isRecord, parseJsonRecord } from "../../../core/text/json-record.ts";
-import { keepDamagedText, writeTextFile } from "../../platform/book/text-files.ts";
+import { keepDamagedText, updateTextFile } from "../../platform/book/text-files.ts";
 import { type FileStore, readTextForUpdate } from "../../platform/file-store.ts";
 import { isDocKind, META_DIR } from "../../platform/project-layout.ts";
 import { joinPath } from "../../platform/store-paths.ts";
@@ -34,19 +34,30 @@ export async function readAssistantConversation(fs: FileStore, root: string): Pr
   const path = conversationPath(root);
   const text = await readTextForUpdate(fs, path);
   if (!text.trim()) return [];
-  const { v, messages } = parseJsonRecord(text) ?? {};
-  if (v === VERSION && Array.isArray(messages)) return messages.flatMap((value) => parseAssistantMessage(value) ?? []);
+  const messages = parseConversation(text);
+  if (messages) return messages;
   await keepDamagedText(fs, root, FILE_NAME, text);
   await fs.delete(path);
   return [];
 }
 
-export async function writeAssistantConversation(
+/** `change` gets the file's text as it is at that moment, and answers the new one. */
+export async function updateAssistantConversation(
   fs: FileStore,
   root: string,
-  messages: readonly AssistantMessage[],
-  limit = ASSISTANT_CONVERSATION_MAX,
+  change: (text: string) => string,
 ): Promise<void> {
+  await updateTextFile(fs, conversationPath(root), change);
+}
+
+/** Undefined for a text that is no conversation. */
+export function parseConversation(text: string): AssistantMessage[] | undefined {
+  const { v, messages } = parseJsonRecord(text) ?? {};
+  if (v !== VERSION || !Array.isArray(messages)) return undefined;
+  return messages.flatMap((value) => parseAssistantMessage(value) ?? []);
+}
+
+export function conversationText(messages: readonly AssistantMessage[], limit = ASSISTANT_CONVERSATION_MAX): string {
   const records = messages.map((message) => JSON.stringify(messageRecord(message)));
   const frame = JSON.stringify({ v: VERSION, messages: [] }).length;
   // Every message but one has a comma.
@@ -56,8 +67,7 @@ export async function writeAssistantConversation(
     length -= (records[dropped]?.length ?? 0) + 1;
     dropped += 1;
   }
-  const kept = records.slice(dropped).join(",");
-  await writeTextFile(fs, conversationPath(root), `{"v":${VERSION},"messages":[${kept}]}`);
+  return `{"v":${VERSION},"messages":[${records.slice(dropped).join(",")}]}`;
 }
 
 /** What is still being written counts as stopped: should the program end now, that is what it was. */

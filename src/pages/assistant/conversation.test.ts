@@ -10,7 +10,7 @@ import {
   planAssistantRetry,
   questionBehind,
 } from "./conversation.ts";
-import { parseAssistantMessage, readAssistantConversation, writeAssistantConversation } from "./conversation-file.ts";
+import { conversationText, parseAssistantMessage, readAssistantConversation } from "./conversation-file.ts";
 import { assistantConversationMarkdown, saveAssistantMaterial } from "./saved-results.ts";
 
 const FILE = "书/.novel/assistant-session.json";
@@ -45,7 +45,7 @@ test("a conversation comes back as it was; an answer under way as one that was s
     materialSaved: true,
   });
   const begun = answered("", { streaming: true, question: "然后呢？" });
-  await writeAssistantConversation(store, "书", [asked("玉佩？"), whole, asked("然后呢？"), begun]);
+  await store.writeFile(FILE, conversationText([asked("玉佩？"), whole, asked("然后呢？"), begun]));
   expect(await readAssistantConversation(store, "书")).toEqual([
     asked("玉佩？"),
     whole,
@@ -57,11 +57,10 @@ test("a conversation comes back as it was; an answer under way as one that was s
 test("the oldest messages go when the file grows too long, to the character", async () => {
   const store = new MemoryFileStore();
   const messages = [asked("一".repeat(50)), asked("二".repeat(50)), asked("三".repeat(50))];
-  await writeAssistantConversation(store, "书", messages);
-  const { length } = store.text(FILE) ?? "";
-  await writeAssistantConversation(store, "书", messages, length);
+  const { length } = conversationText(messages);
+  await store.writeFile(FILE, conversationText(messages, length));
   expect(await readAssistantConversation(store, "书")).toHaveLength(3);
-  await writeAssistantConversation(store, "书", messages, length - 1);
+  await store.writeFile(FILE, conversationText(messages, length - 1));
   expect(await readAssistantConversation(store, "书")).toEqual(messages.slice(1));
 });
 

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { AssistantSource } from "../../shell/router/found-places.ts";
 import type { AssistantMessage } from "./conversation.ts";
 import { messageNotes } from "./message-notes.ts";
+import { sourcePreview } from "./source-list.ts";
 
 const source = (group: AssistantSource["group"]): AssistantSource => ({
   index: 1,
@@ -41,3 +42,16 @@ test.each<[string, Partial<AssistantMessage>, string[]]>([
   ["stopped before anything was sent", { text: "（已停止）", aborted: true }, ["已停止"]],
   ["too long", { text: "在", truncated: true, sources: [source("canon")] }, ["回答到长度上限了；可以接着说。"]],
 ])("notes: %s", (_, facts, notes) => expect(messageNotes({ role: "assistant", text: "", ...facts })).toEqual(notes));
+
+test.each([
+  [
+    "far into its line",
+    "雨下了一整夜，天快亮的时候，他把玉佩交给了船夫。",
+    "玉佩",
+    "…快亮的时候，他把玉佩交给了船夫。",
+  ],
+  ["in a heading", "## 伏笔：玉佩", "玉佩", "伏笔：玉佩"],
+  ["nowhere in particular", "翻墙", "", "最近 3 章提要"],
+])("a source shows what it was found by: %s", (_, lineText, needle, shown) => {
+  expect(sourcePreview({ ...source("chapter"), lineText, needle, snippet: "最近 3 章提要" })).toBe(shown);
+});

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import { buildBookQaPrompt, selectPromptHistory } from "./prompts.ts";
 import {
   answerHasCitation,
@@ -19,7 +20,11 @@ test("numbers of sources and emphasis are told from the text", () => {
   ]);
   expect(splitAnswerTokens("埋在【3】［1、12］").map(({ index }) => index)).toEqual([undefined, 3, 1, 12]);
   expect(answerHasCitation("**[1]**")).toBe(false);
-  expect(normalizeAnswerText(" 结论：\r\n\r\n\r\n\r\n  - 甲\n* 乙\n")).toBe("结论：\n\n  · 甲\n· 乙");
+  expect(normalizeAnswerText("##  **结论** \r\n\r\n\r\n\r\n  - 甲#1\n* 乙\n##  ")).toBe("**结论**\n\n  · 甲#1\n· 乙");
+});
+
+test("forty thousand blanks in a heading don't stop the page", async () => {
+  expect(await cpuTime(() => normalizeAnswerText(`# ${" ".repeat(40_000)}[1]`))).toBeLessThan(500);
 });
 
 const field = (name: string, text: string) => `- ${name}：${text}`;

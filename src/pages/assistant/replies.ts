@@ -11,9 +11,13 @@ interface AnswerToken {
 
 const STRONG_OR_CITE_RE = /\*\*([^*\n]+)\*\*|\[([0-9]{1,2})\]/g;
 
-/** List marks become dots, and there is never more than one empty line. */
+/** Headings become bold lines and list marks dots, and there is never more than one empty line. */
 export function normalizeAnswerText(answer: string): string {
   return normalizeNewlines(answer)
+    .replace(/^#{1,6}[ \t]([^[\n]+)$/gm, (_, heading: string) => {
+      const title = heading.replaceAll("**", "").trim();
+      return title && `**${title}**`;
+    })
     .replace(/^([ \t]*)[-*+][ \t]+/gm, "$1· ")
     .replace(/\n{3,}/g, "\n\n")
     .trim();

@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { isTaskLockHeld, releaseTaskLock, tryAcquireTaskLock } from "../../../core/ai/task-lock.ts";
+import { premiseTemplate } from "../../../core/project/bible/premise.ts";
+import { SYNOPSIS_PLACEHOLDERS, storylineTemplate } from "../../../core/project/bible/storyline.ts";
 import { type ScriptedProvider, startScriptedProvider } from "../../../testing/scripted-provider.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
 import { bookFiles, ROOT } from "../../../testing/written-book.ts";
@@ -64,6 +66,19 @@ test("an answer names its sources, opens them where the word stands, and says wh
   expect(store.text(`${ROOT}/.novel/usage.json`)).toContain("创作助手");
 });
 
+test("what the author has written of a document is sent, and not what its template says of the rest", async () => {
+  const synopsis = storylineTemplate().replace(SYNOPSIS_PLACEHOLDERS.ending, "最后一盏灯留给了师父。");
+  const { context, sent } = await openBook(
+    bookFiles({ "synopsis.md": synopsis, "premise.md": premiseTemplate({ summary: "修灯人的故事" }) }),
+  );
+  provider.answer(["留着。"]);
+  const { sources } = await answerBookQuestion(context, ROOT, "结局是什么？");
+  expect(sent()).toContain("## 结局\n\n最后一盏灯留给了师父。");
+  expect(sent()).toContain("修灯人的故事");
+  expect(sent()).not.toMatch(/（用一句话讲清|（主角的姓名|本文件是/);
+  expect(sources.find(({ label }) => label === "故事主线")?.snippet).toBe("最后一盏灯留给了师父。");
+});
+
 test("in a long book the latest chapters speak, and the outline goes on where the story stands", async () => {
   const recap = Array.from({ length: 30 }, (_, at) => `## 第${at + 1}章 夜路 ★\n\n走了第${at + 1}程。\n`).join("\n");
   const long = {
@@ -81,6 +96,30 @@ test("in a long book the latest chapters speak, and the outline goes on where th
   expect(sent()).toContain("### 第31章 夜路31\n\n走第31程。");
   expect(sent()).not.toContain("### 第1章 ");
 });
+
+test.each([
+  ["玉佩在谁手里？", "玉佩给了周九。"],
+  ["林舟把玉佩给了谁？", "玉佩给了周九。"],
+  ["林舟怕什么？", "林舟也怕黑。"],
+])(
+  "of a book that is full of a question's other words, the line that answers it is sent: %s",
+  async (question, line) => {
+    const everywhere = chapterFiles(30, "林舟把刀握在手里。\n".repeat(20));
+    const { context, sent } = await openBook(
+      bookFiles({
+        ...NO_CHAPTERS,
+        ...everywhere,
+        "characters.md": "# 人物设定\n\n## 林舟\n守夜人。\n",
+        "chapters/011-夜路.md": `${everywhere["chapters/011-夜路.md"]}${line}`,
+        "foreshadowing.md": undefined,
+      }),
+    );
+    provider.answer(["写在第十一章。"]);
+    const { sources } = await answerBookQuestion(context, ROOT, question);
+    expect(sent()).toContain(`第 21 行：${line}`);
+    expect(sources.find(({ group }) => group === "chapter")?.line).toBe(20);
+  },
+);
 
 test("who is asked about has his own card in the request, however many speak of him", async () => {
   const card = (name: string) => `## ${name}\n\n- 身份：${"认得沈清。".repeat(40)}\n`;

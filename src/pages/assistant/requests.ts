@@ -19,9 +19,10 @@ import {
   type RetrievedSource,
   readAssistantChapter,
   searchQuestionKeywords,
+  wordFinder,
 } from "./sources/chapter-sources.ts";
 import { collectKnownNames, nameBehindCard } from "./sources/known-names.ts";
-import { extractQuestionKeywords } from "./sources/question-keywords.ts";
+import { companionsOf, extractQuestionKeywords } from "./sources/question-keywords.ts";
 
 const ANSWER_TOKENS = 1200;
 const BRANCHES_TOKENS = 1800;
@@ -66,18 +67,20 @@ export async function answerBookQuestion(
   const project = await requireProject(ctx, root);
   if (options.signal?.aborted) return stopped();
 
-  const keywords = extractQuestionKeywords(about.replaceAll(NAMED_CHAPTER_RE, " "), collectKnownNames(project));
-  const terms = [...new Set(keywords.map((keyword) => nameBehindCard(project.characters, keyword)))];
-  const found = terms.length > 0 ? searchQuestionKeywords(await getBookSearchIndex(ctx, root), terms) : undefined;
+  const index = await getBookSearchIndex(ctx, root);
   if (options.signal?.aborted) return stopped();
+  const asked = about.replaceAll(NAMED_CHAPTER_RE, " ");
+  const keywords = extractQuestionKeywords(asked, collectKnownNames(project), wordFinder(index));
+  const terms = [...new Set(keywords.map((keyword) => nameBehindCard(project.characters, keyword)))];
+  const found = searchQuestionKeywords(index, terms, companionsOf(asked, keywords));
   const chapters = await numberedChapters(project);
   if (options.signal?.aborted) return stopped();
   const chapterWords = new Map(chapters.map((chapter) => [chapter.index, chapterWordCount(project, chapter)]));
   const discussed = attachment ?? (await chapterAskedAbout(ctx, root, question));
   const attached = discussed?.text.trim() ? await attachedSource(project, discussed) : undefined;
   if (options.signal?.aborted) return stopped();
-  const retrieved = assembleSources(project, { keywords: terms, attached, texts: found?.texts, chapterWords });
-  const search = { terms, termMisses: found?.misses ?? [] };
+  const retrieved = assembleSources(project, { keywords: terms, attached, texts: found.texts, chapterWords });
+  const search = { terms, termMisses: found.misses };
 
   const bookTitle = project.meta.title;
   if (retrieved.length === 0) {

@@ -153,6 +153,45 @@ test("a passage returns to the author when its question fails", async () => {
   expect(sent(1)).toContain("[1] 第 1 章（正文）\n正文一");
 });
 
+test("an answer is in the file though the device stumbled over it", async () => {
+  const { conversation, store, stored } = await openConversation();
+  provider.answer(() => {
+    store.beforeCall = ({ operation, path }) => {
+      if (operation !== "writeFile" || !path.endsWith(FILE)) return;
+      store.beforeCall = undefined;
+      throw new Error("设备忙");
+    };
+    return "在渡口。";
+  });
+  await conversation.ask("玉佩在哪？");
+  expect(stored().map(({ text }) => text)).toEqual(["玉佩在哪？", "在渡口。"]);
+});
+
+test("what the author asks in a second window meanwhile stays, and so does this window's answer", async () => {
+  const { conversation, store, stored, texts } = await openConversation();
+  const path = `${ROOT}/${FILE}`;
+  /** The other window knows what was in the file when it was opened. */
+  const talkElsewhere = (question: string, answer: string) => {
+    const said = [
+      { role: "user", text: question },
+      { role: "assistant", text: answer },
+    ];
+    return store.writeFile(path, JSON.stringify({ v: 1, messages: [...stored(), ...said] }));
+  };
+  provider.answer(["一", { text: "二", headersAfterMs: 100 }, "三"]);
+  await conversation.ask("甲？");
+  await talkElsewhere("别窗？", "别一");
+  const answered = conversation.ask("乙？");
+  await eventually(() => expect(stored().at(-1)?.text).toBe("（已停止）"));
+  await talkElsewhere("又问？", "别二");
+  await answered;
+  const talk = ["甲？", "一", "别窗？", "别一", "又问？", "别二", "乙？", "二"];
+  expect([stored().map(({ text }) => text), texts()]).toEqual([talk, talk]);
+  await store.writeFile(path, JSON.stringify({ v: 1, messages: [] }));
+  await conversation.ask("丙？");
+  expect(texts()).toEqual(["丙？", "三"]);
+});
+
 test("a deleted book's conversation neither opens in its successor nor brings its folder back", async () => {
   const { context, conversation, store } = await openConversation();
   provider.answer(["一"]);

@@ -16,7 +16,12 @@ import {
   reviewTitle,
   STOPPED_TEXT,
 } from "./conversation.ts";
-import { readAssistantConversation, writeAssistantConversation } from "./conversation-file.ts";
+import {
+  conversationText,
+  parseConversation,
+  readAssistantConversation,
+  updateAssistantConversation,
+} from "./conversation-file.ts";
 import { answerBookQuestion, runAssistantBranches, runAssistantReview } from "./requests.ts";
 import type { AssistantReply, RequestOptions } from "./run-request.ts";
 import { loadChapterAttachment } from "./sources/chapter-sources.ts";
@@ -46,6 +51,13 @@ export class BookConversation {
   readonly #root: string;
   #running: AbortController | undefined;
   #loading: Promise<void> | undefined;
+  /**
+   * The file's text before and after this window's last write, which may have failed. Where it holds another, the author has
+   * talked in a second window, too.
+   */
+  #known: readonly string[] | undefined;
+  /** The messages before this one are in the file as they are. */
+  #settled = 0;
 
   static of(ctx: ProjectContext, root: string): BookConversation {
     const known = conversations.get(root) ?? new BookConversation(ctx, root);
@@ -70,6 +82,8 @@ export class BookConversation {
         // The author may have cleared the conversation before all of it was read.
         if (this.#loading !== loading) return;
         this.messages.unshift(...stored);
+        this.#known = [conversationText(stored)];
+        this.#settled = stored.length;
         if (stored.length > 0) this.view?.changed({ toEnd: true });
       },
       (error: unknown) => {
@@ -87,10 +101,37 @@ export class BookConversation {
       await this.load();
       // The book may be gone, and must not come back as a folder with nothing but this.
       if (conversations.get(this.#root) !== this) return;
-      await writeAssistantConversation(this.#ctx.adapter.fs, this.#root, this.messages);
+      const write = () => this.#write();
+      // There may be no next turn, and the answer was paid for.
+      await write().catch(write);
     } catch (error) {
       console.warn("[assistant] 对话没能保存", error);
     }
+  }
+
+  async #write(): Promise<void> {
+    let settled = 0;
+    await updateAssistantConversation(this.#ctx.adapter.fs, this.#root, (text) => {
+      if (this.#known && !this.#known.includes(text)) this.#takeIn(text, this.#known);
+      settled = this.isBusy ? this.#settled : this.messages.length;
+      const next = conversationText(this.messages);
+      this.#known = [text, next];
+      return next;
+    });
+    this.#settled = settled;
+  }
+
+  /** What was said in another window comes before what isn't settled in this one. That one may have kept its beginning. */
+  #takeIn(text: string, known: readonly string[]): void {
+    const stored = parseConversation(text);
+    if (!stored) return;
+    const own = this.messages.slice(this.#settled);
+    const begun = known.flatMap((written) => parseConversation(written)?.slice(this.#settled) ?? []);
+    const isBegun = new Set(begun.map((message) => JSON.stringify(message)));
+    const others = stored.filter((message) => !isBegun.has(JSON.stringify(message)));
+    this.messages.splice(0, this.messages.length, ...others, ...own);
+    this.#settled = others.length;
+    this.view?.changed();
   }
 
   stop(): void {
@@ -109,6 +150,8 @@ export class BookConversation {
     this.stop();
     this.#running = undefined;
     this.messages.length = 0;
+    this.#known = undefined;
+    this.#settled = 0;
     this.#loading = Promise.resolve();
     this.view?.changed();
     void this.save();
@@ -171,6 +214,7 @@ export class BookConversation {
       replaces: answer,
     };
     this.messages[this.messages.length - 1] = renewed;
+    this.#settled = Math.min(this.#settled, this.messages.length - 1);
     await this.#run(renewed, (options) => this.#answer(renewed, plan.question, options));
   }
 

@@ -2,12 +2,10 @@
  * Everything of a book that can be searched, folded and ready. After a change the texts are gathered again, which takes a
  * moment, but only those that are new are folded: a book has millions of characters.
  */
-import { DEFAULT_PLANNED_TOTAL } from "../../../core/project/bible/premise.ts";
 import { withoutHeadingIds } from "../../../core/project/outline/chapter-id.ts";
 import { chapterName } from "../../../core/project/outline/outline-model.ts";
-import { splitLines } from "../../../core/text/lines.ts";
 import type { ChapterFile } from "../../platform/book/chapter-store.ts";
-import { isDocFilled } from "../../platform/book/filled-documents.ts";
+import { isDocBegun } from "../../platform/book/filled-documents.ts";
 import { listProjectMaterials, type MaterialItem } from "../../platform/book/materials.ts";
 import type { Project } from "../../platform/book/project.ts";
 import { findProjectAt } from "../../platform/book/project-loader.ts";
@@ -146,19 +144,8 @@ function chapterText(chapter: ChapterFile): SearchableText {
 function documentTexts(project: Project): SearchableText[] {
   return SEARCH_DOC_SOURCES.flatMap(([docKind, label, group, order]) => {
     const text = withoutHeadingIds(project.rawDocs[docKind]);
-    const isFilled = isDocFilled(project, docKind) || (docKind === "premise" && saysMoreThanTemplate(text));
-    if (!isFilled) return [];
+    if (!isDocBegun(project, docKind)) return [];
     return [{ key: `doc:${docKind}`, group, label, title: label, text, order, meta: { kind: "doc", docKind } }];
-  });
-}
-
-/** A brief without its first sentence may say a good deal already. */
-function saysMoreThanTemplate(premise: string): boolean {
-  return splitLines(premise).some((line) => {
-    const written = line.trim();
-    return (
-      written !== "" && written !== `${DEFAULT_PLANNED_TOTAL}` && !/^[#>]/.test(written) && !/^（.*）$/.test(written)
-    );
   });
 }
 

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { charactersTemplate } from "../../../core/project/bible/new-book-documents.ts";
 import { premiseTemplate } from "../../../core/project/bible/premise.ts";
+import { storylineTemplate } from "../../../core/project/bible/storyline.ts";
 import { bookFiles, openTestBook, ROOT } from "../../../testing/written-book.ts";
 import { writeChapterFile } from "../../platform/book/chapter-store.ts";
 import { notifyProjectChanged } from "../../platform/change-notification.ts";
@@ -84,6 +86,8 @@ test("texts whose title has the word come first, then the order of the book", as
 test("what a new book's documents say of themselves is not found", async () => {
   const templates = bookFiles({
     "premise.md": premiseTemplate(),
+    "synopsis.md": storylineTemplate(),
+    "characters.md": charactersTemplate(),
     "style.md": "# 文风样例\n\n（在此粘贴文风样例）\n",
     "outline.md": "# 雨夜\n\n## 第一卷\n\n### 第1章 开端\n\n（在这里写这一章的情节梗概，或让 AI 生成大纲）\n",
     "foreshadowing.md": "# 伏笔台账\n\n> 每个伏笔一节\n",
@@ -92,8 +96,21 @@ test("what a new book's documents say of themselves is not found", async () => {
   const { context } = await openTestBook(templates);
   const { stats } = await searchBook(context, ROOT, "的");
   expect(stats).toEqual({ chapters: 2, docs: 0, materials: 0, reports: 0 });
-  const begun = bookFiles({ "premise.md": premiseTemplate({ genre: "都市异闻" }) });
-  expect((await search(begun, "都市异闻")).sources.map(({ label }) => label)).toEqual(["创作要求"]);
+});
+
+test.each([
+  ["a brief without its first sentence", { "premise.md": premiseTemplate({ genre: "都市异闻" }) }, "创作要求"],
+  ["a story line that has only its ending", { "synopsis.md": `${storylineTemplate()}\n都市异闻\n` }, "故事主线"],
+  [
+    "the note of a volume without chapters",
+    {
+      "outline.md":
+        "# 雨夜\n\n## 第一卷\n\n- 都市异闻\n\n### 第1章 待生成\n\n（在这里写这一章的情节梗概，或让 AI 生成大纲）\n",
+    },
+    "大纲",
+  ],
+])("a document that is only begun is searched, too: %s", async (_, files, label) => {
+  expect((await search(bookFiles(files), "都市异闻")).sources.map((source) => source.label)).toEqual([label]);
 });
 
 test("the marks by which the program knows chapters are no part of the outline", async () => {

@@ -1,7 +1,8 @@
 /** Gathers what the model may rely on for one request, numbered from 1. */
+import { writtenSections } from "../../../../core/project/bible/new-book-documents.ts";
 import { lineStarts, positionAt } from "../../../../core/text/positions.ts";
 import { cutToLength } from "../../../../core/text/word-count.ts";
-import { isDocFilled } from "../../../platform/book/filled-documents.ts";
+import { isDocBegun } from "../../../platform/book/filled-documents.ts";
 import type { Project } from "../../../platform/book/project.ts";
 import type { DocKind } from "../../../platform/project-layout.ts";
 import { SEARCH_GROUP_LABELS } from "../../search/match-sources.ts";
@@ -43,9 +44,9 @@ export function buildCanonSources(
   const hasLaterEvents = project.timeline.some(({ chapter }) => (chapter ?? 0) > until);
   const sources = CANON_SOURCE_KINDS.flatMap(([kind, label, cap]) => {
     // It only says how things stand now.
-    if (!isDocFilled(project, kind) || (kind === "state" && written < told)) return [];
+    if (!isDocBegun(project, kind) || (kind === "state" && written < told)) return [];
     const text = project.rawDocs[kind];
-    const known = kind === "timeline" && hasLaterEvents ? timelineUntil(text, until) : text;
+    const known = kind === "timeline" && hasLaterEvents ? timelineUntil(text, until) : withoutHints(kind, text);
     const promptText = documentExcerpt(kind, known, { keywords, cap, written });
     return promptText ? [canonSource(kind, label, text, promptText, keywords)] : [];
   });
@@ -56,6 +57,11 @@ export function buildCanonSources(
   return recap ? [...sources.slice(0, synopsis + 1), recap, ...sources.slice(synopsis + 1)] : sources;
 }
 
+/** What these say of their empty sections would pass for facts of the book. */
+function withoutHints(kind: DocKind, text: string): string {
+  return kind === "premise" || kind === "synopsis" ? writtenSections(text) : text;
+}
+
 function canonSource(
   docKind: DocKind,
   label: string,
@@ -63,7 +69,7 @@ function canonSource(
   promptText: string,
   keywords: readonly string[],
 ): RetrievedSource {
-  const snippet = firstMeaningfulLine(text);
+  const snippet = firstMeaningfulLine(withoutHints(docKind, text));
   const needle =
     keywords.find((keyword) => text.includes(keyword)) ?? cutToLength(snippet.replace(/^[-*] /, ""), NEEDLE_MAX);
   const at = Math.max(0, text.indexOf(needle));

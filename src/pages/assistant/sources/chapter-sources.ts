@@ -92,12 +92,18 @@ export function chapterSource(
 /** One text of the book and what each keyword found in it. */
 export interface FoundText {
   entry: SearchIndexEntry;
-  hitCount: number;
-  matches: { term: string; match: SourceMatch }[];
+  /**
+   * By line number. A word, or two words in one line, weigh one in the whole book, shared by all lines that have them: 手里
+   * stands in every chapter, and only 玉佩 tells which one is meant.
+   */
+  weights: Map<number, number>;
+  /** Their sum. */
+  weight: number;
+  matches: { term: string; rarity: number; match: SourceMatch }[];
 }
 
 interface FoundTexts {
-  /** The one with most hits first. */
+  /** The one that says most of it first. */
   texts: FoundText[];
   /** Keywords that stand nowhere. */
   misses: string[];
@@ -112,23 +118,62 @@ function isOwnGuess({ source: { meta } }: SearchIndexEntry): boolean {
   return meta.kind === "material" && !meta.scope && !meta.benchmark && OWN_GUESSES.has(meta.name);
 }
 
-export function searchQuestionKeywords({ entries }: BookIndex, keywords: readonly string[]): FoundTexts {
+/** Tells whether a word stands anywhere in the book. Looking through all of it takes a while: no word does whose parts don't. */
+export function wordFinder({ entries }: BookIndex): (word: string) => boolean {
+  const searched = entries.filter((entry) => !isOwnGuess(entry));
+  const known = new Map<string, boolean>();
+  const stands = (word: string): boolean => {
+    const found =
+      known.get(word) ?? ((word.length <= 2 || (stands(word.slice(1)) && stands(word.slice(0, -1)))) && find(word));
+    known.set(word, found);
+    return found;
+  };
+  const find = (word: string) => {
+    const term = foldSearchText(word);
+    return searched.some(({ haystack }) => haystack.includes(term));
+  };
+  return stands;
+}
+
+/** `companions` aren't looked for by themselves: they only tell one line with a keyword from another. */
+export function searchQuestionKeywords(
+  { entries }: BookIndex,
+  keywords: readonly string[],
+  companions: readonly string[] = [],
+): FoundTexts {
   const searched = entries.filter((entry) => !isOwnGuess(entry));
   const texts = new Map<string, FoundText>();
   const misses: string[] = [];
-  for (const keyword of keywords) {
-    const term = foldSearchText(keyword);
+  const words = [...keywords, ...companions].map(foldSearchText);
+  for (const [at, keyword] of keywords.entries()) {
+    const term = words[at] ?? "";
     const matches = matchBook(searched, [term], MAX_SCAN_PER_TERM);
     if (matches.length === 0) misses.push(keyword);
-    for (const match of matches) {
+    const rarity = 1 / matches.reduce((sum, { lines }) => sum + lines.size, 0);
+    const places = matches.flatMap((match) => {
       const { entry, lines } = match;
-      const text = texts.get(entry.source.key) ?? { entry, hitCount: 0, matches: [] };
+      const text: FoundText = texts.get(entry.source.key) ?? { entry, weights: new Map(), weight: 0, matches: [] };
       texts.set(entry.source.key, text);
-      text.hitCount += lines.size;
-      text.matches.push({ term, match });
-    }
+      text.matches.push({ term, rarity, match });
+      return [...lines.keys()].map((line) => ({ text, line, words: lineOf(text, line) }));
+    });
+    addWeight(places);
+    for (const other of words.slice(at + 1)) addWeight(places.filter((place) => place.words.includes(other)));
   }
-  return { texts: [...texts.values()].sort((a, b) => b.hitCount - a.hitCount), misses };
+  return { texts: [...texts.values()].sort((a, b) => b.weight - a.weight), misses };
+}
+
+/** Shares one among them. */
+function addWeight(places: readonly { text: FoundText; line: number }[]): void {
+  const share = 1 / places.length;
+  for (const { text, line } of places) {
+    text.weights.set(line, (text.weights.get(line) ?? 0) + share);
+    text.weight += share;
+  }
+}
+
+function lineOf({ entry: { haystack, starts } }: FoundText, line: number): string {
+  return haystack.slice(starts[line], starts[line + 1]);
 }
 
 /**
@@ -146,13 +191,13 @@ export function selectSearchSources(
     const { meta } = text.entry.source;
     if (meta.kind !== "chapter") return [];
     const { index } = meta;
-    return { text, index, density: text.hitCount / Math.max(1, chapterWords.get(index) ?? 1) };
+    return { text, index, density: text.weight / Math.max(1, chapterWords.get(index) ?? 1) };
   });
   chapters.sort(
     (a, b) =>
       b.density - a.density ||
       Math.abs(a.index - written) - Math.abs(b.index - written) ||
-      b.text.hitCount - a.text.hitCount ||
+      b.text.weight - a.text.weight ||
       a.index - b.index,
   );
   const taken = [
@@ -163,14 +208,20 @@ export function selectSearchSources(
   return taken.flatMap((text) => searchSource(text, keywords) ?? []);
 }
 
-function searchSource({ entry, matches }: FoundText, keywords: readonly string[]): RetrievedSource | undefined {
-  const byLine = new Map<number, SearchHit>();
-  for (const { term, match } of matches) {
-    const hits = sourceHits(match, [term], { maxHits: HITS_PER_SOURCE, snippetRadius: SNIPPET_RADIUS });
-    for (const hit of hits) if (!byLine.has(hit.line)) byLine.set(hit.line, hit);
+function searchSource(
+  { entry, matches, weights }: FoundText,
+  keywords: readonly string[],
+): RetrievedSource | undefined {
+  const told = [...weights].sort(([a, one], [b, other]) => other - one || a - b).slice(0, HITS_PER_SOURCE);
+  const left = new Set(told.map(([line]) => line));
+  const hits: SearchHit[] = [];
+  // Each line with its rarest word.
+  for (const { term, match } of [...matches].sort((a, b) => b.rarity - a.rarity)) {
+    const lines = new Map([...match.lines].filter(([line]) => left.delete(line)));
+    hits.push(...sourceHits({ ...match, lines }, [term], { maxHits: HITS_PER_SOURCE, snippetRadius: SNIPPET_RADIUS }));
   }
-  const hits = [...byLine.values()].sort((a, b) => a.line - b.line).slice(0, HITS_PER_SOURCE);
-  const [first] = hits;
+  hits.sort((a, b) => a.line - b.line);
+  const first = hits.find(({ line }) => line === told[0]?.[0]);
   if (!first) return undefined;
   const { label, group, meta } = entry.source;
   const { line, character, length, lineText, snippet, marks } = first;

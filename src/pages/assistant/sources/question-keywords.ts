@@ -3,10 +3,11 @@ import { collapseBlanks } from "../../../../core/text/one-line.ts";
 import { trimEndOf } from "../../../../core/text/trim-end.ts";
 
 const MAX_KEYWORDS = 6;
+const MAX_COMPANIONS = 16;
 const MIN_LENGTH = 2;
 const MAX_LENGTH = 24;
 /** A longer piece between question words is half a sentence. */
-const MAX_PIECE_LENGTH = 8;
+const MAX_PIECE_LENGTH = 12;
 
 /** What questions are made of. */
 const ASSISTANT_STOP_WORDS: readonly string[] = [
@@ -23,11 +24,19 @@ const BY_LENGTH = [...ASSISTANT_STOP_WORDS].sort((a, b) => b.length - a.length);
 const STOP_WORD_RE = new RegExp(BY_LENGTH.join("|"));
 const QUESTION_WORDS_RE = /什么|怎么|为什么|是否|哪些|哪里|多少|如何|怎样|这个|那个/;
 
+/** Cling to a word without being part of it: 把玉佩 may stand in the book, but not where the question is answered. */
+const CLINGING_RE = /^[把被给让从向对]+|[把给着过到得只第上里中]+$/g;
+
 const OUTER_MARKS = '，。！？、；：,.!?;:"“”「」『』';
 const SENTENCE_MARKS_RE = /[，。！？、；：,.!?;:\s]+/;
 const QUOTED_RE = /["“「『]([^"”」』]{2,40})["”」』]/g;
 
-export function extractQuestionKeywords(question: string, knownNames: readonly string[]): string[] {
+/** `standsInBook` tells of a word whether any text of the book has it. */
+export function extractQuestionKeywords(
+  question: string,
+  knownNames: readonly string[],
+  standsInBook: (word: string) => boolean,
+): string[] {
   const keywords = new Map<string, string>();
   const offer = (candidate: string) => {
     const keyword = cleanKeyword(candidate);
@@ -38,19 +47,57 @@ export function extractQuestionKeywords(question: string, knownNames: readonly s
     }
   };
   for (const [, phrase = ""] of question.matchAll(QUOTED_RE)) offer(phrase);
+  const isQuoted = keywords.size > 0;
 
   const asked = question.toLowerCase();
   const named = knownNames.filter((name) => name.length >= MIN_LENGTH && asked.includes(name.toLowerCase()));
+  let rest = question;
   for (const name of named.sort((a, b) => b.length - a.length)) {
     const folded = name.toLowerCase();
     const isPart = [...keywords.keys()].some((known) => known.includes(folded) || folded.includes(known));
     if (!isPart) offer(name);
+    rest = rest.replaceAll(name, "，");
   }
-  if (keywords.size === 0) {
-    const pieces = question.split(STOP_WORD_RE).flatMap((piece) => piece.split(SENTENCE_MARKS_RE));
-    for (const piece of pieces.map(cleanKeyword)) if (mayBeName(piece)) offer(piece);
+  // A hero stands in every chapter: what he is asked about tells which one is meant.
+  const isNamed = keywords.size > 0;
+  const pieces = isQuoted ? [] : rest.split(STOP_WORD_RE).flatMap((piece) => piece.split(SENTENCE_MARKS_RE));
+  for (const piece of pieces.map(cleanKeyword)) {
+    if (keywords.size === MAX_KEYWORDS) break;
+    if (!mayBeName(piece)) continue;
+    const parts = knownParts(piece, standsInBook);
+    if (parts.length === 0 && !isNamed) offer(piece);
+    for (const part of parts) offer(part);
   }
   return [...keywords.values()];
+}
+
+/** The characters that are left of the question: 怕 in 沈清怕什么 tells which of the many lines with 沈清 is meant. */
+export function companionsOf(question: string, keywords: readonly string[]): string[] {
+  const rest = keywords.reduce((text, keyword) => text.replaceAll(keyword, "，"), question);
+  const characters =
+    rest
+      .split(STOP_WORD_RE)
+      .join("")
+      .match(/[\u4e00-\u9fff]/g) ?? [];
+  return [...new Set(characters)].slice(0, MAX_COMPANIONS);
+}
+
+/** Nothing parts a word from the next: of 玉佩丢 in 玉佩丢在哪里 the book has only 玉佩. */
+function knownParts(piece: string, standsInBook: (word: string) => boolean): string[] {
+  for (let length = piece.length; length >= MIN_LENGTH; length--) {
+    for (let start = 0; start + length <= piece.length; start++) {
+      const part = piece.slice(start, start + length);
+      if (!standsInBook(part)) continue;
+      const [before, after] = [piece.slice(0, start), piece.slice(start + length)];
+      const word = part.replaceAll(CLINGING_RE, "");
+      return [
+        ...knownParts(before, standsInBook),
+        word.length < MIN_LENGTH ? part : word,
+        ...knownParts(after, standsInBook),
+      ];
+    }
+  }
+  return [];
 }
 
 function mayBeName(piece: string): boolean {
