@@ -1,7 +1,10 @@
 import { expect, test } from "vitest";
 import { releaseTaskLock, tryAcquireTaskLock } from "../../../core/ai/task-lock.ts";
-import { type BookChanges, bookFiles, type OpenTestBook, openTestBook } from "../../../testing/written-book.ts";
+import { SimulatedPhone } from "../../../testing/simulated-device.ts";
+import { type BookChanges, bookFiles, type OpenTestBook, openTestBook, ROOT } from "../../../testing/written-book.ts";
 import { listChapterSnapshots } from "../../platform/book/chapter-history.ts";
+import { loadProject } from "../../platform/book/project-loader.ts";
+import { NativeFileStore } from "../../platform/native/native-file-store.ts";
 import { fixProofreadBook, fixProofreadChapter } from "./fix-chapters.ts";
 import { proofreadBook } from "./proofread-book.ts";
 import { applyTypeset, planTypeset } from "./typeset-book.ts";
@@ -23,14 +26,14 @@ test("the whole book is fixed, and only what needs it is written", async () => {
   expect(totals).toEqual({ totalIssues: 3, totalFixable: 3, totalWords: 19 });
   expect(chapters.map(({ counts }) => counts.fixable)).toEqual([2, 0, 1]);
 
-  expect(await fixProofreadBook(book.project)).toEqual({ chapters: 2, fixes: 3 });
+  expect(await fixProofreadBook(book.project)).toEqual({ chapters: 2, fixes: 3, left: 0 });
   // Id line and line endings stay; a chapter without an id gets none.
   expect(book.read("chapters/001-开端.md")).toBe("<!-- cid:aaaaaaaa -->\n他来了，又走了。\r\n");
   expect(book.read("chapters/003-翻墙.md")).toBe("　　他已经走了。\n\n\n完。");
   expect([await reasons(book, "aaaaaaaa"), await reasons(book, "i3")]).toEqual([["proofread"], ["proofread"]]);
-  expect(written(book).some((path) => path.includes("002") || path.includes("bbbbbbbb"))).toBe(false);
+  expect(written(book).some((path) => path.includes("/002-") || path.includes("bbbbbbbb"))).toBe(false);
   expect((await proofreadBook(book.project)).totalIssues).toBe(0);
-  expect(await fixProofreadBook(book.project)).toEqual({ chapters: 0, fixes: 0 });
+  expect(await fixProofreadBook(book.project)).toEqual({ chapters: 0, fixes: 0, left: 0 });
 });
 
 test("what was saved since the scan is fixed, not written over", async () => {
@@ -81,16 +84,44 @@ test.each<[string, (book: OpenTestBook) => unknown, string]>([
   expect(book.read("chapters/003-翻墙.md")).toBe(now);
 });
 
-test("a task that begins meanwhile, and a version that can't be kept, end the fixing", async () => {
+test("a task that begins meanwhile ends the fixing", async () => {
   const book = await open();
   book.store.beforeCall = ({ operation, path }) => {
     if (operation === "writeFile" && path.endsWith("001-开端.md")) tryAcquireTaskLock();
   };
   await expect(fixProofreadBook(book.project)).rejects.toThrow("有任务正在进行中（生成/批量/问答）");
   releaseTaskLock();
+  expect(book.read("chapters/001-开端.md")).toContain("他来了，又走了。");
+  expect(book.read("chapters/003-翻墙.md")).toBe(ROUGH["chapters/003-翻墙.md"]);
+});
+
+test("a chapter whose old text can't be kept isn't fixed", async () => {
+  const book = await open();
   book.store.beforeCall = ({ operation, path }) => {
     if (operation === "writeFile" && path.includes("chapter-history")) throw new Error("磁盘已满");
   };
   await expect(fixProofreadBook(book.project)).rejects.toThrow("磁盘已满");
   expect(book.read("chapters/003-翻墙.md")).toBe(ROUGH["chapters/003-翻墙.md"]);
+});
+
+test("on a phone a long book takes few steps, and stays as far as it has come when the author stops it", async () => {
+  const files = Object.fromEntries(
+    Array.from({ length: 100 }, (_, at) => [`chapters/${at + 101}-夜路.md`, "他来了,又走了.\n"]),
+  );
+  const phone = Object.assign(new SimulatedPhone(), { access: "all files" });
+  for (const [path, text] of Object.entries(bookFiles(files))) phone.copyIn(`quillery/${path}`, text);
+  const project = await loadProject(new NativeFileStore(phone.launch()), ROOT);
+  const stop = new AbortController();
+  const report = (done: number) => done === 20 && stop.abort();
+  const stopped = await fixProofreadBook(project, { report, signal: stop.signal });
+  expect(stopped).toEqual({ chapters: 32, fixes: 64, left: 68 });
+  const isFixed = (text: string) => text.includes("，又走了。");
+  const fixed = () => Object.entries(phone.snapshot()).filter(([path, text]) => /夜路/.test(path) && isFixed(text));
+  expect(fixed()).toHaveLength(32);
+
+  phone.calls.length = 0;
+  expect(await fixProofreadBook(project)).toMatchObject({ chapters: 68, left: 0 });
+  expect(fixed()).toHaveLength(100);
+  // For each, earlier versions are looked for in two ways, and the old text and the new one are written and put into place.
+  expect(phone.calls.length).toBeLessThan(68 * 6 + 20);
 });

@@ -1,7 +1,6 @@
 /** What the rules find in the whole book. A chapter is read again only when its text has changed. */
 import { detectLineEnding } from "../../../core/text/lines.ts";
 import { pauseWhenDue } from "../../../core/text/long-work.ts";
-import { bookMemory } from "../../platform/book/book-memory.ts";
 import { chapterWordCount } from "../../platform/book/chapter-cache.ts";
 import type { ChapterFile } from "../../platform/book/chapter-store.ts";
 import type { Project } from "../../platform/book/project.ts";
@@ -31,12 +30,12 @@ export interface ProofBookReport {
   totalWords: number;
 }
 
-/** By path. */
-const knownCounts = bookMemory<Map<string, { content: string; counts: ProofCounts }>>();
+/** By path. They hold the texts of the whole book, and go with its record when another one is opened. */
+const knownCounts = new WeakMap<Project, Map<string, { content: string; counts: ProofCounts }>>();
 
 export async function proofreadBook(project: Project, presetId = "general"): Promise<ProofBookReport> {
   const preset = proofPresetById(presetId);
-  const before = knownCounts.get(project.root);
+  const before = knownCounts.get(project);
   const now: typeof before = new Map();
   const chapters: ProofChapterReport[] = [];
   for (const file of await numberedChapters(project)) {
@@ -51,7 +50,7 @@ export async function proofreadBook(project: Project, presetId = "general"): Pro
     const platformIssues = checkPlatformRules({ index, title, words }, preset);
     chapters.push({ file, words, counts: known.counts, platformIssues });
   }
-  knownCounts.set(project.root, now);
+  knownCounts.set(project, now);
   const sum = (part: (chapter: ProofChapterReport) => number) =>
     chapters.reduce((total, chapter) => total + part(chapter), 0);
   return {

@@ -11,7 +11,7 @@ import type { PageHost } from "../../shell/router/view-table.ts";
 import { fillByPortions } from "../more-rows.ts";
 import { pageHead } from "../page-head.ts";
 import { openPageView, restWhile } from "../page-view.ts";
-import { fixProofreadBook, fixProofreadChapter, type ReportProgress } from "./fix-chapters.ts";
+import { fixProofreadBook, fixProofreadChapter, type LongChange } from "./fix-chapters.ts";
 import { type IssueFilter, IssueList } from "./issue-list.ts";
 import { PROOF_PLATFORM_PRESETS, proofPresetById } from "./platform-presets.ts";
 import { type ProofBookReport, type ProofChapterReport, proofreadBook } from "./proofread-book.ts";
@@ -72,8 +72,6 @@ class ProofreadPage {
   readonly #onScanFailed: (error: unknown) => void;
   readonly #figures = element("dl", "proof-figures");
   readonly #status = element("p", "proof-status");
-  /** How far the work is. For the eye only: read out, it would never end. */
-  readonly #progress = element("p", "proof-status");
   readonly #presets = chipGroup("平台规范参考");
   readonly #presetNote = element("p", "page-note");
   readonly #summary = element("p", "");
@@ -99,7 +97,6 @@ class ProofreadPage {
     this.#choices = choices;
     this.#onScanFailed = onScanFailed;
     this.#status.setAttribute("role", "status");
-    this.#progress.setAttribute("aria-hidden", "true");
     const compare = (label: string, baseline: string, modified: string) =>
       void restWhile(view, () => host.interaction.diffConfirm({ label, baseline, modified, readonly: true }));
     this.#issues = new IssueList({ compare, fix: (chapter) => void this.#fixChapter(chapter) });
@@ -145,7 +142,6 @@ class ProofreadPage {
     view.replaceChildren(
       head,
       this.#status,
-      this.#progress,
       toolbar,
       this.#presetNote,
       this.#summary,
@@ -275,8 +271,11 @@ class ProofreadPage {
     const question = `修复全书 ${this.#found.totalFixable} 处可修项？只改标点、错别字、多余空格与 Markdown 标记，不改情节；每章写回前都会重新读盘。`;
     if (!(await this.#isConfirmed(question, "修复全书"))) return;
     await this.#write(async () => {
-      const { chapters, fixes } = await fixProofreadBook(this.#project, this.#report);
-      return fixes > 0 ? `已修复 ${chapters} 章，共 ${fixes} 处。` : "全书没有可自动修复项。";
+      const work = (change: LongChange) => fixProofreadBook(this.#project, change);
+      const { chapters, fixes, left } = await this.#withCard("正在修复全书…", work);
+      const fixed = `已修复 ${chapters} 章，共 ${fixes} 处。`;
+      if (left > 0) return `${fixed}按你的意思停下了，还有 ${left} 章没有修。`;
+      return fixes > 0 ? fixed : "全书没有可自动修复项。";
     });
   }
 
@@ -299,12 +298,19 @@ class ProofreadPage {
     if (!plan?.chapters.length) return;
     const question = `应用排版到 ${plan.chapters.length} 章？只调整空行/缩进/行尾空白/Markdown 标记（按当前选项），不合并段落；预览后若有章节被改动，会拒绝覆盖并提示重新预览。`;
     if (!(await this.#isConfirmed(question, "应用排版"))) return;
-    await this.#write(async () => `已排版 ${await applyTypeset(this.#project, plan, this.#report)} 章。`);
+    await this.#write(async () => {
+      const done = await this.#withCard("正在排版…", (change) => applyTypeset(this.#project, plan, change));
+      const left = plan.chapters.length - done;
+      return `已排版 ${done} 章。${left > 0 ? `按你的意思停下了，还有 ${left} 章没有排。` : ""}`;
+    });
   }
 
-  readonly #report: ReportProgress = (done, total) => {
-    this.#progress.textContent = `${done} / ${total} 章`;
-  };
+  /** Shows how far the work is, and lets the author stop it. */
+  #withCard<Result>(title: string, work: (change: LongChange) => Promise<Result>): Promise<Result> {
+    return this.#host.interaction.withProgress({ title, cancellable: true }, (card, signal) =>
+      work({ signal, report: (done, total) => card.report(`${done} / ${total} 章`) }),
+    );
+  }
 
   /** The task answers what the author reads once it is done. The book has changed then, and a preview is out of date. */
   async #write(task: () => Promise<string>): Promise<void> {
@@ -330,7 +336,6 @@ class ProofreadPage {
       onFailure(error);
     }
     this.#status.textContent = "";
-    this.#progress.textContent = "";
     if (report) this.show(report);
   }
 

@@ -34,8 +34,8 @@ test.each([
   ["inches are no speech", '一块5"3的板子，他说"好"。', undefined],
   [
     "a rule line goes whole, but not the one between two scenes",
-    "# 雨夜\n---\n他走了。\n - - - \n第二天。\n***",
-    "雨夜\n\n他走了。\n - - - \n第二天。\n",
+    "# 雨夜\n---\n他走了。\n - - - \n第二天。\n***\n```",
+    "雨夜\n\n他走了。\n - - - \n第二天。\n\n",
   ],
   ["Markdown at the start of lines", "# 一\n> 二\n  - 三\n```js\n-四\n#五", "一\n二\n  三\n\n-四\n#五"],
   ["emphasis", "**重点**和__要点__\n**整句话，都是重点。**\n~~删~~`码`", "重点和要点\n整句话，都是重点。\n删码"],

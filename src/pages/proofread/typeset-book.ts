@@ -2,11 +2,11 @@
 import { stripChapterIdMarker } from "../../../core/project/outline/chapter-id.ts";
 import { pauseWhenDue } from "../../../core/text/long-work.ts";
 import { countWords } from "../../../core/text/word-count.ts";
-import { type ChapterFile, changeChapterText } from "../../platform/book/chapter-store.ts";
+import { changeChapterTexts } from "../../platform/book/chapter-changes.ts";
+import type { ChapterFile } from "../../platform/book/chapter-store.ts";
 import type { Project } from "../../platform/book/project.ts";
-import { isFileMissing } from "../../platform/book/text-files.ts";
 import { numberedChapters } from "../book-chapters.ts";
-import { type ReportProgress, requireNoTask } from "./fix-chapters.ts";
+import { type LongChange, requireNoTask } from "./fix-chapters.ts";
 import { type TypesetOptions, type TypesetResult, typesetText } from "./typeset-text.ts";
 
 export interface TypesetChapter {
@@ -42,32 +42,34 @@ export async function planTypeset(project: Project, options: TypesetOptions): Pr
 }
 
 /**
- * How many chapters were written. Stops at the first one that is no longer as the preview showed it: what was written
- * before it stays.
+ * How many chapters were written. Stops when the author says so, and at the first chapter that is no longer as the preview
+ * showed it: what was written before stays.
  */
 export async function applyTypeset(
   project: Project,
   { chapters }: TypesetPlan,
-  report: ReportProgress = () => {},
+  { report, signal }: LongChange = {},
 ): Promise<number> {
   requireNoTask();
-  for (const [at, { file, after }] of chapters.entries()) {
-    const { index, content } = file;
-    const change = (raw: string) => {
-      requireNoTask();
+  const texts = new Map(chapters.map(({ file, after }) => [file, after]));
+  let done = 0;
+  await changeChapterTexts(project, [...texts.keys()], {
+    reason: "typeset",
+    signal,
+    requireWritable: requireNoTask,
+    describeMissing: ({ index }) => `第${index}章文件已不存在，排版未应用。请返回重新扫描。`,
+    change: (raw, file) => {
+      const { index, content } = file;
       const text = raw.replace(/^\uFEFF/, "");
       if (raw !== content && text !== content && stripChapterIdMarker(text) !== content) {
         throw new Error(`第${index}章在预览后已被改动，排版未应用（避免覆盖新内容）。请返回重新扫描。`);
       }
-      return after;
-    };
-    try {
-      await changeChapterText(project, file, change, "typeset");
-    } catch (error) {
-      if (!(await isFileMissing(project.fs, file.path))) throw error;
-      throw new Error(`第${index}章文件已不存在，排版未应用。请返回重新扫描。`, { cause: error });
-    }
-    report(at + 1, chapters.length);
-  }
-  return chapters.length;
+      return texts.get(file);
+    },
+    onDone: () => {
+      done++;
+      report?.(done, chapters.length);
+    },
+  });
+  return done;
 }

@@ -81,9 +81,9 @@ function isRuleLine(line: string): boolean {
   return /^[ \t]*[-*_]/.test(line) && /^(?:-{3,}|\*{3,}|_{3,})$/.test(line.replace(/[ \t]+/g, ""));
 }
 
-/** The lines that tell something: neither blank nor a mark, nor the chapter's heading. */
+/** The lines that tell something: neither blank nor only marks, nor the chapter's heading. */
 function isProse(line: string): boolean {
-  return line.trim() !== "" && !HEADING_RE.test(line) && !isRuleLine(line);
+  return !HEADING_RE.test(line) && !isRuleLine(line) && stripLine(line).trim() !== "";
 }
 
 /** *** between two lines of the story parts its scenes. Without it they would run into each other. */
