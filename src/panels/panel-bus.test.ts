@@ -15,9 +15,8 @@ test("host and page never share an object", () => {
   const message = { type: "x", list: [1] };
   channel.post(message);
   channel.api.postMessage(message);
-  channel.postJson('{"type":"y"}');
   message.list.push(2);
-  expect(delivered).toEqual([{ type: "x", list: [1] }, { type: "y" }]);
+  expect(delivered).toEqual([{ type: "x", list: [1] }]);
   expect(received).toEqual([{ type: "x", list: [1] }]);
 });
 

@@ -17,8 +17,6 @@ export interface PanelChannel {
   /** The page's end. */
   readonly api: PageChannel;
   post(message: object): void;
-  /** Posts the message that this JSON text holds. For large messages whose text exists already: it saves a copy. */
-  postJson(json: string): void;
   /** Closes the panel, unless another channel holds it by now. */
   close(): void;
 }
@@ -71,7 +69,6 @@ export class PanelBus {
         setState: (value) => this.#saveState(id, value),
       },
       post: (message) => this.post(id, message),
-      postJson: (json) => this.#deliver(id, () => JSON.parse(json)),
       close: () => {
         if (this.#panels.get(id)?.channel === channel) this.closePanel(id);
       },
@@ -86,12 +83,8 @@ export class PanelBus {
   }
 
   post(id: PanelId, message: object): void {
-    this.#deliver(id, () => copyOf(message));
-  }
-
-  #deliver(id: PanelId, message: () => unknown): void {
     try {
-      this.#hooks.deliver(id, message());
+      this.#hooks.deliver(id, copyOf(message));
     } catch (error) {
       console.error(`[panels] message to ${id} lost`, error);
     }

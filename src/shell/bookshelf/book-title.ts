@@ -8,7 +8,9 @@ export const TITLE_MAX_CHARS = 30;
 /** The first line without the marks that people and models put around a title, and without white space. */
 export function cleanTitle(text: string): string {
   const [line = ""] = text.split("\n", 1);
-  return withoutOuterMarks(line.trim()).replace(/\s+/g, "");
+  const title = withoutOuterMarks(line.trim()).replace(/\s+/g, "");
+  // One whose other half is missing stands around nothing.
+  return title.replace(/^[《「『“]([^》」』”]*)$/, "$1").replace(/^([^《「『“]*)[》」』”]$/, "$1");
 }
 
 /** Marks within a title stay, as those of a book that it names. */

@@ -52,6 +52,21 @@ test("a rename keeps what a batch wrote while the question stood open", async ()
   expect(notices.at(-1)?.text).toBe("书名已改为《井中来信》（目录名不变）。");
 });
 
+test.each(["novel.json", "outline.md"])(
+  "a rename that ended before %s was written can be given again",
+  async (file) => {
+    const { context, store } = await openShelf(MANUAL, "井中来信", MANUAL, "井中来信");
+    store.beforeCall = ({ operation, path }) => {
+      if (operation === "writeFile" && path.endsWith(file)) throw new Error("磁盘已满");
+    };
+    await expect(renameProject(context, "雨夜")).rejects.toThrow("磁盘已满");
+    store.beforeCall = undefined;
+    expect(await renameProject(context, "雨夜")).toBe("井中来信");
+    expect(JSON.parse(store.text("雨夜/novel.json") ?? "").title).toBe("井中来信");
+    expect(store.text("雨夜/outline.md")).toMatch(/^# 井中来信/);
+  },
+);
+
 test("a task that works on the open book keeps the record that everybody holds", async () => {
   const { context } = await openShelf(MANUAL, "井中来信");
   context.projectRoot = "雨夜";
@@ -119,4 +134,5 @@ test("suggested titles are cleaned, and neither repeat each other nor the book's
     "我在《红楼》里修灯",
     "《红楼》外的修灯人",
   ]);
+  expect(parseTitleSuggestions("1. 书名：满城灯火\n2. 《灯下客", "")).toEqual(["满城灯火", "灯下客"]);
 });

@@ -31,10 +31,13 @@ export async function renameProject(ctx: ProjectContext, root: string): Promise<
   return title;
 }
 
-/** The questions may have stood open for hours while a batch went on writing: only the title is touched. */
+/**
+ * The questions may have stood open for hours while a batch went on writing: only the title is touched. The shelf shows the
+ * record's, which comes last: after an interruption the author sees the old title there, and can give the new one again.
+ */
 async function applyProjectTitle(project: Project, title: string): Promise<void> {
-  await saveProjectMeta(project, { ...project.meta, title });
   await updateProjectDoc(project, "outline", (outline) => replaceOutlineTitle(outline, title));
+  await saveProjectMeta(project, { ...project.meta, title });
 }
 
 /** Only the title line that the outline begins with; an outline without one gets none. */

@@ -116,6 +116,8 @@ function buildTitlePrompt({ meta, premise, synopsis, outline, recap }: Project):
 const COMMENTED_TITLE_RE = /^(《.+》)(?=\s*[^\p{L}\p{N}\s《》])[^《》]*/u;
 
 export function parseTitleSuggestions(reply: string, current: string): string[] {
-  const titles = parseBrainstormItems(reply).map((item) => cleanTitle(item.text.replace(COMMENTED_TITLE_RE, "$1")));
+  const titles = parseBrainstormItems(reply).map(({ text }) =>
+    cleanTitle(text.replace(/^书名\s?[：:]\s*/, "").replace(COMMENTED_TITLE_RE, "$1")),
+  );
   return [...new Set(titles)].filter((title) => title && title.length <= TITLE_MAX_CHARS && title !== current);
 }

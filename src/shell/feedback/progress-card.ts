@@ -20,6 +20,9 @@ interface CardElements {
   cancel: HTMLButtonElement;
 }
 
+/** Between the card and what stands above it. */
+const GAP_PX = 8;
+
 export class ProgressCard {
   readonly #mount: HTMLElement;
   readonly #records: ProgressRecord[] = [];
@@ -81,6 +84,11 @@ export class ProgressCard {
     cancel.setAttribute("aria-label", "取消当前任务");
     card.append(title, bar, message, cancel);
     this.#mount.append(card);
+    // A long title takes more lines: notices and the preview's button stand above them all.
+    new ResizeObserver(() => {
+      const room = card.offsetHeight && card.offsetHeight + GAP_PX;
+      document.body.style.setProperty("--card-room", `${room}px`);
+    }).observe(card);
     return { card, title, message, cancel };
   }
 }

@@ -117,6 +117,7 @@ export class AppShell {
     const view = this.#addressedView();
     const isEntered = view !== this.#view;
     if (isEntered) {
+      this.#clearPage(this.#view);
       this.#view = view;
       window.dispatchEvent(new Event(VIEW_CHANGE_EVENT));
       requestAnimationFrame(() => requestAnimationFrame(() => this.#animateEnteringView()));
@@ -138,6 +139,16 @@ export class AppShell {
       if (isPageName(view)) await this.#pages.render(view, layout[`${view}Slot`], isCurrent, () => void this.render());
       else await renderHome(layout.homeSlot, this.#homeDeps());
     }
+  }
+
+  /** A page is built anew each time, and one about a long book is large. */
+  #clearPage(view: ViewName): void {
+    if (!isPageName(view)) return;
+    const slot = this.#deps.layout[`${view}Slot`];
+    const { activeElement } = document;
+    // A field that still has the focus hasn't told the page of its last change yet.
+    if (activeElement instanceof HTMLElement && slot.contains(activeElement)) activeElement.blur();
+    slot.replaceChildren();
   }
 
   #coversWindow(view: ViewName): boolean {

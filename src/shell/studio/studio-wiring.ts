@@ -59,7 +59,6 @@ export function wireStudio({ ctx, bus, views, shell, loadCandidates, loadRanksca
       pageRoot: () => shell.book.studioRoot,
       isVisible: () => views.isShown("studio", shell.book.studioRoot),
       post: (message: StudioMessage) => channel.post(message),
-      postJson: (json) => channel.postJson(json),
       shell: {
         openSettings: () => shell.openSettings("studio"),
         openExport: () => shell.openExportCurrent(),
@@ -92,9 +91,13 @@ export function wireStudio({ ctx, bus, views, shell, loadCandidates, loadRanksca
   views.onShowMain = (id) => {
     if (id === "studio") withController((controller) => controller.refreshIfVisible());
   };
-  // Page and host side are fetched at the same time.
+  // Page and host side are fetched at the same time, and so is the book.
   window.addEventListener(VIEW_CHANGE_EVENT, () => {
-    if (location.hash === "#/studio") studio().catch(() => {});
+    if (location.hash === "#/studio")
+      studio().then(
+        ({ controller }) => controller.prepareBook(),
+        () => {},
+      );
   });
 
   registerDocOpener((kind) => shell.focusDoc(kind));

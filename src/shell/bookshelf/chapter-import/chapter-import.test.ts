@@ -28,6 +28,22 @@ test.each([
   ["nor is a round of a fight, nor a lesson", "第一章 初到\n第二回合\n第三节课\n甲", ["初到"]],
   ["nor is a long line", `第一章 初到\n甲\n第二章${"长".repeat(60)}`, ["初到"]],
   ["English chapters need a blank before the number", "Chapter 12 - The Storm\n甲\nChapter12 乙", ["The Storm"]],
+  [
+    "the volume may stand on the chapter's line",
+    "正文 第一章 初到\n甲\n第一卷 少年游 第2章 重逢\n乙\n卷二第三章：离城\n丙\n正文里提到第三章\n丁",
+    ["初到", "重逢", "离城"],
+  ],
+  [
+    "what comes before and after the numbered ones",
+    "楔子\n甲\n第一章 初到\n尾声渐渐远了\n乙\n番外一：她\n丙",
+    ["楔子", "初到", "番外一：她"],
+  ],
+  [
+    "headings in bold or in brackets",
+    "**第一章 初到**\n甲\n【第二章】重逢\n乙\n【尾声】\n丙",
+    ["初到", "重逢", "尾声"],
+  ],
+  ["without numbered ones that is no heading", "甲\n尾声\n乙", ["a"]],
   ["volumes stay in the text", "第一章 初到\n甲\n第一卷 风起\n第二章 重逢\n乙", ["初到", "重逢"]],
   ["Markdown headings split where no chapter is numbered", "前言\n# 一\n甲\n### 二 \n乙\n#### 三\n丙", ["一", "二"]],
   ["a single heading is the title of the whole", "# 旧稿\n甲", ["a"]],

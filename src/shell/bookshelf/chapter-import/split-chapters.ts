@@ -1,5 +1,6 @@
 /** Finds the chapters in a text that was written elsewhere. */
 import { trimBlankLines } from "../../../../core/project/outline/outline-headings.ts";
+import { withoutBold } from "../../../../core/text/generated-document.ts";
 import { splitLines } from "../../../../core/text/lines.ts";
 import { fileStem } from "../picked-texts.ts";
 
@@ -21,9 +22,19 @@ interface SplitFile {
 
 /** A longer line is a sentence that begins with a chapter's number. */
 const CHAPTER_HEADING_MAX = 60;
+/** Writing sites put the volume on the chapter's own line: 第一卷 少年游 第1章 入山, or 正文 第1章 入山. */
+const VOLUME_PREFIX = "(?:(?:正文卷?|第\\s*NUMBER\\s*[卷部集]|卷\\s*NUMBER)(?:.*?\\s)?\\s*)?";
 /** 第二回合 and 第三节课 are lines of the story. */
-const CHAPTER_HEADING_RE =
-  /^(?:#{1,6}\s*)?第\s*[0-9０-９零〇一二三四五六七八九十百千两]+\s*(?:章|回(?!合)|节(?!课))(.*)$/s;
+const CHAPTER_HEADING_RE = new RegExp(
+  `^(?:#{1,6}\\s*)?${VOLUME_PREFIX}第\\s*NUMBER\\s*(?:章|回(?!合)|节(?!课))(.*)$`.replaceAll(
+    "NUMBER",
+    "[0-9０-９零〇一二三四五六七八九十百千两]+",
+  ),
+  "s",
+);
+/** Between numbered chapters these are chapters, too. */
+const UNNUMBERED_HEADING_RE =
+  /^(?:#{1,6}\s*)?((?:楔子|引子|序章|序幕|终章|尾声|番外篇?[0-9一二三四五六七八九十]*)(?:[\s:：·].*)?)$/s;
 const ENGLISH_CHAPTER_HEADING_RE = /^(?:#{1,6}\s*)?chapter\s+[0-9]+\b(.*)$/is;
 const MARKDOWN_TITLE_RE = /^\s{0,3}#{1,3}\s(.*)$/s;
 const SENTENCE_PUNCT_RE = /[。！？；…!?;]/;
@@ -37,8 +48,10 @@ interface Mark {
 
 export function splitImportFile(text: string, fileName: string): SplitFile {
   const lines = splitLines(text);
-  const chapters = marks(lines, chapterHeadingTitle);
-  if (chapters.length > 0) return splitAt(lines, chapters, "chapter");
+  if (lines.some((line) => chapterHeadingTitle(line) !== undefined)) {
+    const chapters = marks(lines, (line) => chapterHeadingTitle(line) ?? unnumberedHeadingTitle(line));
+    return splitAt(lines, chapters, "chapter");
+  }
   const headings = marks(lines, markdownHeadingTitle);
   // A single heading is the title of the whole.
   if (headings.length > 1) return splitAt(lines, headings, "heading");
@@ -71,8 +84,15 @@ function withoutOuterBlankLines(lines: readonly string[]): string {
   return trimBlankLines(lines).join("\n");
 }
 
+/** Chat programs print headings in bold, and some sites put their number in brackets: 【第一章】入山. */
+function plainHeading(line: string): string {
+  return withoutBold(line.trim())
+    .replace(/^【([^】]*)】/, "$1 ")
+    .trim();
+}
+
 function chapterHeadingTitle(line: string): string | undefined {
-  const heading = line.trim();
+  const heading = plainHeading(line);
   if (heading.length > CHAPTER_HEADING_MAX) return undefined;
   const title = (CHAPTER_HEADING_RE.exec(heading) ?? ENGLISH_CHAPTER_HEADING_RE.exec(heading))?.[1];
   if (title === undefined) return undefined;
@@ -80,6 +100,12 @@ function chapterHeadingTitle(line: string): string | undefined {
   // A sentence goes on behind the number, or behind a comma. A title stands apart, and many a one asks or exclaims.
   const standsApart = name !== title && !/^[,，]/.test(title);
   return (standsApart ? STATEMENT_END_RE : SENTENCE_PUNCT_RE).test(title) ? undefined : name;
+}
+
+function unnumberedHeadingTitle(line: string): string | undefined {
+  const heading = plainHeading(line);
+  const title = heading.length > CHAPTER_HEADING_MAX ? undefined : UNNUMBERED_HEADING_RE.exec(heading)?.[1];
+  return title && !STATEMENT_END_RE.test(title) ? title : undefined;
 }
 
 function markdownHeadingTitle(line: string): string | undefined {
