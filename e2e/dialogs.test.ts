@@ -208,6 +208,25 @@ test("text streams into a preview that can be put aside and brought back", async
   expect(await body.textContent()).toBe(`\n　${"雨".repeat(12_345)}\n夜深了。${"又".repeat(200)}\n\n天亮了。`);
 });
 
+test("a long title of a task hides neither the preview's button nor a notice", async () => {
+  const page = await openKit();
+  await page.evaluate(() => {
+    const { interaction, toasts } = window.kit;
+    interaction.createPreview("第 3 章").append("雨");
+    void interaction.withProgress({ title: "正在写第 3 章 雨夜里的来客".repeat(6) }, () => new Promise(() => {}));
+    toasts.error("没有网络，请稍后再试。");
+  });
+  await page.getByRole("button", { name: "收起预览" }).click();
+  /** From the upper element's lower edge to the lower one's upper edge. */
+  const gap = async (upper: string, lower: string) => {
+    const above = await page.locator(upper).boundingBox();
+    const below = await page.locator(lower).boundingBox();
+    return above && below ? below.y - above.y - above.height : Number.NaN;
+  };
+  await expect.poll(() => gap(".ui-preview-pill", ".ui-progress")).toBeGreaterThan(0);
+  expect(await gap(".ui-toast", ".ui-preview-pill")).toBeGreaterThan(0);
+});
+
 test("three notices at most, at the top while a sheet is open, gone when touched", async () => {
   const page = await openKit();
   await page.evaluate(() => {

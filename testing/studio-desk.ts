@@ -53,7 +53,6 @@ export async function openTestStudio(
     pageRoot: () => page.root,
     isVisible: () => page.visible,
     post: (message) => void posted.push(structuredClone(message)),
-    postJson: (json) => void posted.push(JSON.parse(json)),
     shell: {
       openSettings: visit("settings"),
       openExport: visit("export"),

@@ -146,7 +146,7 @@ export const LEDGER_SAMPLES: readonly ReplySample[] = [
   {
     name: "EXPECTATION_SEED_ROLE",
     prompt: EXPECTATION_SEED_ROLE,
-    fixedWords: ["# 期待线台账", "| # | 期待 | 类型 | 开于 | 承诺 | 强度 | 最迟还 | 状态 | 还于 |", "一律写「开」"],
+    fixedWords: ["# 期待线台账", "| # | 期待 | 类型 | 开于 | 承诺 | 强度 | 最迟还 | 状态 | 还于 |", "写「开」"],
     reply:
       "# 期待线台账\n\n| # | 期待 | 类型 | 开于 | 承诺 | 强度 | 最迟还 | 状态 | 还于 |\n|---|---|---|---|---|---|---|---|---|\n| 1 | 族谱上那一页是谁撕的 | 身份 | 1 | 真相 | 3 | 40 | 开 | |",
     read: (reply) => parseExpectations(expectationLedgerOf(reply)).entries,

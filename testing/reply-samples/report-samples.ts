@@ -193,7 +193,7 @@ export const REPORT_SAMPLES: readonly ReplySample[] = [
         summary: "一句话就能卖。",
         verdictExtra: [],
         dimensions: [{ name: "一句话钩子", score: "9/10", problem: "三秒立得住", advice: "保持", extra: [] }],
-        priorities: ["无"],
+        priorities: [],
       },
     },
   },
