@@ -76,6 +76,11 @@ export function isMissingFileError(error: unknown): boolean {
   return errorMessage(error).startsWith("文件不存在：");
 }
 
+/** The same for a folder. */
+export function isMissingFolderError(error: unknown): boolean {
+  return errorMessage(error).startsWith("目录不存在：");
+}
+
 /** The system has withdrawn access to the files; they are still there. */
 export function isPermissionError(error: unknown): boolean {
   if (/EACCES|permission denied/i.test(errorMessage(error))) return true;

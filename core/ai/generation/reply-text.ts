@@ -1,4 +1,5 @@
 /** From what a model sent to the text that a feature wants. */
+import { stripCodeFence } from "../../text/code-fence.ts";
 import { SENTENCE_CLOSERS, SENTENCE_END_MARKS } from "../../text/sentences.ts";
 import type { GenerationRequest, OutputInfo } from "./generation-types.ts";
 import type { StreamOutcome } from "./stream-generation.ts";
@@ -16,11 +17,12 @@ const HEADING_RE = /^(?:#{1,6}\s|\*\*)/;
 const breakIn = (blanks: string) => (blanks.includes("\n\n") ? "\n\n" : blanks.includes("\n") ? "\n" : "");
 
 /**
- * A part that goes on from `textSoFar`, or begins a text. It keeps the break before it where it begins a paragraph of its
- * own, and the one behind it where it was cut off there: without them paragraphs would run into one another, or into a heading.
+ * A part that begins a text, or goes on from `textSoFar`. It keeps the break before it where it begins a paragraph of its
+ * own, and the one behind it where it was cut off there: paragraphs would run into one another, or into a heading.
  */
 export function readPart(reply: string, cutOff: boolean, textSoFar = ""): string {
-  const text = reply.trim();
+  // The first part may have opened a fence; one of its own around a later part would stand in the middle of the text.
+  const text = textSoFar ? stripCodeFence(reply) : reply.trim();
   const end = cutOff ? breakIn(reply.slice(reply.trimEnd().length)) : "";
   return text && startOfPart(reply, textSoFar) + text + end;
 }
@@ -34,7 +36,7 @@ function startOfPart(reply: string, textSoFar: string): string {
   return (breakIn(blanks) || (indent && "\n")) + indent;
 }
 
-/** The reply without the blanks around it, after the request's transformation, which may have seen that it is complete after all. */
+/** The trimmed reply after the request's transformation, which may have seen that it is complete after all. */
 export function readReply(request: GenerationRequest, reply: string, cutOff: boolean): ReplyText {
   const { transformOutput, continuationRound = false, baseline } = request;
   const textSoFar = continuationRound ? baseline : "";

@@ -409,6 +409,7 @@ test.each([
   ["他停下。", "她也停下。", "他停下。她也停下。"],
   ["他停下。\n\n", "她也停下。", "他停下。\n\n她也停下。"],
   ["## 更新：结局", "\n他没走。", "## 更新：结局\n他没走。"],
+  ["他停", "```\n下。\n```", "他停下。"],
 ])("a part goes on in the paragraph that was cut off, or begins its own: %j + %j", async (first, next, whole) => {
   const { context } = await desk();
   provider.answer([cut(first), next]);
