@@ -15,7 +15,7 @@ import { promptWithinRoom } from "../../checks/passage-canon.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { buildSynopsisPrompt } from "../../craft/prompts/story-bible.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
-import { hasSynopsisMainline, parseSynopsis } from "../../project/bible/storyline.ts";
+import { hasSynopsisMainline, isStorylineForm, parseSynopsis } from "../../project/bible/storyline.ts";
 import { generatedSections } from "../../text/generated-document.ts";
 import { loadPlotReference } from "../plot-engine/plot-reference.ts";
 import type { BibleArgs } from "./generate-characters.ts";
@@ -78,7 +78,7 @@ async function chooseDirection(
     ...prompt,
     label: "生成故事主线 · 3 个方向",
     // Against the hints of an untouched form every line of a story line would be a change.
-    original: Object.values(parseSynopsis(current)).some((section) => section.trim()) ? current : "",
+    original: isStorylineForm(current) ? "" : current,
     variants: buildSynopsisDirectionVariants(prompt, project.premise.genre),
     tier: "planning",
     baseTemperature: getSettings(ctx).temperaturePlanning,

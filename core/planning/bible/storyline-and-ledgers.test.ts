@@ -1,5 +1,6 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { type BookAtWork, openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.ts";
+import { storylineTemplate } from "../../project/bible/storyline.ts";
 import { applyStructureOp } from "../../project/restructure/structure-commands.ts";
 import { extractLedger } from "./extract-ledgers.ts";
 import { generateSynopsis } from "./generate-storyline.ts";
@@ -45,6 +46,17 @@ describe("the story line", () => {
     expect(request(book)).toMatch(/以「(?:对抗|揭秘|关系)」为主驱动/);
     expect(book.read("synopsis.md")).toMatch(/^## 主线梗概\n\n[甲乙丙]$/);
     expect(book.told()).toEqual(["故事主线已更新（已采用三个候选方向之一）。"]);
+  });
+
+  test.each([
+    ["an untouched form is no text", "", ""],
+    ["his note above the form is", "马是谁的？\n\n", "马是谁的？"],
+  ])("the directions are compared with what the author has: %s", async (_, note, shown) => {
+    const files = { "synopsis.md": note + storylineTemplate() };
+    const book = await openBook({ files, replies: ["好的", "好的", "好的"] });
+    const openPanel = vi.fn(book.openCandidates);
+    await generateSynopsis(book.context, {}, openPanel);
+    expect(openPanel.mock.calls[0]?.[0].original.slice(0, 5)).toBe(shown);
   });
 
   test("isn't replaced by a candidate without a main line", async () => {

@@ -49,12 +49,12 @@ test("a whole outline, whose written chapters keep their texts", async () => {
   );
 });
 
-test("a chapter that the new plan puts elsewhere takes its text along, and a new one before it gets none", async () => {
+test("chapters that the new plan puts one place further take their texts along, the one under a new title too", async () => {
   const book = await plan({
-    replies: [VOLUMES, "### 序\n下雨。\n\n### 开端\n进城。", "### 翻墙\n出城。\n\n### 岸\n上岸。"],
+    replies: [VOLUMES, "### 序\n下雨。\n\n### 开端\n进城。", "### 夜逃\n被追。\n\n### 翻墙\n出城。"],
     answers: ["accept", "继续"],
   });
-  expect(Object.values(textsByChapter(book.store))).toEqual(["", "正文一", "正文三", ""]);
+  expect(Object.values(textsByChapter(book.store))).toEqual(["", "正文一", "正文二", "正文三"]);
 });
 
 test("whoever has no beats planned before each chapter has them in the outline", async () => {

@@ -21,7 +21,12 @@ import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { inferFidelity } from "../../project/outline/chapter-header.ts";
 import type { ChapterListEntry } from "../../project/outline/outline-blocks.ts";
 import { carryVolumeInspirations } from "../../project/outline/outline-merge.ts";
-import { type Fidelity, type Outline, outlineChapters } from "../../project/outline/outline-model.ts";
+import {
+  type Fidelity,
+  type Outline,
+  type OutlineChapter,
+  outlineChapters,
+} from "../../project/outline/outline-model.ts";
 import { chaptersOfTitles } from "../../project/outline/structure-ops.ts";
 import {
   distributeVolumeChapters,
@@ -242,21 +247,32 @@ function newOutline(project: Project, plans: readonly VolumePlan[]): Outline {
   return { title: project.meta.title, volumes };
 }
 
+/**
+ * Written texts follow the ids. The request names their chapters: one that the new plan puts elsewhere takes its text along,
+ * and those under new titles go on from there in the old order.
+ */
+function keepIds(chapters: readonly OutlineChapter[], old: readonly ChapterListEntry[]): void {
+  const titles = chapters.map(({ title }) => title);
+  const named = chaptersOfTitles(titles, old);
+  const used = new Set(named);
+  const places = new Map(old.map((entry, at) => [entry, at]));
+  let next = 0;
+  for (const [at, chapter] of chapters.entries()) {
+    const entry = named[at] ?? old[next];
+    if (!entry || (!named[at] && used.has(entry))) continue;
+    used.add(entry);
+    chapter.id = entry.id;
+    next = (places.get(entry) ?? 0) + 1;
+  }
+}
+
 async function reviewOutline(material: PlanMaterial, outline: Outline, truncated: boolean): Promise<void> {
   const { ctx, project } = material;
   const { notify } = ctx.adapter;
   const chapters = outlineChapters(outline);
-  // The request names the written chapters. Where the new plan puts one elsewhere, its text goes along.
-  const keepIdsOfTitles = (old: readonly ChapterListEntry[]) => {
-    const same = chaptersOfTitles(
-      chapters.map(({ title }) => title),
-      old,
-    );
-    for (const [at, chapter] of chapters.entries()) if (same[at]) chapter.id = same[at].id;
-  };
   let plan: PreparedOutline;
   try {
-    plan = await prepareApplyOutline(ctx, project, outline, keepIdsOfTitles);
+    plan = await prepareApplyOutline(ctx, project, outline, (old) => keepIds(chapters, old));
   } catch (error) {
     keepPendingArchive(ctx, LABEL);
     notify.error(`无法规划大纲联动：${failureText(error, "未知错误")}`);

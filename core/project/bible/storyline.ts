@@ -44,6 +44,12 @@ export function storylineTemplate(): string {
   return lines.join("\n");
 }
 
+/** Nobody has written a line into it, not even above its sections. */
+export function isStorylineForm(text: string): boolean {
+  const form = new Set(splitLines(storylineTemplate()));
+  return splitLines(text).every((line) => form.has(line.trimEnd()));
+}
+
 /** A section that is missing or still holds only its placeholder reads as ""; of two with one heading the later counts. */
 export function parseSynopsis(text: string): Synopsis {
   const synopsis: Synopsis = { logline: "", mainline: "", arc: "", antagonist: "", ending: "", turningPoints: "" };

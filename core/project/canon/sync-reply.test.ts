@@ -27,8 +27,10 @@ test("tells the documents apart, and takes the first part of each", () => {
   expect(splitCanonSyncReply("## 新增：林青\n医女")).toBeUndefined();
 });
 
-test("plain headings tell them apart where no marker does", () => {
-  const reply = "## 人物设定\n### 更新：林青\n医女\n## 二、时间线\n无";
+test.each([
+  ["headings", "## 人物设定\n### 更新：林青\n医女\n## 二、时间线\n无"],
+  ["brackets", "【人物设定】\n## 更新人物：林青\n医女\n**【时间线】**\n无"],
+])("plain %s tell them apart where no marker does", (_, reply) => {
   expect(splitCanonSyncReply(reply)).toEqual(
     new Map([
       ["characters", "## 更新：林青\n医女"],

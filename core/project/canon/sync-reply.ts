@@ -18,15 +18,19 @@ const DOCUMENT_OF_MARKER: ReadonlyMap<string, SyncedDocument> = new Map([
   [CANON_SYNC_TIMELINE_MARKER, "timeline"],
 ]);
 
+const BRACKETS_RE = /^[\s*]*【([^【】]+)】[\s*]*$/;
+
 /** The changes by document, or nothing when no marker line tells them apart. Of two parts for one document the first counts. */
 export function splitCanonSyncReply(reply: string): Map<SyncedDocument, string> | undefined {
   const parts = new Map<SyncedDocument, string[]>();
   let lines: string[] | undefined;
-  // Models like to dress the marker as a heading or in bold, or leave its signs out.
+  // Models like to dress the marker as a heading, in bold or as 【人物设定】, or leave its signs out.
   const markerOf = (line: string) => line.replace(/[\s#*`]/g, "");
   const hasMarkers = [...DOCUMENT_OF_MARKER.keys()].some((marker) => markerOf(reply).includes(marker));
   for (const line of splitLines(reply)) {
-    const document = DOCUMENT_OF_MARKER.get(hasMarkers ? markerOf(line) : `===${titleOf(line)}===`);
+    const document = DOCUMENT_OF_MARKER.get(
+      hasMarkers ? markerOf(line) : `===${BRACKETS_RE.exec(line)?.[1] ?? titleOf(line)}===`,
+    );
     if (document) {
       lines = [];
       if (!parts.has(document)) parts.set(document, lines);

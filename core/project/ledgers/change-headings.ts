@@ -14,11 +14,13 @@ export const CHANGE_VERBS: ReadonlyMap<string, ChangeOp> = new Map([
   ["退场", "remove"],
   ["删除", "remove"],
 ]);
-const CHANGE_RE = new RegExp(`^(?:${[...CHANGE_VERBS.keys()].join("|")})(?:伏笔|悬念)?\\s?[：:]\\s*\\S`);
+const VERBS = [...CHANGE_VERBS.keys()].join("|");
+const CHANGE_RE = new RegExp(`^(?:${VERBS})(?:伏笔|悬念)?\\s?[：:]\\s*\\S`);
+const DRESSED_CHANGE_RE = new RegExp(`^【?(${VERBS})(?:人物|角色|设定|事件)?(?:】\\s?[：:]?|\\s?[：:])\\s*(?=\\S)`);
 
-/** 【更新】林舟 is 更新：林舟. */
+/** 【更新】林舟 and 更新人物：林舟 are 更新：林舟. */
 function changeTitle(line: string): string {
-  return titleOf(line).replace(/^【([^【】：:]{2,3})】[：:]?\s*(?=\S)/, "$1：");
+  return titleOf(line).replace(DRESSED_CHANGE_RE, "$1：");
 }
 
 /** The text with each of these headings as it was asked for. All others belong to the new text, and stay below them. */

@@ -153,6 +153,13 @@ test("chapters without a recap are told by the timeline, or else as the outline 
   expect(toldChapters(book).map(({ index }) => index)).toEqual([1, 6, 9]);
 });
 
+test("what a chapter told that was cut out of the outline didn't happen in the next one, which isn't written yet", () => {
+  const chapters = ["夜探", "渡口", "夜探", "入山"].map((title, at) => ({ index: at + 1, title, summary: "" }));
+  const outline = { title: "", volumes: [{ title: "", chapters }] };
+  const book = { recap: [recap(1), recap(2), recap(3), { ...recap(4), title: "" }], outline, timeline: [] };
+  expect(toldChapters(book, new Set([1])).map(({ index }) => index)).toEqual([1, 3, 4]);
+});
+
 test("a recap of several lines takes one line in the prompt", () => {
   expect(formatRecapLines([recap(1, 2, "出城。\n\n  入林。"), recap(2)])).toBe(
     "- 第1章 夜探：出城。 入林。\n- 第2章 夜探：出城。",

@@ -118,21 +118,28 @@ export function toldChapters(
   { recap, outline, timeline }: ToldBook,
   written?: ReadonlySet<number>,
 ): readonly RecapEntry[] {
-  const told = new Set(recap.map(({ index }) => index));
+  const chapters = outlineChapters(outline);
+  // One that was cut out of the outline leaves its recap under a number that is now that of a chapter to come.
+  const toCome = new Map(
+    chapters.flatMap(({ index, title }) => (written?.has(index) === false ? [[index, title]] : [])),
+  );
+  const isOwn = ({ index, title }: RecapEntry) => !title || (toCome.get(index) ?? title) === title;
+  const own = recap.every(isOwn) ? recap : recap.filter(isOwn);
+  const told = new Set(own.map(({ index }) => index));
   const events = new Map<number, string[]>();
   for (const { chapter, title, content } of timeline) {
     if (chapter === null) continue;
     const event = collapseBlanks(content) || title;
     events.set(chapter, [...(events.get(chapter) ?? []), event]);
   }
-  const untold = outlineChapters(outline).filter(({ index }) => !told.has(index) && written?.has(index) !== false);
+  const untold = chapters.filter(({ index }) => !told.has(index) && !toCome.has(index));
   const added = untold.flatMap((chapter) => {
     const { index, title } = chapter;
     const happened = truncateWithEllipsis((events.get(index) ?? []).join(" "), MISSING_RECAP_CHARS);
     const summary = happened || (written ? plannedRecap(chapter) : "");
     return summary ? [{ index, title, summary, weight: DEFAULT_RECAP_WEIGHT }] : [];
   });
-  return added.length > 0 ? [...recap, ...added].sort(byIndex) : recap;
+  return added.length > 0 ? [...own, ...added].sort(byIndex) : own;
 }
 
 function plannedRecap({ summary, purpose = "" }: OutlineChapter): string {

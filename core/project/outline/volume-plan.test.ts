@@ -69,6 +69,7 @@ test.each([
   ["in bold, with a line between", "### **第1章 雨夜**\n林舟进城。\n\n---\n\n### **追兵**\n来了。", ["雨夜", "追兵"]],
   ["numbers of their own", "### 第1章：雨夜\n林舟进城。\n### 第 2 章 追兵\n### 第三章、翻墙", ["雨夜", "追兵", "翻墙"]],
   ["counted", "### 1. 雨夜\n林舟进城。\n### 2. 追兵", ["雨夜", "追兵"]],
+  ["a heading for all of them", "### 章节列表\n\n### 雨夜\n林舟进城。", ["雨夜"]],
   ["a remark behind them", "### 雨夜\n林舟进城。\n## 说明\n以上共一章。", ["雨夜"]],
 ])("a volume's chapters: %s", (_, reply, titles) => {
   const chapters = parseVolumeChapterList("第二卷 风起", reply);
