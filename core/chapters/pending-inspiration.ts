@@ -19,9 +19,16 @@ export function setInspirationHint(root: string, text: string): void {
   else hints.delete(root);
 }
 
+export function hasRoomForHint(root: string, text: string): boolean {
+  return withHint(root, text).length <= INSPIRATION_MAX;
+}
+
 export function appendInspirationHint(root: string, text: string): void {
-  const lines = [pendingInspirationHint(root), text.trim()].filter(Boolean);
-  setInspirationHint(root, lines.join("\n"));
+  setInspirationHint(root, withHint(root, text));
+}
+
+function withHint(root: string, text: string): string {
+  return [pendingInspirationHint(root), text.trim()].filter(Boolean).join("\n");
 }
 
 export function clearInspirationHint(root: string): void {

@@ -23,10 +23,12 @@ export function ownChapterFiles(
   );
 }
 
-/** Each with its trimmed text. */
+/** Each with its trimmed text. Fails when one can't be read: it would be taken for one that isn't written. */
 export async function writtenOutlineChapters(project: Project): Promise<WrittenChapter[]> {
-  return [...ownChapterFiles(project, await listChapters(project))].flatMap(([chapter, { content }]) => {
-    const text = content.trim();
-    return text ? [{ ...chapter, text }] : [];
-  });
+  return [...ownChapterFiles(project, await listChapters(project, { strict: true }))].flatMap(
+    ([chapter, { content }]) => {
+      const text = content.trim();
+      return text ? [{ ...chapter, text }] : [];
+    },
+  );
 }

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { openWritingDesk } from "../../../testing/writing-desk.ts";
+import { writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
 import { runChapterLedger } from "./chapter-ledger.ts";
 import { backfillKnowledge } from "./knowledge-backfill.ts";
 
@@ -101,4 +103,17 @@ test("a cancelled registration keeps the reply that was under way, and says what
     "知情边界补登记已取消：成功 3 章，取消时还剩 2 章没跑。检查中心的「知情边界」卡与下一章生成会立刻用上。",
   ]);
   expect(Object.keys(JSON.parse(desk.read(".novel/knowledge.json") ?? "").chapters)).toEqual(["1", "2", "3"]);
+});
+
+test("after a chapter was typed into the outline, the missing registration is found under the new numbers", async () => {
+  const desk = await openWritingDesk({ answers: ["继续", "开始补登记"], replies: ["- 已知：林舟｜城门"] });
+  const { fs, root } = desk.project;
+  await writeKnowledgeChapter(fs, root, 2, "- 已知：林舟｜追兵");
+  await updateProjectDoc(desk.project, "outline", (text) => text.replace("### 第2章", "### 夜宿\n\n### 第2章"));
+  expect(await backfillKnowledge(desk.context, desk.project)).toMatchObject({ total: 1, registered: 1 });
+  const { chapters } = JSON.parse(desk.read(".novel/knowledge.json") ?? "");
+  expect(Object.entries(chapters).map(([index, note]) => [index, JSON.stringify(note).includes("追兵")])).toEqual([
+    ["1", false],
+    ["3", true],
+  ]);
 });

@@ -1,5 +1,4 @@
 /** Notes who knows what in chapters that were written before anybody kept count. Reads them, and changes none. */
-import { currentChapters, listChapters } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
@@ -9,6 +8,7 @@ import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { formatLlmError, LlmError } from "../../ai/llm-errors.ts";
 import { listKnowledgeChapters } from "../../project/knowledge/ledger.ts";
 import { readKnowledgeLedger, writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
+import { chaptersInStep } from "../../project/restructure/follow-outline-text.ts";
 import { buildKnowledgeScanPrompt } from "./ledger-prompts.ts";
 
 const KNOWLEDGE_BACKFILL_CATEGORY = "知情边界补登记";
@@ -34,7 +34,9 @@ export async function backfillKnowledgeCommand(ctx: ProjectContext): Promise<voi
 export async function backfillKnowledge(ctx: ProjectContext, project: Project): Promise<KnowledgeBackfill | undefined> {
   const { notify, interaction } = ctx.adapter;
   const { fs, root } = project;
-  const written = currentChapters(project, await listChapters(project)).filter(({ content }) => content.trim());
+  const files = await chaptersInStep(ctx, project);
+  if (!files) return undefined;
+  const written = files.filter(({ content }) => content.trim());
   if (written.length === 0) {
     notify.info("这本书还没有已成章的正文，没有要补登记的对象。");
     return undefined;

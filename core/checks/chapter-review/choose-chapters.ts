@@ -29,7 +29,7 @@ export async function chooseReviewChapters(
     notify.warn("找不到该章节（可能已被删除或合并），请刷新工作台后重试。");
     return undefined;
   }
-  if ((await findOwnFile(project, wanted))?.content.trim()) return [wanted];
+  if ((await findOwnFile(project, wanted, { fresh: true }))?.content.trim()) return [wanted];
   const isBegun = (await writtenOutlineChapters(project)).length > 0;
   notify.warn(isBegun ? `第${wanted.index}章还没有正文，先写正文再体检。` : NOTHING_WRITTEN);
   return undefined;

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import { saveGeneratedChapter } from "../../../src/platform/book/save-chapter.ts";
 import { openBookAtWork } from "../../../testing/book-at-work.ts";
+import { BOOK } from "../../../testing/written-book.ts";
 import { parseReviewDoc } from "../../project/review/review-document.ts";
 import { clearReviewChapter } from "./clear-review.ts";
 import { diagnoseChapter, reviewChapter } from "./review-run.ts";
@@ -201,6 +202,19 @@ test("a chapter typed into the outline by hand isn't taken for the one whose fil
   const book = await openBookAtWork({ files: { "outline.md": outline } });
   await diagnoseChapter(book.context, idle, "pacing", { chapterIndex: 2 });
   expect(book.told()).toEqual(["第2章还没有正文，先写正文再体检。"]);
+});
+
+test("after a chapter was typed into the outline, every finding still stands with its own chapter", async () => {
+  const book = await openBookAtWork({
+    files: {
+      "outline.md": BOOK["outline.md"].replace("### 第2章", "### 夜宿\n\n### 第2章"),
+      "review.md": `## 第2章 追兵\n${remark("旧二", "正文二")}\n\n## 第3章 翻墙\n${remark("旧三", "正文三")}\n`,
+    },
+    replies: [remark("新二", "正文二")],
+    answers: ["继续", "accept"],
+  });
+  await diagnoseChapter(book.context, idle, "pacing", { chapterId: "bbbbbbbb" });
+  expect(issuesOf(book.read("review.md"))).toEqual({ 3: ["新二"], 4: ["旧三"] });
 });
 
 test("clearing a chapter's findings also forgets which of them were dismissed", async () => {

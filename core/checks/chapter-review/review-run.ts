@@ -11,6 +11,7 @@ import { offerVersions } from "../../ai/generation/offer-versions.ts";
 import { sanitizeChapterRef } from "../../chapters/chapter-reference.ts";
 import type { ChapterArgs } from "../../chapters/pick-chapter.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
+import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { REVIEW_MODE_LABELS, type ReviewMode, reviewFingerprintKey } from "../../project/review/review-cadence.ts";
 import { chooseReviewChapters } from "./choose-chapters.ts";
 import { localFindings } from "./local-findings.ts";
@@ -47,7 +48,12 @@ export async function diagnoseChapter(
   const isAccepted = await withProject(ctx, async (project) => {
     const reference = sanitizeChapterRef(chapterId, chapterIndex);
     const chapters = await chooseReviewChapters(ctx, project, mode, reference);
-    return chapters && withCommandLock(ctx, () => reviewAndCompare(ctx, project, mode, chapters));
+    if (!chapters) return false;
+    // A result under a new number, among those under the old ones, would pass for another chapter's.
+    return withCommandLock(
+      ctx,
+      async () => (await followOutlineText(ctx, project)) && reviewAndCompare(ctx, project, mode, chapters),
+    );
   });
   return isAccepted ?? false;
 }

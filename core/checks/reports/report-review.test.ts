@@ -80,13 +80,16 @@ test.each([
   expect(book.read(kept)).toContain("写得不错，继续加油。" === reply ? reply : "## 编辑判定");
 });
 
-test("a story line that can't be read is not said to be missing", async () => {
+test.each([
+  ["the story line", "synopsis.md", synopsisReview],
+  ["a chapter", "002-追兵.md", contractReview],
+])("%s that can't be read just now is not said to be missing", async (_, file, review) => {
   const book = await openBookAtWork();
   book.store.beforeCall = ({ path }) => {
-    if (path.endsWith("synopsis.md")) throw new Error("设备正忙");
+    if (path.includes(file)) throw new Error("设备正忙");
   };
-  await expect(synopsisReview(book.context, idle)).rejects.toThrow("设备正忙");
-  expect(book.told()).toEqual([]);
+  await expect(review(book.context, idle)).rejects.toThrow("设备正忙");
+  expect([book.told(), book.requests]).toEqual([[], []]);
 });
 
 test("a refused reply that no file takes goes to the clipboard", async () => {

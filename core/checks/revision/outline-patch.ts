@@ -206,3 +206,13 @@ export function outlineShowing(shown: ReadonlySet<OutlineVolume>, { volumes }: O
     })
     .join("\n\n");
 }
+
+/** Takes the volumes out of a reply of which the request showed the heading alone: their chapters would be made up. */
+export function takeUnreadVolumes(patch: Outline, sent: string): string[] {
+  const omitted = new Set(
+    Array.from(sent.matchAll(/^## (.+)\n（第.+章，略）$/gm), ([, title = ""]) => volumeKey(title)),
+  );
+  const unread = patch.volumes.filter(({ title }) => omitted.has(volumeKey(title)));
+  patch.volumes = patch.volumes.filter((volume) => !unread.includes(volume));
+  return unread.map(({ title }) => title);
+}

@@ -12,7 +12,7 @@ import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
 import { longestReply } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile, reportAdoptedTruncated } from "../../ai/task-reports.ts";
-import { resolveOutlineChapter, sanitizeChapterRef } from "../../chapters/chapter-reference.ts";
+import { findOutlineChapter, findOwnFile, sanitizeChapterRef } from "../../chapters/chapter-reference.ts";
 import { runChapterLedger } from "../../chapters/ledger/chapter-ledger.ts";
 import { forgetNotesDue, keepNotesDue } from "../../chapters/ledger/due-notes.ts";
 import { confirmChapterOverwrite } from "../../chapters/overwrite-guard.ts";
@@ -54,14 +54,13 @@ export async function runChapterRevision(
   if (!(await followOutlineText(ctx, project))) return false;
   // A text is written: where there is an id, the number must not lead to another chapter.
   const { id, index: number } = sanitizeChapterRef(reference.id, reference.index) ?? {};
-  const found = await resolveOutlineChapter(project, id ? { id } : { index: number }).catch(() => undefined);
-  if (!found) {
+  const chapter = findOutlineChapter(project, id ? { id } : { index: number });
+  if (!chapter) {
     notify.warn("大纲里找不到这一章（可能已被删除或合并），请刷新工作台后重试。");
     return false;
   }
-  const { chapter, file } = found;
   const { index, title } = chapter;
-  const text = file?.content ?? "";
+  const text = (await findOwnFile(project, chapter, { fresh: true }))?.content ?? "";
   if (!text.trim()) {
     notify.warn(`第${index}章还没有正文，请先生成本章。`);
     return false;

@@ -17,6 +17,7 @@ import type { Prompt } from "../../craft/prompt.ts";
 import { type OutlineCommitHooks, reviewOutlinePlan } from "../../planning/outline/commit-outline.ts";
 import { syncOutlineForeshadowFromBeats } from "../../planning/outline/foreshadow-sync.ts";
 import { autoOutlineRecheck } from "../../planning/outline/outline-recheck.ts";
+import { parseOutlineBlocks, serializeOutlineBlocks } from "../../project/outline/outline-blocks.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import { isPlaceholderOutline, type Outline, outlineChapters } from "../../project/outline/outline-model.ts";
 import { type PreparedOutline, prepareApplyOutline } from "../../project/restructure/outline-commit.ts";
@@ -24,7 +25,13 @@ import { failureText } from "../../text/failure-text.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { promptWithinRoom } from "../passage-canon.ts";
 import { dropPatchCopy, generatePatch } from "./generate-patch.ts";
-import { mergeOutlinePatch, outlineNamedIn, outlineShowing, parseOutlinePatch } from "./outline-patch.ts";
+import {
+  mergeOutlinePatch,
+  outlineNamedIn,
+  outlineShowing,
+  parseOutlinePatch,
+  takeUnreadVolumes,
+} from "./outline-patch.ts";
 import { buildRevisionPrompt, OUTLINE_PATCH_CONTINUATION_HINT } from "./revision-prompt.ts";
 
 interface OutlineRevisionOptions {
@@ -49,7 +56,8 @@ export async function runOutlineRevision(
   const { notify } = ctx.adapter;
   const label = `AI 修改 · ${options.label ?? "大纲"}`;
   const readOutline = () => readTextForUpdate(project.fs, docPath(project, "outline"));
-  const currentText = await readOutline();
+  // By the numbers that the instruction means: after he typed a chapter in, the headings behind it have their old ones.
+  const currentText = serializeOutlineBlocks(parseOutlineBlocks(await readOutline()));
   if (isPlaceholderOutline(parseOutline(currentText))) {
     notify.warn("还没有大纲内容，请先生成后再让 AI 修改。");
     return;
@@ -68,7 +76,8 @@ export async function runOutlineRevision(
           `接着写未完成（${reason}），为避免丢失章卷未写入；已生成部分原样保存到 ${path}。`,
       });
       if (reply === undefined) return undefined;
-      return preparePatch(ctx, project, { text: reply, copy: streamSlot(request) }, await readOutline(), instruction);
+      const answer = { text: reply, copy: streamSlot(request), sent: request.user };
+      return preparePatch(ctx, project, answer, await readOutline(), instruction);
     },
     async (plan) => {
       const { choice } = await reviewOutlinePlan(ctx, label, plan, commitHooks(ctx, project, plan, options));
@@ -166,13 +175,15 @@ async function pickVolume(ctx: ProjectContext, outline: Outline): Promise<string
 async function preparePatch(
   ctx: ProjectContext,
   project: Project,
-  { text: reply, copy }: { text: string; copy: string },
+  { text: reply, copy, sent }: { text: string; copy: string; sent: string },
   currentText: string,
   instruction: string,
 ): Promise<PreparedOutline | undefined> {
   const { notify } = ctx.adapter;
   const patch = parseOutlinePatch(reply, currentText);
-  if (!patch) {
+  const unread = patch ? takeUnreadVolumes(patch, sent) : [];
+  if (unread.length > 0) notify.warn(`AI 改写了没给它看的「${unread.join("」「")}」，这部分没有采用。`);
+  if (!patch?.volumes.length) {
     const message = (path: string) => `AI 返回的大纲未能解析出章节，未写入；原样保存到 ${path}。`;
     await rejectToRawFile(ctx, project, RAW_NAME, reply, message, copy);
     return undefined;

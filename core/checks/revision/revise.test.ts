@@ -91,6 +91,15 @@ test("a new chapter in the outline moves the written ones along, each with its t
   expect(book.leftovers()).toEqual([]);
 });
 
+test("the outline is sent by the numbers that its chapters have now", async () => {
+  const outline = BOOK["outline.md"].replace("### 第2章", "### 渡口\n\n船没来。\n\n### 第2章");
+  const book = await openBookAtWork({ files: { "outline.md": outline }, replies: [{ status: 401 }] });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "第4章改成走水路");
+  expect(book.requests[0]?.body.messages[1].content).toMatch(
+    /### 第2章 渡口[\s\S]*### 第3章 追兵[\s\S]*### 第4章 翻墙/,
+  );
+});
+
 test("what the author noted in his outline stays when a volume is revised", async () => {
   const outline =
     "# 雨夜\n\n> 每卷十章，别超。\n\n## 第一卷 起\n\n这一卷要写得冷。\n\n卷走向：逃。\n\n### 第1章 开端 <!-- cid:aaaaaaaa -->\n\n林舟进城。\n\n## 第二卷 承\n\n- 记得写雪\n\n### 第2章 追兵 <!-- cid:bbbbbbbb -->\n\n城门落锁。\n\n### 第3章 翻墙 <!-- cid:cccccccc -->\n\n翻墙而出。\n";
@@ -133,7 +142,7 @@ test("of an outline too long for the model only the volume in question is sent",
   const outline = `# 雨夜\n\n## 第一卷 起\n\n### 开端\n${"雨还在下。".repeat(25_000)}\n\n## 第二卷 落\n\n### 出城\n他走了。\n`;
   const book = await openBookAtWork({
     files: { "outline.md": outline },
-    replies: ["## 第二卷 落\n### 出城\n他没有走。"],
+    replies: ["## 第1卷 起\n### 开端\n天晴了。\n\n## 第二卷 落\n### 出城\n他没有走。"],
     answers: ["accept", "继续"],
   });
   await reviseProjectDoc(book.context, book.openCandidates, "outline", "第二卷改成他没走");

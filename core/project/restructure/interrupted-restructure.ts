@@ -105,7 +105,7 @@ const MOVES_AT_ONCE = 8;
  * None of the files goes where another one comes from, so their order doesn't matter. By name, those of a portion lie side by
  * side in the store, which takes them soonest that way.
  */
-async function moveFiles(book: BookFolder, moves: readonly FileMove[]): Promise<void> {
+export async function moveFiles(book: BookFolder, moves: readonly FileMove[]): Promise<void> {
   const { fs } = book;
   const byName = [...moves].sort((a, b) => (a.from < b.from ? -1 : 1));
   for (const portion of inGroups(byName, fs.moveFiles ? FILES_PER_STEP : MOVES_AT_ONCE)) {

@@ -1,6 +1,10 @@
 /** Carries out a planned change of structure: shown first, saved first, and undone when any step fails. */
 import { clearChapterCache, invalidateProjectChapter } from "../../../src/platform/book/chapter-cache.ts";
-import { saveChapterSnapshotsSafe, snapshotKey } from "../../../src/platform/book/chapter-history.ts";
+import {
+  numberedSnapshotMoves,
+  saveChapterSnapshotsSafe,
+  snapshotKey,
+} from "../../../src/platform/book/chapter-history.ts";
 import { inStructureTurn } from "../../../src/platform/book/chapter-turns.ts";
 import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
 import { takeOver, updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
@@ -44,6 +48,7 @@ import { renumberReviews } from "../review/review-issues.ts";
 import {
   forgetRestructure,
   moveChapterFiles,
+  moveFiles,
   type ReplacedText,
   recordRestructure,
   sameCursors,
@@ -101,6 +106,7 @@ export async function commitRestructure(
     }
     await carryOut(project, snapshot, plan, documents);
     refreshProject(project, snapshot, plan, documents);
+    await settleVersions(project, plan);
     if (moved) clearChapterCache(project);
   };
   const files = plan.renames.length + plan.trash.length + plan.writes.length;
@@ -123,6 +129,16 @@ export async function commitRestructure(
     if (plan.orphanFiles.length) notify.info(describeOrphanFiles(plan.orphanFiles));
   }
   return true;
+}
+
+/** A chapter that had no id yet has versions under its number, which is another's from now on. */
+async function settleVersions(book: BookFolder, { positionMap, trash }: RestructurePlan): Promise<void> {
+  const ids = new Map([
+    ...trash.map(({ from, id }) => [chapterIndexFromFileName(from) ?? 0, id] as const),
+    ...positionMap.map(({ oldIndex, id }) => [oldIndex, id] as const),
+  ]);
+  const move = async () => moveFiles(book, await numberedSnapshotMoves(book.fs, book.root, ids));
+  await move().catch(() => {});
 }
 
 /** The chapters have moved: what can't be noted now is no reason to say otherwise. */

@@ -74,6 +74,17 @@ test("a new outline leaves the files of chapters that it drops, and their ledger
   ]);
 });
 
+test.each([
+  ["the next one, which isn't written yet", "甲 丙"],
+  ["a new one", "甲"],
+])("what is noted of a chapter that was cut out of the outline's text isn't inherited by %s", (_, old) => {
+  const { renumbering } = plan(old, "甲 丙", "1甲 2乙", { recapRaw: "## 第2章 乙\n二" });
+  expect([...renumbering]).toEqual([
+    [1, 1],
+    [2, null],
+  ]);
+});
+
 test("the recap of a dropped chapter never stands after the one of the chapter that took its number", () => {
   const recapRaw =
     "# 前情提要\r\n\r\n## 第1章 甲\r\n\r\n一\r\n\r\n## 第2章 乙\r\n\r\n二\r\n\r\n## 第3章 丙 ★★★\r\n\r\n三\r\n\r\n## 第9章 丁\r\n\r\n九";

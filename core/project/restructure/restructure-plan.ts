@@ -176,7 +176,7 @@ export function planRestructure(input: RestructureInput): RestructurePlan {
     cursor,
     driftCursor,
     patchCursor: moveCursor(meta.canonPatchThrough),
-    renumbering: newNumbers(moves),
+    renumbering: newNumbers(moves, after),
   };
 }
 
@@ -300,9 +300,10 @@ function chapterMoves(
 }
 
 /** A number that only a chapter had which was cut out of the outline's text means nobody once another chapter has it. */
-function newNumbers(moves: ChapterMoves): Map<number, number | null> {
+function newNumbers(moves: ChapterMoves, after: readonly OutlineChapter[]): Map<number, number | null> {
   const numbers = new Map([...moves].map(([old, move]) => [old, newNumber(move)]));
-  for (const taken of [...numbers.values()]) if (taken !== null && !numbers.has(taken)) numbers.set(taken, null);
+  // Without an old outline nobody was cut out, and the numbers are all that leads to the chapters.
+  if (numbers.size > 0) for (const { index } of after) if (!numbers.has(index)) numbers.set(index, null);
   return numbers;
 }
 

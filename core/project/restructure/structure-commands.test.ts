@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from "vitest";
 import { writeChapterFile } from "../../../src/platform/book/chapter-store.ts";
 import { writeProjectFile } from "../../../src/platform/book/text-files.ts";
+import type { Question } from "../../../testing/scripted-author.ts";
 import {
   BOOK,
   backupsIn,
@@ -338,6 +339,20 @@ test("an old book gets its markers when the author agrees, and not otherwise", a
   await save();
   expect(book.project.outline.volumes[0]?.note?.inspiration).toBe("黄金三章");
   expect(Object.values(textsByChapter(book.store))).toEqual(["正文一", "正文二", ""]);
+});
+
+test("versions from before the chapters had ids stay with them, and don't go to the next owner of the number", async () => {
+  const version = (at: number) => `${1_700_000_000_000 + at}-0123456789abcdef-save-3.md`;
+  const old = [1, 2, 3].map((index) => [`.novel/chapter-history/i${index}/${version(index)}`, `旧${index}`]);
+  const book = await openTestBook(
+    bookFiles(Object.fromEntries(old)),
+    ...Array(3).fill(({ choices }: Question) => choices?.[0]),
+  );
+  await apply(book, { kind: "move", id: "cccccccc", volumeIndex: 0, beforeId: "aaaaaaaa" });
+  await apply(book, { kind: "remove", id: "aaaaaaaa" });
+  const histories = ["cccccccc", "aaaaaaaa", "bbbbbbbb"].map((id) => `.novel/chapter-history/${id}`);
+  expect([3, 1, 2].map((index, at) => book.read(`${histories[at]}/${version(index)}`))).toEqual(["旧3", "旧1", "旧2"]);
+  expect(Object.keys(book.store.snapshot()).filter((path) => /history\/i\d/.test(path))).toEqual([]);
 });
 
 test("an inspiration finds the volume that the author saw", async () => {

@@ -7,7 +7,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { CHAPTERS_DIR } from "../../../src/platform/project-layout.ts";
 import { baseName, joinPath } from "../../../src/platform/store-paths.ts";
 import { withProject } from "../../ai/command-kit.ts";
-import { resolveOutlineChapter } from "../../chapters/chapter-reference.ts";
+import { findOutlineChapter, findOwnFile } from "../../chapters/chapter-reference.ts";
 import type { RewriteSelection } from "../../checks/rewrite/rewrite-selection.ts";
 import { readChapterIdMarker } from "../../project/outline/chapter-id.ts";
 import { isPosition, isPositiveInteger } from "../message-checks.ts";
@@ -83,10 +83,8 @@ function inChapter(
   if (!isPositiveInteger(index)) return Promise.resolve(refused("bad-index"));
   return withProject(ctx, async (project) => {
     // The reader shows the chapter of this number, whatever its file is called.
-    const file = await resolveOutlineChapter(project, { index }).then(
-      (found) => found.file,
-      () => undefined,
-    );
+    const chapter = findOutlineChapter(project, { index });
+    const file = chapter && (await findOwnFile(project, chapter, { fresh: true }));
     if (!file) return refused("no-chapter");
     const raw = await project.fs.readFile(file.path);
     const body = readChapterIdMarker(raw)?.body ?? raw;

@@ -6,7 +6,7 @@
 import { isChapterId, stripChapterIdMarker } from "../../../core/project/outline/chapter-id.ts";
 import { futureLast, localDayKey } from "../../../core/text/dates.ts";
 import { countWords } from "../../../core/text/word-count.ts";
-import type { FileStore, TextFile } from "../file-store.ts";
+import type { FileMove, FileStore, TextFile } from "../file-store.ts";
 import { writeNewFiles } from "../new-files.ts";
 import { CHAPTER_HISTORY_DIR } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
@@ -196,6 +196,26 @@ function isAddition(before: string, after: string): boolean {
 
 async function deleteSnapshots(fs: FileStore, root: string, snapshots: readonly ChapterSnapshot[]): Promise<void> {
   await Promise.allSettled(snapshots.map(({ dirKey, id }) => fs.delete(joinPath(snapshotDir(root, dirKey), id))));
+}
+
+/**
+ * What brings versions that were kept under a chapter's number to its id. `ids` has them by the number; the paths are
+ * book-relative.
+ */
+export async function numberedSnapshotMoves(
+  fs: FileStore,
+  root: string,
+  ids: ReadonlyMap<number, string>,
+): Promise<FileMove[]> {
+  const moves: FileMove[] = [];
+  for (const key of await listSnapshotKeys(fs, root)) {
+    const id = ids.get(Number(/^i([1-9]\d*)$/.exec(key)?.[1]));
+    if (!isChapterId(id)) continue;
+    for (const { id: name } of await listChapterSnapshots(fs, root, key)) {
+      moves.push({ from: joinPath(CHAPTER_HISTORY_DIR, key, name), to: joinPath(CHAPTER_HISTORY_DIR, id, name) });
+    }
+  }
+  return moves;
 }
 
 /** For fewer chapters, a look at all histories takes longer than one at each. */
