@@ -16,11 +16,11 @@ import { providerPreset } from "../ai/provider-presets.ts";
 import { getSettings } from "../ai/settings/settings-model.ts";
 import { rejectToRawFile, reportGenerateOnlyFailure } from "../ai/task-reports.ts";
 import { buildFandomEventsAuditPrompt } from "../craft/prompts/fandom-research.ts";
-import { parseFandomArchive, replaceFandomSections, sourceWorkTitle } from "../project/bible/fandom-archive.ts";
+import { parseFandomArchive, sourceWorkTitle } from "../project/bible/fandom-archive.ts";
 import { splitLines } from "../text/lines.ts";
 import { askArchivist } from "./fandom-request.ts";
 import { latinWordsWarning } from "./latin-words.ts";
-import { applyCanonAudit, type CanonAudit, findEntryLines, parseCanonAudit } from "./replies/canon-audit.ts";
+import { auditArchive, type CanonAudit, findEntryLines, parseCanonAudit } from "./replies/canon-audit.ts";
 import { searchFailure } from "./research-stage.ts";
 import { searchSourceWork } from "./sources/source-queries.ts";
 
@@ -49,7 +49,7 @@ async function auditEvents(ctx: ProjectContext, project: Project): Promise<void>
       const audit = await requestAudit(ctx, project);
       if (!audit) return undefined;
       const current = await readArchive(project);
-      const next = withAuditedEvents(current, audit);
+      const next = auditArchive(current, audit, ["events"]);
       if (next === current) {
         notify.info("事件台账无需更新（模型没有报出任何有效修改）。");
         return undefined;
@@ -64,7 +64,7 @@ async function auditEvents(ctx: ProjectContext, project: Project): Promise<void>
         project,
         { kind: "fandom", label: ACTION, gate: missingSource, showUnchanged: isFurther },
         (text) => {
-          [before, after] = [text, withAuditedEvents(text, audit)];
+          [before, after] = [text, auditArchive(text, audit, ["events"])];
           return after;
         },
       ),
@@ -142,13 +142,6 @@ async function requestAudit(ctx: ProjectContext, project: Project): Promise<Cano
 
 function readArchive(project: Project): Promise<string> {
   return readTextForUpdate(project.fs, docPath(project, "fandom"));
-}
-
-/** The same text when nothing is to be changed, however the lines stand. */
-function withAuditedEvents(archive: string, audit: CanonAudit): string {
-  const standing = eventLines(archive).join("\n");
-  const { events } = applyCanonAudit({ roster: "", settings: "", events: standing }, audit);
-  return events === standing ? archive : replaceFandomSections(archive, { events });
 }
 
 function eventLines(archive: string): string[] {

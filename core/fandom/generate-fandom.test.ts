@@ -104,6 +104,20 @@ test("what the author saves while he compares stays, and he sees it in a further
   expect(book.read("fandom.md")).toContain("- 路明非：");
 });
 
+test("events that were not drafted anew are corrected as they stand", async () => {
+  const archive = ARCHIVE.replace("- 事件：", "- 自由一日：学院乱斗\n\n> 以小说为准");
+  const review = REVIEW.replace("## 错误修正\n无", "## 错误修正\n- 事件｜自由一日：路明非拿了第一");
+  const book = await openFandomBook({
+    files: { "fandom.md": archive },
+    settings: { fandomWebSearch: false },
+    replies: [ROSTER, " ", review],
+    answers: ["仍凭记忆生成", "accept"],
+  });
+  await generateFandom(book.context);
+  expect(book.read("fandom.md")).toMatch(/- 自由一日：路明非拿了第一\n+> 以小说为准/);
+  expect(book.told().at(-1)).toContain("修正 1 条");
+});
+
 test("a further version that fails brings the last one back, and looks nothing up again", async () => {
   databases.works = [DRAGON_WORK];
   const book = await openFandomBook({

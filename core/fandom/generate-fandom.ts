@@ -17,6 +17,7 @@ import { validateFandomArchive } from "../project/bible/fandom-roster.ts";
 import { chooseResearch } from "./choose-research.ts";
 import { type ArchiveDraft, draftArchive } from "./draft-archive.ts";
 import { latinWordsWarning } from "./latin-words.ts";
+import { auditArchive } from "./replies/canon-audit.ts";
 import type { SourceResearch } from "./research-stage.ts";
 import type { ReviewNote } from "./review/review-stage.ts";
 
@@ -57,7 +58,7 @@ export async function runFandomGeneration(
       const draft = await draftVersion(ctx, project, research, inspiration, proposed);
       if (!draft) return undefined;
       const current = await readArchive(project);
-      const next = replaceFandomSections(current, draft.sections);
+      const next = withDraft(current, draft);
       if (next === current) {
         await deletePendingArchive(ctx, LABEL);
         await showNotes(ctx, draft.notes);
@@ -70,13 +71,13 @@ export async function runFandomGeneration(
       proposed = next;
       return draft;
     },
-    ({ sections }, isFurther) =>
+    (draft, isFurther) =>
       reviewDocument(
         ctx,
         project,
         { kind: "fandom", label: LABEL, gate: archiveProblem, showUnchanged: isFurther },
         (text) => {
-          proposed = replaceFandomSections(text, sections);
+          proposed = withDraft(text, draft);
           return proposed;
         },
       ),
@@ -97,6 +98,13 @@ export async function runFandomGeneration(
   notifyProjectChanged();
   reportSaved(ctx, version);
   return true;
+}
+
+/** Where no section was drafted, the review has corrected the one that the book has. */
+function withDraft(archive: string, { sections, audit }: ArchiveDraft): string {
+  const next = replaceFandomSections(archive, sections);
+  const others = (["settings", "events"] as const).filter((kind) => sections[kind] === undefined);
+  return audit ? auditArchive(next, audit, others) : next;
 }
 
 /** Undefined when none came about; the author knows why. */

@@ -1,4 +1,5 @@
 /** The corrections in which a review of the archive answers, and what they make of its sections. */
+import { parseFandomArchive, replaceFandomSections } from "../../project/bible/fandom-archive.ts";
 import { dedupeRosterBlocks, splitRosterBlocks } from "../../project/bible/fandom-roster.ts";
 import { sameCharacterName, splitNameParts } from "../../project/bible/person-names.ts";
 import { fieldLine } from "../../text/field-lines.ts";
@@ -107,8 +108,16 @@ export function applyCanonAudit(sections: AuditedSections, audit: CanonAudit): A
   };
 }
 
+/** The archive with what the corrections make of these sections. All others stay to the byte. */
+export function auditArchive(archive: string, audit: CanonAudit, kinds: readonly ("settings" | "events")[]): string {
+  const standing = parseFandomArchive(archive);
+  const audited = kinds.map((kind) => [kind, auditEntries(standing[kind], kind, audit)] as const);
+  return replaceFandomSections(archive, Object.fromEntries(audited.filter(([kind, text]) => text !== standing[kind])));
+}
+
 function auditEntries(section: string, kind: "settings" | "events", audit: CanonAudit): string {
-  let lines = splitLines(section).filter((line) => line.trim() !== "");
+  const before = splitLines(section).filter((line) => line.trim() !== "");
+  let lines = [...before];
   for (const removal of audit.removals) {
     if (removal.kind !== kind) continue;
     const removed = findEntryLines(lines, removal.name);
@@ -119,7 +128,9 @@ function auditEntries(section: string, kind: "settings" | "events", audit: Canon
     const at = findEntryLines(lines, name)[0] ?? lines.length;
     lines[at] = formatEntry({ name: entryLabel(lines[at] ?? "") ?? name, text });
   }
-  return lines.join("\n");
+  // Where nothing changes, the section keeps its blank lines.
+  const next = lines.join("\n");
+  return next === before.join("\n") ? section : next;
 }
 
 function auditRoster(roster: string, audit: CanonAudit): string {

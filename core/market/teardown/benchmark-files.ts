@@ -2,8 +2,9 @@
 
 import { benchmarkDir } from "../../../src/platform/book/benchmark-books.ts";
 import type { BookFolder } from "../../../src/platform/book/project.ts";
+import { readTextsSettled } from "../../../src/platform/book/read-cache.ts";
 import { readTextsOrEmpty, writeTextFile } from "../../../src/platform/book/text-files.ts";
-import type { FileStore } from "../../../src/platform/file-store.ts";
+import { type FileStore, isMissingFolderError } from "../../../src/platform/file-store.ts";
 import {
   BENCHMARKS_DIR,
   CHAPTER_NOTES_FILE,
@@ -33,7 +34,10 @@ export async function listChapterPaths(book: BookFolder, name: string): Promise<
 }
 
 async function listMarkdown(fs: FileStore, root: string, folder: string): Promise<string[]> {
-  const entries = await fs.readDir(joinPath(root, folder)).catch(() => []);
+  const entries = await fs.readDir(joinPath(root, folder)).catch((error: unknown) => {
+    if (isMissingFolderError(error)) return [];
+    throw new Error("对标书的章节读不出来，请重试。", { cause: error });
+  });
   const paths = await Promise.all(
     entries.map(({ name, isDirectory }) => {
       const path = folder ? `${folder}/${name}` : name;
@@ -44,15 +48,19 @@ async function listMarkdown(fs: FileStore, root: string, folder: string): Promis
   return paths.flat();
 }
 
-/** The whole book, read past the cache: it would keep a second copy of it. */
+/** The whole book, read past the cache: it would keep a second copy of it. Fails when a chapter can't be read. */
 export async function readBenchmarkChapters(book: BookFolder, name: string): Promise<BenchmarkChapter[]> {
   const root = joinPath(benchmarkDir(book, name), CHAPTERS_FOLDER);
   const paths = await listChapterPaths(book, name);
-  const texts = await readTextsOrEmpty(
+  const texts = await readTextsSettled(
     book.fs,
     paths.map((path) => joinPath(root, path)),
   );
-  return parseBenchmarkChapters(paths.map((path, at) => ({ path, text: texts[at] ?? "" })));
+  const files = texts.map((text, at) => {
+    if (text.status === "rejected") throw new Error("对标书的章节读不出来，请重试。", { cause: text.reason });
+    return { path: paths[at] ?? "", text: text.value };
+  });
+  return parseBenchmarkChapters(files);
 }
 
 export async function readBenchmarkState(book: BookFolder, name: string): Promise<BenchmarkState> {

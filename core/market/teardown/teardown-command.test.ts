@@ -163,6 +163,28 @@ test("an accepted report that can't be written is still there for the author, wh
   expect(provider.requests).toHaveLength(2);
 });
 
+test.each([`${BOOK}/chapters/第2卷`, `${BOOK}/chapters/第2卷/002.md`])(
+  "a book is not taken apart without a part of it that can't be read just now: %s",
+  async (part) => {
+    const device = await openDevice(WITH_PREVIEW, RESUME);
+    device.store.beforeCall = ({ path }) => {
+      if (path.includes(part)) throw new Error("设备正忙");
+    };
+    await expect(commandTeardownBook(device.context, () => false)).rejects.toThrow("对标书的章节读不出来，请重试。");
+    expect(provider.requests).toEqual([]);
+  },
+);
+
+test("a preview that has nowhere to go is copied", async () => {
+  provider.answer([TEARDOWN_PREVIEW_REPLY]);
+  const device = await openDevice(FILES, [choose("夜航"), choose("开始拆书"), choose("开始拆书"), "复制全文"]);
+  device.store.beforeCall = ({ operation }) => {
+    if (operation === "writeFile") throw new Error("空间不足");
+  };
+  await expect(commandTeardownBook(device.context, () => false)).rejects.toThrow("全文已复制");
+  expect(device.author.copied[0]).toContain("## 五维评分");
+});
+
 test.each([
   ["another task at work", () => withTaskLock("成章", () => tearDown(WITH_PREVIEW, ...RESUME)), "另一个任务正在进行中"],
   [

@@ -11,6 +11,7 @@ import { isNativeBuild } from "../../../src/platform/native-build.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { SAMPLE_PICKS_FILE, TEARDOWN_PREVIEW_FILE } from "../../../src/platform/project-layout.ts";
 import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
+import { keepPaidText } from "../../ai/generation/accepted-text.ts";
 import { releaseTaskLock, tryAcquireTaskLock } from "../../ai/task-lock.ts";
 import type { TeardownPreview } from "../../project/review/teardown-preview.ts";
 import { ensureTitleHeading } from "../../project/review/teardown-text.ts";
@@ -189,7 +190,9 @@ async function offerPreview(ctx: ProjectContext, project: Project, book: Benchma
   const { notify, interaction } = ctx.adapter;
   const result = await generateQuickPreview(ctx, project, book);
   if (!result) return undefined;
-  const path = await writeBenchmarkFile(project, name, TEARDOWN_PREVIEW_FILE, result.markdown);
+  const { markdown } = result;
+  const write = () => writeBenchmarkFile(project, name, TEARDOWN_PREVIEW_FILE, markdown);
+  const path = await keepPaidText(ctx, "拆书快速预览", () => markdown, write);
   const all = new Set(picks.map(({ index }) => index));
   const plan = buildSamplePicks(name, chapters, picks, all, "preview");
   await writeBenchmarkFile(project, name, SAMPLE_PICKS_FILE, serializeSamplePicks(plan));
@@ -198,7 +201,7 @@ async function offerPreview(ctx: ProjectContext, project: Project, book: Benchma
   const goOn = "继续拆完（再拆其余选中章，出完整报告）";
   const stop = "到此为止（保留快速预览，不写正式报告）";
   const answer = await interaction.pick([goOn, stop], `《${name}》快速预览：${describePreview(result.preview)}`);
-  if (answer === goOn) return result.markdown;
+  if (answer === goOn) return markdown;
   notify.info(`到此为止：快速预览已保存在 ${path}，正式报告未改动（下次可「继续拆完」）。`);
   return undefined;
 }
