@@ -1,7 +1,7 @@
 /** The ideas of "inbox.md", as the page shows them. */
 import { readProjectFile } from "../../../src/platform/book/text-files.ts";
 import { INBOX_FILE } from "../../../src/platform/project-layout.ts";
-import { appendInspirationHint } from "../../chapters/pending-inspiration.ts";
+import { appendInspirationHint, hasRoomForHint } from "../../chapters/pending-inspiration.ts";
 import { type InboxItem, parseInbox, pendingInboxItems } from "../../project/notes/inbox.ts";
 import { appendInboxItem, deleteInboxItem, tickInboxItems } from "../../project/notes/inbox-file.ts";
 import { isPosition } from "../message-checks.ts";
@@ -39,6 +39,9 @@ export async function injectIdea(desk: BookDesk, message: Fields): Promise<void>
   if (!item) return;
   const pending = pendingInboxItems(parseInbox(await readProjectFile(desk.project, INBOX_FILE)));
   const isPending = pending.some(({ line, text }) => line === item.line && text === item.text);
+  if (isPending && !hasRoomForHint(desk.project.root, item.text)) {
+    return desk.notice("error", "下次成章灵感已经挂满，这一条还在待办里：先生成一章，再来挂它。");
+  }
   if (!isPending || !(await tickInboxItems(desk.project, [item], true))) return tellMoved(desk);
   appendInspirationHint(desk.project.root, item.text);
   desk.notice("info", "已挂为下次成章灵感：「生成本章」的灵感弹窗会预填，可改。");

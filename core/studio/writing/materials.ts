@@ -16,8 +16,9 @@ import {
   MATERIALS_DIR,
   TRASH_DIR,
 } from "../../../src/platform/project-layout.ts";
-import { childPath, joinPath } from "../../../src/platform/store-paths.ts";
+import { childPath, joinPath, pathKey } from "../../../src/platform/store-paths.ts";
 import { HOTSPOTS_FILE_HEADER } from "../../project/notes/hotspots.ts";
+import { freeTrashName } from "../../project/restructure/chapter-file-names.ts";
 import { isMaterialFileName } from "../message-checks.ts";
 import type { BookDesk, Fields } from "../studio-desk.ts";
 import { isValidMaterialName } from "../studio-protocol.ts";
@@ -84,13 +85,12 @@ function removedText(isGlobal: boolean): string {
   return isGlobal ? `${moved}。` : `${moved}，需要时可从项目备份里找回。`;
 }
 
-/** Two removed materials of one name both stay: the later one gets the time into its name. */
+/** Removed materials of one name all stay: the later ones get the time into their names. */
 async function freeInTrash({ project }: BookDesk, trash: string, name: string): Promise<string> {
   await project.fs.mkdir(trash);
-  const path = childPath(trash, name);
-  if (await isFileMissing(project.fs, path)) return path;
+  const taken = new Set((await project.fs.readDir(trash)).map((entry) => pathKey(entry.name)));
   const [date = "", time = ""] = new Date().toISOString().replace(/[-:]/g, "").split(/[T.]/);
-  return childPath(trash, `${name.slice(0, -".md".length)}-${date}-${time}.md`);
+  return childPath(trash, freeTrashName(taken, name, `${date}-${time}`));
 }
 
 /** False when the file stayed where it was. */

@@ -5,7 +5,7 @@ import { openTestStudio, type TestStudio } from "../../../testing/studio-desk.ts
 import type { TestContextOptions } from "../../../testing/test-context.ts";
 import { bookFiles, ROOT } from "../../../testing/written-book.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { pendingInspirationHint } from "../../chapters/pending-inspiration.ts";
+import { clearInspirationHint, pendingInspirationHint } from "../../chapters/pending-inspiration.ts";
 import { hotspotInjectionText } from "../../project/notes/hotspots-file.ts";
 
 let studio: TestStudio | undefined;
@@ -49,6 +49,18 @@ test("an idea is set aside for the next chapter once, however often it is tapped
   await Promise.all([tap(), tap()]);
   expect(pendingInspirationHint(ROOT)).toBe("反派倒戈");
   expect(read("inbox.md")).toBe("- [x] 反派倒戈\n");
+});
+
+test("an idea for which the next chapter has no room is not ticked off", async () => {
+  clearInspirationHint(ROOT);
+  const ideas = ["甲", "乙", "丙", "丁", "戊"].map((word) => word.repeat(450));
+  const { ask, read, told } = await open({ "inbox.md": ideas.map((idea) => `- [ ] ${idea}\n`).join("") });
+  for (const [line, text] of ideas.slice(0, 4).entries()) await ask({ type: "inboxInject", line, text });
+  expect(await told({ type: "inboxInject", line: 4, text: ideas[4] })).toEqual([
+    "下次成章灵感已经挂满，这一条还在待办里：先生成一章，再来挂它。",
+  ]);
+  expect(pendingInspirationHint(ROOT)).toBe(ideas.slice(0, 4).join("\n"));
+  expect(read("inbox.md")).toContain(`- [ ] ${ideas[4]}`);
 });
 
 test("a volume's idea is kept until the author empties it, and he is told which of the two was done", async () => {
@@ -97,6 +109,12 @@ test("removed materials of one name both stay in the trash", async () => {
   expect(read("materials/trash/甲.md")).toBe("旧的");
   const other = Object.keys(store.snapshot()).find((path) => /trash\/甲-\d{8}-\d{6}\.md$/.test(path));
   expect(store.text(other ?? "")).toBe("新的");
+  for (const text of ["三", "四"]) {
+    await store.writeFile(`${ROOT}/materials/甲.md`, text);
+    await told({ type: "materialRemove", name: "甲.md" });
+  }
+  const removed = Object.entries(store.snapshot()).flatMap(([path, text]) => (path.includes("/trash/") ? text : []));
+  expect(removed.sort()).toEqual(["三", "四", "新的", "旧的"].sort());
   expect(await told({ type: "materialRemove", name: "甲.md" })).toEqual([
     "删除「甲.md」失败（文件可能已被外部移动）。",
   ]);

@@ -72,13 +72,14 @@ export function conversationText(messages: readonly AssistantMessage[], limit = 
 
 /** What is still being written counts as stopped: should the program end now, that is what it was. */
 function messageRecord(message: AssistantMessage): AssistantMessage {
-  if (message.replaces && !message.text.trim()) return messageRecord(message.replaces);
-  const { role, text, sources, costNote, truncated, error, question, kind, invocation, termMisses } = message;
-  if (role === "user") return { role, text };
+  if (message.replaces) return messageRecord(message.replaces);
+  const { role, text, at, sources, costNote, truncated, error, question, kind, invocation, termMisses } = message;
+  if (role === "user") return { role, text, ...(at && { at }) };
   const aborted = message.aborted || message.streaming;
   return {
     role,
     text: message.streaming && !text.trim() ? STOPPED_TEXT : text,
+    ...(at && { at }),
     ...(sources?.length && { sources }),
     ...(costNote?.trim() && { costNote }),
     ...(aborted && { aborted }),
@@ -101,7 +102,7 @@ const isOptionalFlag = (value: unknown) => value === undefined || typeof value =
 export function parseAssistantMessage(value: unknown): AssistantMessage | undefined {
   if (!isRecord(value)) return undefined;
   const { role, text, sources = [], costNote, aborted, truncated, error, question, kind, termMisses } = value;
-  const { materialSaved } = value;
+  const { at, materialSaved } = value;
   if ((role !== "user" && role !== "assistant") || !isText(text) || !Array.isArray(sources)) return undefined;
   if (![costNote, error, question].every(isOptionalText)) return undefined;
   if (![aborted, truncated, materialSaved].every(isOptionalFlag)) return undefined;
@@ -112,6 +113,7 @@ export function parseAssistantMessage(value: unknown): AssistantMessage | undefi
   return {
     role,
     text,
+    ...(isCount(at) && { at: Number(at) }),
     ...(places.length > 0 && { sources: places as AssistantSource[] }),
     ...(isWritten(costNote) && { costNote }),
     ...(aborted === true && { aborted }),

@@ -12,6 +12,8 @@ export interface AssistantMessage {
   role: "user" | "assistant";
   /** For a question, what was asked; for anything else, what the author wanted done. */
   text: string;
+  /** When its turn began, in epoch milliseconds: tells it from those in another window. Older messages have none. */
+  at?: number;
   sources?: AssistantSource[];
   costNote?: string;
   /** The author stopped it. */
@@ -31,7 +33,7 @@ export interface AssistantMessage {
   streaming?: boolean;
   /** What the question was about, for whoever asks it again. */
   attachment?: AssistantAttachment | undefined;
-  /** The answer that stands until this one has anything to say. */
+  /** The answer that stands until this one is complete. */
   replaces?: AssistantMessage | undefined;
 }
 

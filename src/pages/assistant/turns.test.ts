@@ -72,6 +72,20 @@ test("an answer that can't be given anew stays as it was, in the file as well", 
   expect(texts()).toEqual(["玉佩在哪？", "在城里。"]);
 });
 
+test("a new answer that was stopped doesn't cost the whole one that it was to replace", async () => {
+  const { conversation, stored, texts } = await openConversation();
+  provider.answer(["在渡口，他亲手埋的。", { text: "在", finishReason: null, ending: "silence" }]);
+  await conversation.ask("玉佩在哪？");
+  const renewed = conversation.regenerate(conversation.messages[1] as AssistantMessage);
+  await eventually(() => expect(conversation.messages[1]?.text).toBe("在"));
+  // As when the phone puts the program aside.
+  await conversation.save();
+  expect(stored()[1]?.text).toBe("在渡口，他亲手埋的。");
+  conversation.stop();
+  await renewed;
+  expect(texts()).toEqual(["玉佩在哪？", "在渡口，他亲手埋的。"]);
+});
+
 test("a question asked before the old conversation was read comes behind it", async () => {
   const old = ["甲", "一", "乙", "二"].map((text, at) => ({ role: at % 2 ? "assistant" : "user", text }));
   const { conversation, store, stored } = await openConversation({ [FILE]: JSON.stringify({ v: 1, messages: old }) });
@@ -153,18 +167,25 @@ test("a passage returns to the author when its question fails", async () => {
   expect(sent(1)).toContain("[1] 第 1 章（正文）\n正文一");
 });
 
-test("an answer is in the file though the device stumbled over it", async () => {
-  const { conversation, store, stored } = await openConversation();
-  provider.answer(() => {
+test("an answer is in the file though the device stumbled over it, and a cleared one doesn't come back", async () => {
+  const { conversation, store, stored, texts } = await openConversation();
+  const stumble = () => {
     store.beforeCall = ({ operation, path }) => {
       if (operation !== "writeFile" || !path.endsWith(FILE)) return;
       store.beforeCall = undefined;
       throw new Error("设备忙");
     };
+  };
+  provider.answer(() => {
+    stumble();
     return "在渡口。";
   });
   await conversation.ask("玉佩在哪？");
   expect(stored().map(({ text }) => text)).toEqual(["玉佩在哪？", "在渡口。"]);
+  stumble();
+  conversation.clear();
+  await conversation.save();
+  expect([stored(), texts()]).toEqual([[], []]);
 });
 
 test("what the author asks in a second window meanwhile stays, and so does this window's answer", async () => {
@@ -178,18 +199,15 @@ test("what the author asks in a second window meanwhile stays, and so does this 
     ];
     return store.writeFile(path, JSON.stringify({ v: 1, messages: [...stored(), ...said] }));
   };
-  provider.answer(["一", { text: "二", headersAfterMs: 100 }, "三"]);
+  provider.answer(["一", { text: "二", headersAfterMs: 100 }]);
   await conversation.ask("甲？");
   await talkElsewhere("别窗？", "别一");
   const answered = conversation.ask("乙？");
   await eventually(() => expect(stored().at(-1)?.text).toBe("（已停止）"));
   await talkElsewhere("又问？", "别二");
   await answered;
-  const talk = ["甲？", "一", "别窗？", "别一", "又问？", "别二", "乙？", "二"];
+  const talk = ["甲？", "一", "别窗？", "别一", "乙？", "二", "又问？", "别二"];
   expect([stored().map(({ text }) => text), texts()]).toEqual([talk, talk]);
-  await store.writeFile(path, JSON.stringify({ v: 1, messages: [] }));
-  await conversation.ask("丙？");
-  expect(texts()).toEqual(["丙？", "三"]);
 });
 
 test("a deleted book's conversation neither opens in its successor nor brings its folder back", async () => {

@@ -56,8 +56,8 @@ export class BookConversation {
    * talked in a second window, too.
    */
   #known: readonly string[] | undefined;
-  /** The messages before this one are in the file as they are. */
-  #settled = 0;
+  /** What was asked and answered in this window. */
+  readonly #own = new WeakSet<AssistantMessage>();
 
   static of(ctx: ProjectContext, root: string): BookConversation {
     const known = conversations.get(root) ?? new BookConversation(ctx, root);
@@ -83,7 +83,6 @@ export class BookConversation {
         if (this.#loading !== loading) return;
         this.messages.unshift(...stored);
         this.#known = [conversationText(stored)];
-        this.#settled = stored.length;
         if (stored.length > 0) this.view?.changed({ toEnd: true });
       },
       (error: unknown) => {
@@ -109,28 +108,24 @@ export class BookConversation {
     }
   }
 
-  async #write(): Promise<void> {
-    let settled = 0;
-    await updateAssistantConversation(this.#ctx.adapter.fs, this.#root, (text) => {
-      if (this.#known && !this.#known.includes(text)) this.#takeIn(text, this.#known);
-      settled = this.isBusy ? this.#settled : this.messages.length;
+  #write(): Promise<void> {
+    return updateAssistantConversation(this.#ctx.adapter.fs, this.#root, (text) => {
+      if (this.#known && !this.#known.includes(text)) this.#takeIn(text);
       const next = conversationText(this.messages);
       this.#known = [text, next];
       return next;
     });
-    this.#settled = settled;
   }
 
-  /** What was said in another window comes before what isn't settled in this one. That one may have kept its beginning. */
-  #takeIn(text: string, known: readonly string[]): void {
+  /** The other window may have kept an answer of this one as it was when it had only begun. */
+  #takeIn(text: string): void {
     const stored = parseConversation(text);
     if (!stored) return;
-    const own = this.messages.slice(this.#settled);
-    const begun = known.flatMap((written) => parseConversation(written)?.slice(this.#settled) ?? []);
-    const isBegun = new Set(begun.map((message) => JSON.stringify(message)));
-    const others = stored.filter((message) => !isBegun.has(JSON.stringify(message)));
-    this.messages.splice(0, this.messages.length, ...others, ...own);
-    this.#settled = others.length;
+    const own = this.messages.filter((message) => this.#own.has(message));
+    const all = new Map(
+      [...stored, ...own].map((message, place) => [`${message.role} ${message.at ?? place}`, message]),
+    );
+    this.messages.splice(0, this.messages.length, ...all.values());
     this.view?.changed();
   }
 
@@ -151,7 +146,6 @@ export class BookConversation {
     this.#running = undefined;
     this.messages.length = 0;
     this.#known = undefined;
-    this.#settled = 0;
     this.#loading = Promise.resolve();
     this.view?.changed();
     void this.save();
@@ -199,7 +193,7 @@ export class BookConversation {
     }
   }
 
-  /** The old answer stands until the new one begins, and for good when it doesn't. */
+  /** The old answer stands until the new one is complete, and for good when that was stopped: leaving the page does it, too. */
   async regenerate(answer: AssistantMessage): Promise<void> {
     const plan = this.isBusy ? undefined : planAssistantRegenerate(this.messages, answer);
     if (!plan) return;
@@ -207,6 +201,7 @@ export class BookConversation {
     const renewed: AssistantMessage = {
       role: "assistant",
       text: "",
+      at: answer.at ?? Date.now(),
       streaming: true,
       question: plan.question,
       invocation: invocation ?? { kind: "ask", question: plan.question },
@@ -214,13 +209,16 @@ export class BookConversation {
       replaces: answer,
     };
     this.messages[this.messages.length - 1] = renewed;
-    this.#settled = Math.min(this.#settled, this.messages.length - 1);
+    this.#own.add(renewed);
     await this.#run(renewed, (options) => this.#answer(renewed, plan.question, options));
   }
 
   #begin(title: string, facts: Partial<AssistantMessage>): AssistantMessage {
-    const reply: AssistantMessage = { role: "assistant", text: "", streaming: true, ...facts };
-    this.messages.push({ role: "user", text: title }, reply);
+    const at = Date.now();
+    const asked: AssistantMessage = { role: "user", text: title, at };
+    const reply: AssistantMessage = { role: "assistant", text: "", at, streaming: true, ...facts };
+    this.messages.push(asked, reply);
+    this.#own.add(asked).add(reply);
     return reply;
   }
 
@@ -281,9 +279,8 @@ export class BookConversation {
   #end(message: AssistantMessage, result: Partial<AssistantMessage>): void {
     const { replaces } = message;
     Object.assign(message, result, { streaming: false, replaces: undefined });
-    if (message.text.trim()) return;
-    if (replaces) this.#putBack(message, replaces);
-    else message.text = STOPPED_TEXT;
+    if (replaces && (message.aborted || !message.text.trim())) this.#putBack(message, replaces);
+    else if (!message.text.trim()) message.text = STOPPED_TEXT;
   }
 
   #fail(message: AssistantMessage, text: string): void {
