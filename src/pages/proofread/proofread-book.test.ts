@@ -95,12 +95,13 @@ test("a task that begins meanwhile ends the fixing", async () => {
   expect(book.read("chapters/003-翻墙.md")).toBe(ROUGH["chapters/003-翻墙.md"]);
 });
 
-test("a chapter whose old text can't be kept isn't fixed", async () => {
+test("a chapter whose old text can't be kept isn't fixed; the one before it is", async () => {
   const book = await open();
   book.store.beforeCall = ({ operation, path }) => {
-    if (operation === "writeFile" && path.includes("chapter-history")) throw new Error("磁盘已满");
+    if (operation === "writeFile" && path.includes("chapter-history/i3")) throw new Error("磁盘已满");
   };
   await expect(fixProofreadBook(book.project)).rejects.toThrow("磁盘已满");
+  expect(book.read("chapters/001-开端.md")).toContain("他来了，又走了。");
   expect(book.read("chapters/003-翻墙.md")).toBe(ROUGH["chapters/003-翻墙.md"]);
 });
 

@@ -21,6 +21,17 @@ test.each([
   expect(readLastProjectRoot(ctx.adapter.kv)).toBe("雨夜");
 });
 
+test("deleting a book whose exports were looked at leaves the one that the next visit begins with", async () => {
+  const { context: ctx } = await createTestContext({ files: { "雨夜/novel.json": "{}", "长夜/novel.json": "{}" } });
+  const book = new OpenBook({ ctx, views: { dropMain() {} }, storage: memoryPageStorage() });
+  await writeLastProjectRoot(ctx.adapter.kv, "雨夜");
+  book.switchTo("长夜");
+  await book.projectRemoved("长夜");
+  expect([ctx.projectRoot, readLastProjectRoot(ctx.adapter.kv)]).toEqual([undefined, "雨夜"]);
+  await book.projectRemoved("雨夜");
+  expect(readLastProjectRoot(ctx.adapter.kv)).toBeUndefined();
+});
+
 test("a book that froze the program doesn't freeze every start", async () => {
   vi.useFakeTimers();
   // A window that has died holds no lock.

@@ -130,10 +130,9 @@ export class OpenBook {
   async projectRemoved(root: string): Promise<void> {
     const { ctx, storage } = this.#deps;
     if (root === this.studioRoot) this.dropStudio();
-    if (root === ctx.projectRoot) {
-      ctx.projectRoot = undefined;
-      await clearLastProjectRoot(ctx.adapter.kv);
-    }
+    if (root === ctx.projectRoot) ctx.projectRoot = undefined;
+    // A page of one book may have been opened from the shelf while another is the one that he writes.
+    if (root === readLastProjectRoot(ctx.adapter.kv)) await clearLastProjectRoot(ctx.adapter.kv);
     removePanelState(storage, "studio", root);
     const { forgetBook } = await import("../../platform/book/project-loader.ts");
     await forgetBook(ctx.adapter, root);

@@ -97,7 +97,7 @@ interface SortedSection {
 /** A heading that tells nothing itself, as a person's name, goes where the title above it goes. */
 function sortSections(sections: readonly TxtSection[], fileLabel: string): SortedSection[] {
   let above: Title[] = [{ depth: -1, level: 1, doc: docOfTitle(fileLabel) }];
-  return sections.flatMap(({ heading, body, depth, chapter }) => {
+  return sections.flatMap(({ heading, body, depth, chapter }, at) => {
     const own = classifySettingsSection(heading || fileLabel);
     above = above.filter((title) => title.depth < depth);
     const isUnknown = "reason" in own && own.reason === UNKNOWN_REASON;
@@ -106,12 +106,14 @@ function sortSections(sections: readonly TxtSection[], fileLabel: string): Sorte
     const text = [title?.line, heading && `${"#".repeat(level)} ${heading}`, body].filter(Boolean).join("\n\n");
     if (title) title.line = undefined;
 
+    // Somebody, or a place, of whom the author has noted no more than the name. With others below, it is their group.
+    const isNameOnly = !body && title !== undefined && depth > 1 && (sections[at + 1]?.depth ?? 0) <= depth;
     const doc = title?.doc ?? docOfTitle(heading);
     // Among people, "人物" would pass for one of them; and the new document has a title of its own.
     const isLine = !body && doc !== "characters" && depth > 1;
     if (heading) above.push({ depth, level: body || isLine ? level : 1, doc, ...(isLine && { line: text }) });
     // The title of a chapter is the author's work even without a text.
-    if (!body && !chapter) return [];
+    if (!body && !chapter && !isNameOnly) return [];
     return [{ heading, body, found: title?.doc ? { doc: title.doc } : own, text }];
   });
 }
@@ -130,12 +132,12 @@ export function planTxtSettingsImport(files: readonly ImportTextFile[]): TxtImpo
     plan.suggestedTitle ||= stem;
     for (const { heading, body, found, text } of sortSections(sections, stem || name)) {
       const source = { file: name, heading, chars: countWords(body) };
-      if ("doc" in found && body) {
+      if ("doc" in found) {
         const doc = sorted.get(found.doc) ?? { texts: [], sources: [] };
         doc.texts.push(text);
         doc.sources.push(source);
         sorted.set(found.doc, doc);
-      } else plan.stashes.push({ ...source, reason: "reason" in found ? found.reason : CHAPTER_REASON, text });
+      } else plan.stashes.push({ ...source, reason: found.reason, text });
     }
   }
   for (const doc of TXT_IMPORT_DOCS) {

@@ -67,6 +67,17 @@ test.each<[string, ImportTextFile, string[]]>([
     ["characters: # 人物设定\n\n## 林舟\n\n剑客。\n\n### 佩剑\n\n断过。\n", "stash: ## 灯\n\n买灯油。（未识别出）"],
   ],
   [
+    "people and places of whom only the name is noted stay",
+    {
+      name: "a.md",
+      text: "# 人物\n## 林家\n### 林舟\n剑客。\n## 沈清\n# 势力\n## 东洲\n### 天城\n在云上。\n## 西洲\n",
+    },
+    [
+      "world: # 世界观设定\n\n## 东洲\n\n### 天城\n\n在云上。\n\n## 西洲\n",
+      "characters: # 人物设定\n\n## 林舟\n\n剑客。\n\n## 沈清\n",
+    ],
+  ],
+  [
     "or as the name of the file says",
     { name: "人物.txt", text: "【林舟】\n剑客。" },
     ["characters: # 人物设定\n\n## 林舟\n\n剑客。\n"],
