@@ -19,6 +19,7 @@ import {
   VOLUME_SUMMARY_ROLE,
 } from "../../craft/prompts/ledger-roles.ts";
 import { formatRecapLines, type RecapEntry } from "../../project/ledgers/recap.ts";
+import { numberRuns } from "../../text/number-format.ts";
 import { INLINE_LEDGER_SEPARATOR } from "./ledger-reply.ts";
 
 /** What the ledgers hold that the notes must fit to. */
@@ -146,24 +147,14 @@ interface SummarizedVolume {
 
 export function buildVolumeSummaryPrompt(volume: SummarizedVolume): Prompt {
   const { volumeIndex, title, fromChapter, toChapter, recapEntries, untold = [] } = volume;
+  const gaps = numberRuns(untold).map((run) => `第${run}章`);
   const user = [
     `## 第${volumeIndex}卷《${title}》（第${fromChapter}~${toChapter}章）各章前情提要`,
     "",
     formatRecapLines(recapEntries),
-    ...(untold.length > 0 ? ["", `这几章没有提要，别猜写了什么：${chapterRuns(untold)}。`] : []),
+    ...(gaps.length > 0 ? ["", `这几章没有提要，别猜写了什么：${gaps.join("、")}。`] : []),
     "",
     "请为这一卷写 200~400 字的卷摘要：只输出摘要正文。",
   ];
   return { system: VOLUME_SUMMARY_ROLE, user: user.join("\n") };
-}
-
-/** "第1~3章、第7章", of ascending numbers. */
-function chapterRuns(chapters: readonly number[]): string {
-  const runs: [first: number, last: number][] = [];
-  for (const chapter of chapters) {
-    const run = runs.at(-1);
-    if (run?.[1] === chapter - 1) run[1] = chapter;
-    else runs.push([chapter, chapter]);
-  }
-  return runs.map(([first, last]) => (first === last ? `第${first}章` : `第${first}~${last}章`)).join("、");
 }

@@ -6,6 +6,7 @@ import type { VolumeFrame } from "../../craft/prompts/outline-prompts.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
 import { formatFidelityLines } from "../../project/outline/chapter-header.ts";
 import { type OutlineChapter, outlineChapters } from "../../project/outline/outline-model.ts";
+import { numberRuns } from "../../text/number-format.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { leastDropped } from "../../text/token-budget.ts";
 import { truncateWithEllipsis } from "../../text/word-count.ts";
@@ -82,18 +83,8 @@ export function currentChaptersText(chapters: readonly OutlineChapter[], written
     const lines = [...formatFidelityLines(chapter), chapter.summary].filter(Boolean);
     return [`第${chapter.index}章 ${chapter.title}`, ...(lines.length ? lines : ["（无梗概）"])].join("\n");
   });
-  const done = chapterNumbers(chapters.map(({ index }) => index).filter((index) => written.has(index)));
-  if (done) plans.push(`第 ${done} 章已经写成正文：次序和标题照旧；修改要求没点名的，情节也照旧。`);
+  const done = numberRuns(chapters.map(({ index }) => index).filter((index) => written.has(index)));
+  if (done.length > 0)
+    plans.push(`第 ${done.join("、")} 章已经写成正文：次序和标题照旧；修改要求没点名的，情节也照旧。`);
   return plans.join("\n\n");
-}
-
-/** "6~8、10". */
-function chapterNumbers(ascending: readonly number[]): string {
-  const runs: { first: number; last: number }[] = [];
-  for (const number of ascending) {
-    const run = runs.at(-1);
-    if (run && run.last === number - 1) run.last = number;
-    else runs.push({ first: number, last: number });
-  }
-  return runs.map(({ first, last }) => (first === last ? first : `${first}~${last}`)).join("、");
 }
