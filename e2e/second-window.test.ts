@@ -22,6 +22,8 @@ test("each sees what the other has done to the book, and none deletes it under t
   await button(here, "编辑").click();
   await studioOf(here).locator(".chapter-paper").fill("他在这边写了一句。");
 
+  // The other window opens where this one has noted that it is.
+  await here.waitForFunction(() => JSON.stringify(localStorage).includes("他在这边写了一句。"));
   const there = await here.context().newPage();
   await there.goto(here.url());
   await studioOf(there).getByRole("heading", { name: "第3章 翻墙" }).waitFor();

@@ -425,7 +425,7 @@ test("a long continuation is kept against a crash together with what came before
   const outcome = runGenerationAuto(context, chapter, stop.signal);
   await eventually(() => expect(author.previews[1]?.text).toBe("后半"));
   await vi.advanceTimersByTimeAsync(5000);
-  expect(store.text(MIRROR)).toBe("前半后半");
+  await eventually(() => expect(store.text(MIRROR)).toBe("前半后半"));
   stop.abort();
   await outcome;
   expect(store.text(MIRROR)).toBeUndefined();
@@ -442,7 +442,8 @@ test("what has arrived is kept at once when the author turns to another app, whi
   await eventually(() => expect(author.previews[0]?.text).toBe("雨夜"));
   expect(store.text(MIRROR)).toBeUndefined();
   page.dispatchEvent(new Event("visibilitychange"));
-  await eventually(() => expect(store.text(MIRROR)).toBe("雨夜"));
+  // Sooner than the copy that is made every five seconds.
+  await vi.waitFor(() => expect(store.text(MIRROR)).toBe("雨夜"), 2000);
   stop.abort();
   await outcome;
 });

@@ -9,6 +9,11 @@ import { parseForeshadowLedger } from "./foreshadow-ledger.ts";
 import { parseTimeline } from "./timeline.ts";
 import { checkTimeline } from "./timeline-check.ts";
 
+/** Measures once more before a busy moment of the machine passes for a slow program. */
+function expectTimesAsLong(run: () => unknown, other: () => unknown, bound: number): void {
+  if (timesAsLong(run, other) >= bound) expect(timesAsLong(run, other)).toBeLessThan(bound);
+}
+
 /** How many times as long as the other the first takes. They run in turns, or a busy moment would slow only one of them. */
 function timesAsLong(run: () => unknown, other: () => unknown): number {
   const fastest = [run, other].map(() => Number.POSITIVE_INFINITY);
@@ -27,7 +32,7 @@ test("an outline that resolves 500 of 1,000 clues is reconciled in a few passes 
   const { text } = reconcileLedgerWithOutline("", { plants: clues, resolves: [] });
   const reconcile = () => reconcileLedgerWithOutline(text, { plants: clues, resolves: clues.slice(0, 500) });
   expect(reconcile().resolved).toHaveLength(500);
-  expect(timesAsLong(reconcile, () => parseForeshadowLedger(text))).toBeLessThan(20);
+  expectTimesAsLong(reconcile, () => parseForeshadowLedger(text), 20);
 });
 
 test("checking 6,000 events and 300 people costs less than reading them, and nothing while both stay the same", () => {
@@ -45,5 +50,5 @@ test("checking 6,000 events and 300 people costs less than reading them, and not
   expect(checkTimeline(events, { entities })).toBe(findings);
   expect(checkTimeline(events, { entities: [] })).not.toBe(findings);
   const check = () => checkTimeline([...events], { entities });
-  expect(timesAsLong(check, () => parseTimeline(text))).toBeLessThan(1.5);
+  expectTimesAsLong(check, () => parseTimeline(text), 1.5);
 });

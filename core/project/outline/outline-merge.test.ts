@@ -43,6 +43,44 @@ test.each([
   expect(fresh.map(({ note }) => note.inspiration)).toEqual(inspirations);
 });
 
+test.each([
+  [
+    "a renamed volume keeps its own",
+    [
+      ["第一卷 起", ""],
+      ["第二卷 府城", "府城"],
+    ],
+    ["第一卷 起", "第二卷 北上", "第三卷 合"],
+    ["", "府城", ""],
+  ],
+  [
+    "what was written for a dropped volume rules no other",
+    [
+      ["起", ""],
+      ["承", ""],
+      ["合", "了结"],
+    ],
+    ["起", "承"],
+    ["", ""],
+  ],
+  [
+    "with nothing free behind it, it goes in front",
+    [
+      ["起", ""],
+      ["承", "过江"],
+    ],
+    ["序", "起"],
+    ["过江", ""],
+  ],
+] as [string, [string, string][], string[], string[]][])(
+  "an inspiration and volumes that have other names: %s",
+  (_, old, titles, inspirations) => {
+    const fresh = volumes(...titles.map((title): [string, string] => [title, ""]));
+    carryVolumeInspirations(fresh, volumes(...old));
+    expect(fresh.map(({ note }) => note.inspiration)).toEqual(inspirations);
+  },
+);
+
 test("an inspiration that is there already is not given twice", () => {
   const fresh = volumes(["新卷", "甲"], ["空卷", ""]);
   expect(carryVolumeInspirations(fresh, volumes(["旧卷", "甲"]))).toEqual({ unmatched: [] });

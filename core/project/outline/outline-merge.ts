@@ -104,27 +104,40 @@ function volumeTitleKey(title: string): string {
 }
 
 /**
- * Sets the author's volume inspirations on the volumes of a new outline: by title, then in order where there is room.
+ * Sets the author's volume inspirations on the volumes of a new outline: by title, then as near as possible to where they
+ * stood. A volume that was there before has its own or none, never another's: what he wrote for one would rule the other.
  * Gives back the titles of old volumes whose inspiration found no place.
  */
 export function carryVolumeInspirations(
   volumes: readonly OutlineVolume[],
   old: readonly Pick<OutlineVolume, "title" | "note">[],
 ): { unmatched: string[] } {
-  const placed = new Set(volumes.map((volume) => volume.note?.inspiration).filter((text) => text?.trim()));
-  const open = old.filter(({ note }) => note?.inspiration.trim() && !placed.has(note.inspiration));
-  const take = (position: number): VolumeNote | undefined => open.splice(position, 1)[0]?.note;
-  const give = (volume: OutlineVolume, note: VolumeNote | undefined) => {
-    if (note) volume.note = mergeVolumeNote(volume.note ?? emptyVolumeNote(), { inspiration: note.inspiration });
-  };
   // A volume may have no name but its number.
-  const nameOf = (title: string) => volumeTitleKey(title) || withoutBlanks(title);
-  const hasRoom = (volume: OutlineVolume) => !volume.note?.inspiration.trim();
-  for (const volume of volumes.filter(hasRoom)) {
-    const name = nameOf(volume.title);
-    const match = name ? open.findIndex(({ title }) => nameOf(title) === name) : -1;
-    if (match >= 0) give(volume, take(match));
+  const nameOf = ({ title }: { title: string }) => volumeTitleKey(title) || withoutBlanks(title);
+  const inspirationOf = ({ note }: { note?: VolumeNote }) => (note?.inspiration.trim() ? note.inspiration : undefined);
+  const oldNames = new Set(old.map(nameOf));
+  const placed = new Set(volumes.map(inspirationOf));
+  const open = old.flatMap((volume, place) => {
+    const inspiration = inspirationOf(volume);
+    return inspiration && !placed.has(inspiration) ? [{ ...volume, inspiration, place }] : [];
+  });
+  const room = new Set(volumes.filter((volume) => !inspirationOf(volume)));
+  const unmatched: string[] = [];
+  const give = (volume: OutlineVolume, inspiration: string) => {
+    volume.note = mergeVolumeNote(volume.note ?? emptyVolumeNote(), { inspiration });
+    room.delete(volume);
+  };
+  const strangers = open.filter((candidate) => {
+    const name = nameOf(candidate);
+    const namesake = name && [...room].find((volume) => nameOf(volume) === name);
+    if (namesake) give(namesake, candidate.inspiration);
+    return !namesake;
+  });
+  for (const { title, inspiration, place } of strangers) {
+    const free = volumes.filter((volume) => room.has(volume) && !oldNames.has(nameOf(volume)));
+    const next = free.find((volume) => volumes.indexOf(volume) >= place) ?? free[0];
+    if (next) give(next, inspiration);
+    else unmatched.push(title);
   }
-  for (const volume of volumes.filter(hasRoom)) give(volume, take(0));
-  return { unmatched: open.map(({ title }) => title) };
+  return { unmatched };
 }
