@@ -2,9 +2,10 @@
  * The outline is too long to be written anew: a revision returns whole volumes. Here they are read and put into the outline
  * as it stands, so that every written text stays with its chapter.
  */
+import { inheritIds, isKnownAgain, pairChapters, type Stretch } from "../../project/outline/chapter-identity.ts";
 import type { ChapterListEntry } from "../../project/outline/outline-blocks.ts";
 import { parseOutline, serializeOutline } from "../../project/outline/outline-document.ts";
-import { readHeading, stripChapterPrefix } from "../../project/outline/outline-headings.ts";
+import { readHeading } from "../../project/outline/outline-headings.ts";
 import { mergeVolumesIntoOutline, type OutlineMerge, volumeKey } from "../../project/outline/outline-merge.ts";
 import {
   type Outline,
@@ -14,7 +15,6 @@ import {
 } from "../../project/outline/outline-model.ts";
 import { outlineReplyLines, VOLUME_NUMBER_RE } from "../../project/outline/outline-reply.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
-import { reuseChapterIds } from "../../project/outline/structure-ops.ts";
 import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { splitLines } from "../../text/lines.ts";
 import { withKnownTitles } from "../../text/reply-headings.ts";
@@ -70,9 +70,11 @@ function withNewTitles(volumes: readonly OutlineVolume[], patch: readonly Outlin
   const added = patch.filter((volume) => !old.has(keyOf(volume)));
   return volumes.map((volume) => {
     if (revised.has(keyOf(volume))) return volume;
-    const titles = new Set(volume.chapters.map(titleKey));
-    const isSame = ({ chapters }: OutlineVolume) =>
-      chapters.filter((chapter) => titles.has(titleKey(chapter))).length > titles.size / 2;
+    const isSame = ({ chapters }: OutlineVolume) => {
+      // The ids of a reply say nothing: a model copies them along with whatever it starts from.
+      const now = chapters.map(({ id: _, ...chapter }) => chapter);
+      return pairChapters([{ old: volume.chapters, now }]).size > volume.chapters.length / 2;
+    };
     const at = added.findIndex(isSame);
     const [renamed] = at < 0 ? [] : added.splice(at, 1);
     return renamed ? { ...volume, title: renamed.title } : volume;
@@ -103,46 +105,18 @@ function volumeNumber({ title }: OutlineVolume): number {
 
 type OldChapter = ChapterListEntry & Partial<OutlineChapter>;
 
-/** A chapter keeps its text by its title, also in another volume. What is left of a volume's texts goes to its new titles. */
+/** Models leave out the lines that say how far a chapter is planned, what it is for and how it ends, and often its scenes. */
 function settleIds(outline: Outline, current: Outline, old: readonly ChapterListEntry[], keepScenes: boolean): void {
-  const pairs = pairVolumes(outline.volumes, current, old);
-  const isMissingIn = (volume: OutlineVolume, key: string) =>
-    !volume.chapters.some((chapter) => titleKey(chapter) === key);
-  for (const from of pairs) {
-    for (const chapter of [...from.old]) {
-      const key = titleKey(chapter);
-      if (!isMissingIn(from.volume, key)) continue;
-      const to = pairs.find(
-        ({ volume, old: own }) => !isMissingIn(volume, key) && !own.some((own) => titleKey(own) === key),
-      );
-      if (!to) continue;
-      from.old.splice(from.old.indexOf(chapter), 1);
-      to.old.push(chapter);
+  const pairs = inheritIds(pairVolumes(outline.volumes, current, old), { byPlace: true });
+  for (const [chapter, before] of pairs) {
+    if (!isKnownAgain(chapter, before)) continue;
+    if (!chapter.fidelity && before.fidelity) chapter.fidelity = before.fidelity;
+    if (!chapter.purpose && before.purpose) chapter.purpose = before.purpose;
+    if (!chapter.hook && before.hook) chapter.hook = before.hook;
+    if (keepScenes && before.summary && isBareSummary(chapter.summary, before.summary)) {
+      chapter.summary = before.summary;
     }
   }
-  const used = new Set(old.map(({ id }) => id));
-  for (const { volume, old: own } of pairs) {
-    const titles = volume.chapters.map(({ title }) => title);
-    for (const [at, id] of reuseChapterIds(titles, own, used).entries()) {
-      used.add(id);
-      const chapter = volume.chapters[at];
-      if (!chapter) continue;
-      chapter.id = id;
-      const before = own.find((candidate) => candidate.id === id);
-      keepPlanningLines(chapter, before);
-      if (keepScenes && before?.summary && isBareSummary(chapter.summary, before.summary)) {
-        chapter.summary = before.summary;
-      }
-    }
-  }
-}
-
-/** Models leave out the lines that say how far a chapter is planned, what it is for and how it ends. */
-function keepPlanningLines(chapter: OutlineChapter, old: OldChapter | undefined): void {
-  if (!old || titleKey(old) !== titleKey(chapter)) return;
-  if (!chapter.fidelity && old.fidelity) chapter.fidelity = old.fidelity;
-  if (!chapter.purpose && old.purpose) chapter.purpose = old.purpose;
-  if (!chapter.hook && old.hook) chapter.hook = old.hook;
 }
 
 function isBareSummary(summary: string, before: string): boolean {
@@ -154,22 +128,18 @@ function pairVolumes(
   volumes: readonly OutlineVolume[],
   current: Outline,
   old: readonly ChapterListEntry[],
-): { volume: OutlineVolume; old: OldChapter[] }[] {
+): Stretch<OldChapter, OutlineChapter>[] {
   let next = 0;
-  return volumes.map((volume) => {
+  return volumes.map(({ title, chapters: now }) => {
     const before = current.volumes[next];
-    if (before?.title !== volume.title) return { volume, old: [] };
+    if (before?.title !== title) return { old: [], now };
     next++;
     const chapters = before.chapters.flatMap((chapter) => {
       const entry = old[chapter.index - 1];
       return entry ? [{ ...chapter, ...entry }] : [];
     });
-    return { volume, old: chapters };
+    return { old: chapters, now };
   });
-}
-
-function titleKey({ title }: { title: string }): string {
-  return stripChapterPrefix(title) || title;
 }
 
 const NUMBER = "[0-9〇零一二两三四五六七八九十百千]{1,9}";

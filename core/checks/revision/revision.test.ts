@@ -173,6 +173,39 @@ test.each([
   ["chapters outside any volume", "### 开端\n### 追兵\n## 第二卷 落\n### 出城", []],
 ])("every text stays with its chapter: %s", (_, reply, chapters) => expect(merged(reply)).toEqual(chapters));
 
+test.each([
+  [
+    "a third volume",
+    "## 第三卷\n### 未命名\n北上。\n### 未命名\n遇雪。\n### 未命名\n入关。",
+    [
+      "a 进城。 目的a",
+      "b 遇敌。 目的b",
+      "c 翻墙。 目的c",
+      "d 渡河。",
+      "e 上岸。",
+      "new 北上。",
+      "new 遇雪。",
+      "new 入关。",
+    ],
+  ],
+  [
+    "without the second chapter",
+    "## 第一卷\n### 未命名\n进城。\n### 未命名\n翻墙。",
+    ["a 进城。 目的a", "c 翻墙。 目的c", "d 渡河。", "e 上岸。"],
+  ],
+])("chapters that are all called the same keep their texts and aims: %s", (_, reply, chapters) => {
+  const chapter = (id: string, plan: string) => `### 未命名 <!-- cid:${id.repeat(8)} -->\n${plan}\n`;
+  const planned = (id: string, plan: string) => chapter(id, `细度：细纲\n- 目的：目的${id}\n\n${plan}`);
+  const first = planned("a", "进城。") + planned("b", "遇敌。") + planned("c", "翻墙。");
+  const text = `## 第一卷\n${first}## 第二卷\n${chapter("d", "渡河。")}${chapter("e", "上岸。")}`;
+  const current = parseOutline(text);
+  const { outline: result, settleIds } = mergeOutlinePatch(current, parseOutlinePatch(reply, text) ?? expect.fail());
+  settleIds(outlineChapters(current).map(({ index, title, id = "" }) => ({ index, title, id })));
+  const known = (id = "") => (/^([a-e])\1+$/.test(id) ? id[0] : "new");
+  const found = outlineChapters(result).map(({ id, summary, purpose = "" }) => `${known(id)} ${summary} ${purpose}`);
+  expect(found.map((line) => line.trim())).toEqual(chapters);
+});
+
 test("the lines that a reply leaves out stay with their chapter", () => {
   const current = parseOutline(outline);
   const patch = parseOutlinePatch("## 第一卷 起\n### 开端\n夜里进城。", outline) ?? expect.fail();

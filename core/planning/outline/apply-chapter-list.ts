@@ -4,23 +4,25 @@ import { runGenerationAuto } from "../../ai/generation/run-generation.ts";
 import { rejectToRawFile, reportFailure } from "../../ai/task-reports.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { formatFidelityLines, replaceChapterSummary } from "../../project/outline/chapter-header.ts";
+import { inheritIds } from "../../project/outline/chapter-identity.ts";
 import {
   type ChapterBlock,
   chapterIdsInOrder,
   chapterIndexList,
   newChapterBlock,
   type OutlineBlocks,
+  readChapter,
   volumeBlockAt,
 } from "../../project/outline/outline-blocks.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import type { Fidelity, VolumeNote } from "../../project/outline/outline-model.ts";
-import { reuseChapterIds, setVolumeNote } from "../../project/outline/structure-ops.ts";
+import { setVolumeNote } from "../../project/outline/structure-ops.ts";
 import { parseVolumeChapterList } from "../../project/outline/volume-plan.ts";
 import { type PreparedOutline, prepareSaveOutline } from "../../project/restructure/outline-commit.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { reviewOutlinePlan } from "./commit-outline.ts";
 import { type OutlineChange, syncOutlineForeshadowFromBeats } from "./foreshadow-sync.ts";
-import { type LocatedVolume, readChapter, readSettledOutline } from "./locate-volume.ts";
+import { type LocatedVolume, readSettledOutline } from "./locate-volume.ts";
 import { autoOutlineRecheck } from "./outline-recheck.ts";
 import { closeTrace, type PlanMaterial, planningRequest, tracedPrompt } from "./plan-material.ts";
 import { type PlannedChapter, plannedChapter, withOmittedPlan } from "./planned-chapter.ts";
@@ -143,20 +145,23 @@ async function spliceChapters(
   };
 }
 
-/** Equal titles keep their ids, then the order counts: written texts follow the ids. */
+/** Written texts follow the ids. */
 function chapterBlocks(
   blocks: OutlineBlocks,
   planned: readonly PlannedChapter[],
   old: readonly ChapterBlock[],
   isRevision = false,
 ): ChapterBlock[] {
-  const titles = planned.map(({ title }) => title);
-  const ids = reuseChapterIds(titles, old, chapterIdsInOrder(blocks));
-  return planned.map((revised, at) => {
-    const present = isRevision && old.find(({ id }) => id === ids[at]);
-    const chapter = present ? withOmittedPlan(revised, readChapter(present)) : revised;
+  const now = planned.map((chapter) => ({ ...chapter, id: "" }));
+  const present = inheritIds([{ old: old.map((block) => readChapter(block)), now }], {
+    byPlace: true,
+    used: chapterIdsInOrder(blocks),
+  });
+  return now.map((revised) => {
+    const before = isRevision && present.get(revised);
+    const chapter = before ? withOmittedPlan(revised, before) : revised;
     return {
-      ...newChapterBlock(chapter.title, ids[at] ?? ""),
+      ...newChapterBlock(chapter.title, revised.id),
       body: replaceChapterSummary(formatFidelityLines(chapter), chapter.summary),
     };
   });

@@ -19,15 +19,8 @@ import { buildOutlineSkeletonPrompt } from "../../craft/prompts/outline-prompts.
 import { usableDevPack } from "../../market/development-pack.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { inferFidelity } from "../../project/outline/chapter-header.ts";
-import type { ChapterListEntry } from "../../project/outline/outline-blocks.ts";
 import { carryVolumeInspirations } from "../../project/outline/outline-merge.ts";
-import {
-  type Fidelity,
-  type Outline,
-  type OutlineChapter,
-  outlineChapters,
-} from "../../project/outline/outline-model.ts";
-import { chaptersOfTitles } from "../../project/outline/structure-ops.ts";
+import { type Fidelity, type Outline, outlineChapters } from "../../project/outline/outline-model.ts";
 import {
   distributeVolumeChapters,
   parseVolumePlan,
@@ -247,32 +240,13 @@ function newOutline(project: Project, plans: readonly VolumePlan[]): Outline {
   return { title: project.meta.title, volumes };
 }
 
-/**
- * Written texts follow the ids. The request names their chapters: one that the new plan puts elsewhere takes its text along,
- * and those under new titles go on from there in the old order.
- */
-function keepIds(chapters: readonly OutlineChapter[], old: readonly ChapterListEntry[]): void {
-  const titles = chapters.map(({ title }) => title);
-  const named = chaptersOfTitles(titles, old);
-  const used = new Set(named);
-  const places = new Map(old.map((entry, at) => [entry, at]));
-  let next = 0;
-  for (const [at, chapter] of chapters.entries()) {
-    const entry = named[at] ?? old[next];
-    if (!entry || (!named[at] && used.has(entry))) continue;
-    used.add(entry);
-    chapter.id = entry.id;
-    next = (places.get(entry) ?? 0) + 1;
-  }
-}
-
 async function reviewOutline(material: PlanMaterial, outline: Outline, truncated: boolean): Promise<void> {
   const { ctx, project } = material;
   const { notify } = ctx.adapter;
   const chapters = outlineChapters(outline);
   let plan: PreparedOutline;
   try {
-    plan = await prepareApplyOutline(ctx, project, outline, (old) => keepIds(chapters, old));
+    plan = await prepareApplyOutline(ctx, project, outline);
   } catch (error) {
     keepPendingArchive(ctx, LABEL);
     notify.error(`无法规划大纲联动：${failureText(error, "未知错误")}`);

@@ -5,22 +5,17 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { baseName } from "../../../src/platform/store-paths.ts";
 import type { VolumePhase } from "../../craft/prompts/outline-prompt-sections.ts";
 import { type ContextChapter, chapterOneLine, type VolumeContext } from "../../craft/prompts/outline-volume-context.ts";
-import { splitChapterFidelity } from "../../project/outline/chapter-header.ts";
 import { isChapterId } from "../../project/outline/chapter-id.ts";
 import {
-  type ChapterBlock,
   type ChapterListEntry,
   chapterIdsInOrder,
   chapterIndexList,
   type OutlineBlocks,
+  readChapter,
   volumeBlockTitle,
 } from "../../project/outline/outline-blocks.ts";
 import { readHeading } from "../../project/outline/outline-headings.ts";
-import {
-  type OutlineChapter,
-  PLACEHOLDER_CHAPTER_SUMMARY,
-  type VolumeNote,
-} from "../../project/outline/outline-model.ts";
+import type { OutlineChapter, VolumeNote } from "../../project/outline/outline-model.ts";
 import { settleChapterIds } from "../../project/outline/structure-ops.ts";
 import { parseVolumeNote } from "../../project/outline/volume-note.ts";
 import { settleIdsByFiles } from "../../project/restructure/chapter-file-match.ts";
@@ -141,12 +136,6 @@ function describeVolume(blocks: OutlineBlocks, volumeIndex: number, volumeTitle:
 /** The part that each volume has in the rhythm of the book. */
 export function volumePhasePlan(volumes: readonly { title: string; note?: VolumeNote }[]): VolumePhase[] {
   return volumes.map(({ title, note }, at) => ({ volumeNo: at + 1, title, phase: note?.phase ?? "" }));
-}
-
-export function readChapter({ title, id, body }: ChapterBlock, index = 0): OutlineChapter {
-  const { body: lines, ...header } = splitChapterFidelity(body);
-  const summary = lines.join("\n").trim();
-  return { index, title, id, ...header, summary: summary === PLACEHOLDER_CHAPTER_SUMMARY ? "" : summary };
 }
 
 /**

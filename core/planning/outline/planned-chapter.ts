@@ -1,6 +1,6 @@
 /** A chapter out of a model's list, ready for the outline. */
 import { FIDELITY_LABELS, inferFidelity, splitChapterFidelity } from "../../project/outline/chapter-header.ts";
-import { stripChapterPrefix } from "../../project/outline/outline-headings.ts";
+import { isKnownAgain } from "../../project/outline/chapter-identity.ts";
 import type { Fidelity, OutlineChapter } from "../../project/outline/outline-model.ts";
 import { formatBeatLine, splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
@@ -25,9 +25,7 @@ export function plannedChapter(chapter: OutlineChapter, fallback: Fidelity | und
  * leaves out of a chapter was not taken out of it, as long as it still is that chapter.
  */
 export function withOmittedPlan(chapter: PlannedChapter, old: PlannedChapter): PlannedChapter {
-  const isSame =
-    stripChapterPrefix(chapter.title) === stripChapterPrefix(old.title) ||
-    (chapter.purpose !== undefined && chapter.purpose === old.purpose);
+  const isSame = isKnownAgain(chapter, old) || (chapter.purpose !== undefined && chapter.purpose === old.purpose);
   if (!isSame) return chapter;
   const summary = chapter.summary ? withOmittedBeats(chapter.summary, old.summary) : old.summary;
   const fidelity = summary === chapter.summary ? chapter.fidelity : (old.fidelity ?? inferFidelity(summary));

@@ -115,6 +115,23 @@ test("a rebuilt volume: texts follow their titles, then their order", async () =
   expect(told()).toEqual(["「第一卷 起」已重生成：3 章。"]);
 });
 
+test("a chapter that is dropped leaves its text to nobody, least of all to one that is new elsewhere", async () => {
+  const last =
+    "\n### 第4章 渡口 <!-- cid:dddddddd -->\n\n船没来。\n\n### 第5章 对岸 <!-- cid:eeeeeeee -->\n\n他上了岸。\n";
+  const { context, store, read } = await desk({
+    files: {
+      "outline.md": BOOK["outline.md"] + last,
+      "chapters/004-渡口.md": "<!-- cid:dddddddd -->\n正文四\n",
+      "chapters/005-对岸.md": "<!-- cid:eeeeeeee -->\n正文五\n",
+    },
+    replies: ["进城，出城。", "### 开端\n甲\n\n### 客栈\n乙\n\n### 追兵\n丙\n\n### 翻墙\n丁\n\n### 对岸\n戊"],
+    answers: ["accept", "accept", "继续"],
+  });
+  await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "删掉渡口，开端后面加一章" });
+  expect(Object.values(textsByChapter(store))).toEqual(["正文一", "", "正文二", "正文三", "正文五"]);
+  expect(read("chapters/004-渡口.md")).toContain("正文四");
+});
+
 test.each([
   ["the comparison", ["reject"], "已放弃本次重生成，大纲保持不变。", 1],
   ["the change of files", ["accept", undefined], "已取消结构影响确认，大纲保持不变。", 1],

@@ -28,6 +28,16 @@ test.each<[string, (old: string) => string, string[]]>([
     ["a", "", "c"],
   ],
   ["two chapters that could be either", (old) => withoutIds(old).replace(/进城。|落锁。/g, "待定"), ["", "", "c"]],
+  [
+    "a copied block typed over",
+    (old) => old.replace("### 第2章", "### 渡口 <!-- cid:bbbbbbbb -->\r\n船没来。\r\n\r\n### 第2章"),
+    ["a", "", "b", "c"],
+  ],
+  [
+    "a copied block that he hasn't typed over yet",
+    (old) => old.replace(/### 第2章.*\s+落锁。\s+/, "$&$&"),
+    ["a", "b", "b", "c"],
+  ],
   ["a chapter typed in", (old) => `### 楔子\r\n进城。\r\n${old.slice(1)}`, ["", "a", "b", "c"]],
 ])("%s: each chapter keeps its own id", (_, edit, ids) => {
   const typed = edit(OLD);

@@ -3,9 +3,10 @@
  * headings it must and leaves the author's own lines as they were.
  */
 import { detectLineEnding, splitLines } from "../../text/lines.ts";
+import { splitChapterFidelity } from "./chapter-header.ts";
 import { readHeadingChapterId, withHeadingChapterId } from "./chapter-id.ts";
 import { chapterTitleOf, freeTextLines, numberedTitle, readHeading } from "./outline-headings.ts";
-import { outlineChapters } from "./outline-model.ts";
+import { type OutlineChapter, outlineChapters, PLACEHOLDER_CHAPTER_SUMMARY } from "./outline-model.ts";
 
 /** One chapter: its heading line and the lines up to the next heading. */
 export interface ChapterBlock {
@@ -158,6 +159,17 @@ export function chapterIndexList(blocks: OutlineBlocks): ChapterListEntry[] {
     title: block.title,
     id: block.id,
   }));
+}
+
+/** The same with what is planned for each. */
+export function plannedChapters(blocks: OutlineBlocks): (OutlineChapter & ChapterListEntry)[] {
+  return outlineChapters(blocks).map((block, at) => readChapter(block, at + 1));
+}
+
+export function readChapter({ title, id, body }: ChapterBlock, index = 0): OutlineChapter & ChapterListEntry {
+  const { body: lines, ...header } = splitChapterFidelity(body);
+  const summary = lines.join("\n").trim();
+  return { index, title, id, ...header, summary: summary === PLACEHOLDER_CHAPTER_SUMMARY ? "" : summary };
 }
 
 export function chapterNotFound(id: string): Error {

@@ -3,6 +3,7 @@ import { joinLines } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { splitChapterFidelity, withoutFidelityLine } from "./chapter-header.ts";
 import { isChapterId, newChapterId } from "./chapter-id.ts";
+import { inheritIds } from "./chapter-identity.ts";
 import {
   type ChapterBlock,
   type ChapterListEntry,
@@ -14,7 +15,7 @@ import {
   type VolumeBlock,
   volumeBlockAt,
 } from "./outline-blocks.ts";
-import { stripChapterPrefix, trimBlankLines } from "./outline-headings.ts";
+import { trimBlankLines } from "./outline-headings.ts";
 import { outlineChapters, type VolumeNote } from "./outline-model.ts";
 import { formatVolumeNote, isEmptyVolumeNote, mergeVolumeNote, parseVolumeNote } from "./volume-note.ts";
 
@@ -190,44 +191,14 @@ export function settleChapterIds(blocks: OutlineBlocks, newId: ChapterIdSource =
   ensureChapterIds(blocks, newId);
 }
 
-/** For each title the old chapter that has it; of several the first goes to the first. */
-export function chaptersOfTitles<Chapter extends { title: string }>(
-  titles: readonly string[],
-  old: readonly Chapter[],
-): (Chapter | undefined)[] {
-  const byTitle = new Map<string, Chapter[]>();
-  for (const entry of [...old].reverse()) {
-    const title = stripChapterPrefix(entry.title);
-    const same = byTitle.get(title);
-    if (same) same.push(entry);
-    else byTitle.set(title, [entry]);
-  }
-  return titles.map((raw) => {
-    const title = stripChapterPrefix(raw);
-    return title ? byTitle.get(title)?.pop() : undefined;
-  });
-}
-
-/**
- * Ids for the chapters of a rebuilt outline: equal titles keep theirs wherever they now stand, the rest take what is
- * left in order.
- */
+/** Ids for the chapters of a rebuilt outline of which nothing but the titles is known. */
 export function reuseChapterIds(
   titles: readonly string[],
   old: readonly Pick<ChapterListEntry, "title" | "id">[],
   used: Iterable<string>,
   newId: ChapterIdSource = drawId,
 ): string[] {
-  const sameTitle = chaptersOfTitles(titles, old);
-  const taken = new Set(sameTitle);
-  const left = old.filter((entry) => entry.id && !taken.has(entry)).values();
-  const given = new Set<string>();
-  const all = new Set(used);
-  return sameTitle.map((entry) => {
-    let id = (entry ?? left.next().value)?.id ?? "";
-    if (!id || given.has(id)) id = newId(all);
-    given.add(id);
-    all.add(id);
-    return id;
-  });
+  const now = titles.map((title) => ({ title, id: "" }));
+  inheritIds([{ old: old.map(({ title, id }) => ({ title, id })), now }], { byPlace: true, used, newId });
+  return now.map(({ id }) => id);
 }

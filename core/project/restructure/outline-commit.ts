@@ -3,17 +3,18 @@ import type { Project } from "../../../src/platform/book/project.ts";
 import { docPath } from "../../../src/platform/book/project-docs.ts";
 import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
-import { isChapterId, newChapterId } from "../outline/chapter-id.ts";
+import { inheritIds } from "../outline/chapter-identity.ts";
 import {
   type ChapterListEntry,
   chapterIndexList,
   type OutlineBlocks,
   parseOutlineBlocks,
+  plannedChapters,
   serializeOutlineBlocks,
   volumeBlockTitle,
 } from "../outline/outline-blocks.ts";
 import { carryVolumeInspirations } from "../outline/outline-merge.ts";
-import { type Outline, outlineChapters } from "../outline/outline-model.ts";
+import { type Outline, type OutlineChapter, outlineChapters } from "../outline/outline-model.ts";
 import { reviseOutline } from "../outline/outline-revision.ts";
 import { FLAT_OUTLINE_MESSAGE } from "../outline/structure-ops.ts";
 import { parseVolumeNote } from "../outline/volume-note.ts";
@@ -35,9 +36,11 @@ export interface PreparedOutline {
   commit(): Promise<StructureSummary | undefined>;
 }
 
+type PresentChapter = OutlineChapter & ChapterListEntry;
+
 /**
- * For a newly generated outline. Sets ids and volume inspirations on it. Whoever knows better than by their position which
- * old chapter a new one is sets the ids himself in `settleIds`, which gets the present chapters, each with its id.
+ * For a newly generated outline. Sets ids and volume inspirations on it. Whoever knows which volume is which old one sets the
+ * ids himself in `settleIds`, which gets the present chapters, each with its id.
  */
 export async function prepareApplyOutline(
   ctx: ProjectContext,
@@ -47,11 +50,11 @@ export async function prepareApplyOutline(
 ): Promise<PreparedOutline> {
   const snapshot = await readStructureSnapshot(project);
   const current = parseOutlineBlocks(snapshot.outlineRaw);
-  let before: ChapterListEntry[] = [];
+  let before: PresentChapter[] = [];
   let unmatched: string[] = [];
   if (!current.degraded) {
     settleIdsByFiles(current, snapshot.chapters);
-    before = chapterIndexList(current);
+    before = plannedChapters(current);
     const oldVolumes = current.volumes.map((volume) => ({
       title: volumeBlockTitle(volume),
       note: parseVolumeNote(volume.intro),
@@ -86,40 +89,29 @@ export async function prepareSaveOutline(
     }
   }
   settleIdsByFiles(current, snapshot.chapters);
-  const settled = chapterIndexList(current);
-  const before = expected ? withIds(expected, settled) : settled;
-  lendChapterIds(outlineChapters(blocks), before);
+  const settled = plannedChapters(current);
+  const before = expected ? withExpectedIds(settled, expected) : settled;
+  const chapters = plannedChapters(blocks);
+  lendChapterIds(chapters, before);
+  for (const [at, block] of outlineChapters(blocks).entries()) block.id = chapters[at]?.id ?? "";
   return prepare(ctx, project, snapshot, before, serializeOutlineBlocks(blocks), [], "保存大纲");
 }
 
-/** The caller's list, with the ids that its chapters without one are getting now. */
-function withIds(expected: readonly ChapterListEntry[], settled: readonly ChapterListEntry[]): ChapterListEntry[] {
-  const entries = expected.map((entry) => ({ ...entry }));
-  lendChapterIds(entries, settled);
-  return entries;
+/** Where a chapter had no id, the caller may have drawn one, by which his blocks know it. */
+function withExpectedIds(
+  settled: readonly PresentChapter[],
+  expected: readonly ChapterListEntry[],
+): readonly PresentChapter[] {
+  const chapters = settled.map((chapter, at) => ({ ...chapter, id: expected[at]?.id ?? "" }));
+  // The titles are the same, so each chapter is the one in its place.
+  const places = chapters.map((chapter, at) => ({ old: settled.slice(at, at + 1), now: [chapter] }));
+  inheritIds(places, { byPlace: true });
+  return chapters;
 }
 
-/**
- * Gives an id of its own to every chapter that has none: that of the old chapter at the same position, unless another
- * chapter carries it. Old texts find their chapters by these ids, so no two may share one.
- */
-function lendChapterIds(chapters: readonly { id?: string }[], old: readonly ChapterListEntry[]): void {
-  const carried = new Set<string>();
-  const without = chapters.filter((chapter) => {
-    if (!isChapterId(chapter.id) || carried.has(chapter.id)) return true;
-    carried.add(chapter.id);
-    return false;
-  });
-  if (!without.length) return;
-  const used = new Set([...carried, ...old.map(({ id }) => id)]);
-  const isWithout = new Set(without);
-  for (const [position, chapter] of chapters.entries()) {
-    if (!isWithout.has(chapter)) continue;
-    const lent = old[position]?.id;
-    chapter.id = lent && !carried.has(lent) ? lent : newChapterId(used);
-    carried.add(chapter.id);
-    used.add(chapter.id);
-  }
+/** Gives an id of its own to every chapter that has none or another one's. One that its caller has just drawn stays. */
+function lendChapterIds(chapters: readonly OutlineChapter[], old: readonly PresentChapter[]): void {
+  inheritIds([{ old, now: chapters }], { byPlace: true });
 }
 
 /**

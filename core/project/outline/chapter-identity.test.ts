@@ -1,0 +1,71 @@
+import { expect, test } from "vitest";
+import { type ChapterSigns, inheritIds, pairChapters } from "./chapter-identity.ts";
+
+/** "b夜:进城" has the id b, the title 夜 and the plan 进城. */
+function chapters(text: string): ChapterSigns[] {
+  return text.split(" ").flatMap((entry) => {
+    const [, id = "", title = "", summary = ""] = /^([a-z]?)([^:]*):?(.*)$/s.exec(entry) ?? [];
+    return entry ? [{ id: id.repeat(8), title, summary }] : [];
+  });
+}
+
+/** Volumes are parted by "|". The old chapters have the ids a, b, c … in the order of the book. */
+function stretches(before: string, after: string) {
+  const volumes = after.split("|").map((text) => text.trim());
+  let count = 0;
+  return before.split("|").map((text, at) => {
+    const old = chapters(text.trim());
+    for (const chapter of old) chapter.id = String.fromCharCode(97 + count++).repeat(8);
+    return { old, now: chapters(volumes[at] ?? "") };
+  });
+}
+
+function pairsOf(before: string, after: string, options: { byPlace: boolean }): string {
+  const book = stretches(before, after);
+  const pairs = pairChapters(book, options);
+  return book.map(({ now }) => now.map((chapter) => pairs.get(chapter)?.id?.[0] ?? "-").join(" ")).join(" | ");
+}
+
+test.each([
+  ["one dropped, one new elsewhere", "甲 乙 丙 丁 戊 己", "甲 乙 新 丙 丁 己", "a b - c d f"],
+  ["one dropped in front, one new at the end", "甲 乙 丙", "乙 丙 新", "b c -"],
+  ["a new title and a new plan in the same place", "甲:一 乙:二 丙:三", "甲:一 丁:四 丙:三", "a b c"],
+  ["the places before and behind have changed, too", "开端:一 追兵:二 翻墙:三", "翻墙:四 新:五 开端:六", "c b a"],
+  ["more chapters in a place than there were", "甲 乙:二 丙", "甲 丁:四 戊:五 丙", "a b - c"],
+  ["all of one title, the second dropped", "未命名:进城 未命名:遇敌 未命名:翻墙", "未命名:进城 未命名:翻墙", "a c"],
+  ["a title that comes twice, its plan moved", "夜袭:客栈 灯 夜袭:山寨", "灯 夜袭:山寨 渡河", "b c -"],
+  ["a title that one was found by says nothing of the next", "夜:客栈 灯 夜:山寨", "灯 夜:山寨 夜:渡口", "b c -"],
+  ["a title that comes twice, with new plans elsewhere", "夜:一 甲 乙 夜:二", "甲 夜:三 乙 夜:四", "b a c d"],
+  ["nothing but numbers", "第1章:进城 第2章:翻墙", "第1章:进城 第2章:遇敌 第3章:翻墙", "a - b"],
+  ["neither titles nor plans", "第1章 第2章 第3章", "第1章 第2章", "a b"],
+  ["a number in another form", "第一百零三章夜宴:一 ：灯:二", "灯:三 夜宴:四", "b a"],
+  ["into another volume", "甲 乙 | 丙", "甲 | 乙 丙", "a | b c"],
+  ["the same titles in each volume", "夜:一 灯:二 | 夜:三 灯:四", "夜:五 灯:六 | 夜:七 灯:八", "a b | c d"],
+  ["a place is one of its own volume", "甲 乙:二 | 丙", "甲 | 丙 新", "a | c -"],
+  ["a copy in front, typed over", "追兵:被追", "a渡口:船没来 a追兵:被追", "- a"],
+  ["an id that none of them had", "甲:一 乙:二", "x乙:二 甲:一", "- a"],
+])("after a new plan each chapter is the one it was: %s", (_, before, after, expected) => {
+  expect(pairsOf(before, after, { byPlace: true })).toBe(expected);
+});
+
+test.each([
+  ["a new title and a new plan", "甲:一 乙:二 丙:三", "甲:一 丁:四 丙:三", "a - c"],
+  ["a number is no title", "第一百零一章:进城 第一百零二章:翻墙", "第一百零一章:遇敌 第一百零二章:进城", "- a"],
+  ["chapters that can't be told apart", "夜 夜 灯", "灯 夜 夜", "c a b"],
+  ["a scene more", "夜:进城 夜:出城", "夜:出城\n-\u3000节拍：翻墙 夜:进城", "b a"],
+])("what the author types takes no other chapter's place: %s", (_, before, after, expected) => {
+  expect(pairsOf(before, after, { byPlace: false })).toBe(expected);
+});
+
+test("no two chapters get one id, and one that was drawn a moment ago stays", () => {
+  const [a, b, x] = ["a", "b", "x"].map((id) => id.repeat(8));
+  const now = chapters("b甲 x新 b乙 丙");
+  const old = [
+    { title: "甲", id: a },
+    { title: "乙", id: b },
+    { title: "丁", id: b },
+  ];
+  const newId = (used: Iterable<string>) => ["cccccccc", "dddddddd"].find((id) => ![...used].includes(id)) ?? "";
+  inheritIds([{ old, now }], { used: ["cccccccc"], newId });
+  expect(now.map(({ id }) => id)).toEqual([a, x, b, "dddddddd"]);
+});

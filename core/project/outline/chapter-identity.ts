@@ -1,0 +1,211 @@
+/**
+ * Which chapter of a changed outline is which one of the outline before. The author types over a heading together with its
+ * id, and a model returns none; written texts, notes and ledgers go where this says.
+ */
+import { collapseBlanks } from "../../text/one-line.ts";
+import { isChapterId, newChapterId } from "./chapter-id.ts";
+import { PLACEHOLDER_CHAPTER_SUMMARY } from "./outline-model.ts";
+import { splitChapterSummary } from "./scene-beats.ts";
+import type { ChapterIdSource } from "./structure-ops.ts";
+
+/** What a chapter is known by. */
+export interface ChapterSigns {
+  id?: string;
+  title: string;
+  summary?: string;
+  purpose?: string;
+}
+
+/** Chapters that may take each other's places: those of a volume, of a range, of the book. */
+export interface Stretch<Old, Now> {
+  old: readonly Old[];
+  now: readonly Now[];
+}
+
+/** What is left of a number in front of the title goes, too: "第三章：夜宴" is read as "：夜宴". */
+const NUMBER_RE = /^(?:第\s*[0-9０-９〇零一二两三四五六七八九十百千]+\s*章)?[\s：:、·.．—-]*/;
+
+/** "" for a heading that is only a number. */
+function titleOf({ title }: ChapterSigns): string {
+  return collapseBlanks(title.replace(NUMBER_RE, ""));
+}
+
+/** What happens in the chapter, else what it is for: scenes and foreshadowing get written and left out along the way. */
+function planOf({ summary = "", purpose = "" }: ChapterSigns): string {
+  const prose = summary.trim() === PLACEHOLDER_CHAPTER_SUMMARY ? "" : splitChapterSummary(summary).prose;
+  return collapseBlanks(prose) || collapseBlanks(purpose);
+}
+
+/** "" where there is neither. */
+function titleAndPlanOf(chapter: ChapterSigns): string {
+  return `${titleOf(chapter)}\n${planOf(chapter)}`.trimStart();
+}
+
+/** False for a chapter that only stands in the other one's place. */
+export function isKnownAgain(now: ChapterSigns, old: ChapterSigns): boolean {
+  return titleOf(now) === titleOf(old) || (planOf(now) !== "" && planOf(now) === planOf(old));
+}
+
+/** True for a copied block that nobody has typed into yet. */
+export function hasSameSigns(one: ChapterSigns, other: ChapterSigns): boolean {
+  return titleAndPlanOf(one) === titleAndPlanOf(other);
+}
+
+/**
+ * Each new chapter with the old one that it is. The surest signs come first, and what they have settled is out of reach for
+ * the others. `byPlace` is for outlines that were written anew: there a chapter with another title and another plan is the
+ * one in whose place it stands.
+ */
+export function pairChapters<Old extends ChapterSigns, Now extends ChapterSigns>(
+  stretches: readonly Stretch<Old, Now>[],
+  { byPlace = false } = {},
+): Map<Now, Old> {
+  const pairs = new Map<Now, Old>();
+  const book = { old: stretches.flatMap(({ old }) => old), now: stretches.flatMap(({ now }) => now) };
+  const open = { old: new Set(book.old), now: new Set(book.now) };
+  const isOpen = { old: (chapter: Old) => open.old.has(chapter), now: (chapter: Now) => open.now.has(chapter) };
+  const pair = (now: Now | undefined, old: Old | undefined) => {
+    if (!now || !old) return;
+    pairs.set(now, old);
+    open.now.delete(now);
+    open.old.delete(old);
+  };
+  /** In their order, as far as there are chapters on both sides. */
+  const pairInOrder = (now: readonly Now[], old: readonly Old[]) => {
+    for (const [at, chapter] of now.entries()) pair(chapter, old[at]);
+  };
+  const pairBySign = (
+    { old, now }: Stretch<Old, Now>,
+    signOf: (chapter: ChapterSigns) => string,
+    isClear: (old: readonly Old[], now: readonly Now[], sign: string) => boolean,
+  ) => {
+    if (!open.old.size || !open.now.size) return;
+    const candidates = bySign(now.filter(isOpen.now), signOf);
+    for (const [sign, before] of bySign(old.filter(isOpen.old), signOf)) {
+      const after = candidates.get(sign) ?? [];
+      if (isClear(before, after, sign)) pairInOrder(after, before);
+    }
+  };
+
+  const copies = bySign(book.now, ({ id = "" }) => id);
+  const known = bySign(book.old, ({ id = "" }) => id);
+  for (const [id, bearers] of copies) {
+    const [old] = known.get(id) ?? [];
+    if (old) pair(bearers.length > 1 ? originalOf(bearers, old) : bearers[0], old);
+    // A chapter that was cut out a while ago and put back, or got its id a moment ago: it is none of these.
+    else if (isChapterId(id)) open.now.delete(bearers[0] as Now);
+  }
+
+  const isOnlyOne = (old: readonly Old[], now: readonly Now[]) => old.length === 1 && now.length === 1;
+  pairBySign(book, titleAndPlanOf, isOnlyOne);
+  pairBySign(book, planOf, isOnlyOne);
+
+  if (!open.old.size || !open.now.size) return pairs;
+  const titled = { old: bySign(book.old, titleOf), now: bySign(book.now, titleOf) };
+  pairBySign(book, titleOf, (_old, _now, title) => isOnlyOne(titled.old.get(title) ?? [], titled.now.get(title) ?? []));
+
+  const found = new Set([...pairs].flat().map(titleOf));
+  for (const stretch of stretches) {
+    const areAsMany = (old: readonly Old[], now: readonly Now[]) => old.length === now.length;
+    pairBySign(stretch, titleAndPlanOf, areAsMany);
+    pairBySign(stretch, planOf, areAsMany);
+    if (!byPlace) continue;
+    const before = openPlaces(stretch.old, isOpen.old, (chapter) => chapter);
+    for (const place of openPlaces(stretch.now, isOpen.now, (chapter) => pairs.get(chapter))) {
+      const same = before.filter((old) => isSamePlace(old, place)).flatMap(({ chapters }) => chapters);
+      pairInOrder(place.chapters, same.filter(isOpen.old));
+    }
+    pairBySign(stretch, titleOf, (_old, _now, title) => !found.has(title));
+  }
+  return pairs;
+}
+
+/** Of blocks with one id: he copied one and typed over the other. */
+function originalOf<Now extends ChapterSigns>(copies: readonly Now[], old: ChapterSigns): Now | undefined {
+  const withSign = (signOf: (chapter: ChapterSigns) => string) => {
+    const sign = signOf(old);
+    return sign ? copies.find((copy) => signOf(copy) === sign) : undefined;
+  };
+  return withSign(titleAndPlanOf) ?? withSign(planOf) ?? withSign(titleOf) ?? copies[0];
+}
+
+/** "" is no sign of a chapter. */
+function bySign<Chapter>(chapters: readonly Chapter[], signOf: (chapter: Chapter) => string): Map<string, Chapter[]> {
+  const groups = new Map<string, Chapter[]>();
+  for (const chapter of chapters) {
+    const sign = signOf(chapter);
+    const group = groups.get(sign);
+    if (group) group.push(chapter);
+    else if (sign) groups.set(sign, [chapter]);
+  }
+  return groups;
+}
+
+/** The old chapter that stands there; undefined for one that is new. */
+type Neighbour<Old> = Old | "start" | "end" | undefined;
+
+/** Open chapters in a row, with what stands on either side. */
+interface Place<Chapter, Old> {
+  before: Neighbour<Old>;
+  chapters: Chapter[];
+  behind: Neighbour<Old>;
+}
+
+function openPlaces<Chapter, Old>(
+  chapters: readonly Chapter[],
+  isOpen: (chapter: Chapter) => boolean,
+  oldOf: (chapter: Chapter) => Old | undefined,
+): Place<Chapter, Old>[] {
+  const places: Place<Chapter, Old>[] = [];
+  let place: Place<Chapter, Old> = { before: "start", chapters: [], behind: undefined };
+  const close = (behind: Neighbour<Old>) => {
+    if (place.chapters.length) places.push({ ...place, behind });
+    place = { before: behind, chapters: [], behind: undefined };
+  };
+  for (const chapter of chapters) {
+    if (isOpen(chapter)) place.chapters.push(chapter);
+    else close(oldOf(chapter));
+  }
+  close("end");
+  return places;
+}
+
+/** One neighbour is enough: the other may be new, or gone. Both may also have changed places. */
+function isSamePlace<Old>(old: Place<Old, Old>, now: Place<unknown, Old>): boolean {
+  return (
+    old.before === now.before || old.behind === now.behind || (old.before === now.behind && old.behind === now.before)
+  );
+}
+
+/** The same; each new chapter gets that one's id, else one that nobody has. */
+export function inheritIds<Old extends ChapterSigns, Now extends ChapterSigns>(
+  stretches: readonly Stretch<Old, Now>[],
+  {
+    byPlace = false,
+    used = [],
+    newId = (ids) => newChapterId(ids),
+  }: { byPlace?: boolean; used?: Iterable<string>; newId?: ChapterIdSource } = {},
+): Map<Now, Old> {
+  const pairs = pairChapters(stretches, { byPlace });
+  const chapters = stretches.flatMap(({ now }) => now);
+  const old = new Set(stretches.flatMap((stretch) => stretch.old.map(({ id = "" }) => id)));
+  const owners = ownersOfIds(pairs);
+  for (const chapter of chapters) {
+    const { id } = chapter;
+    if (isChapterId(id) && !old.has(id) && !owners.has(id)) owners.set(id, chapter);
+  }
+  const ids = new Map(Array.from(owners, ([id, chapter]) => [chapter, id]));
+  const taken = new Set([...used, ...old, ...owners.keys()]);
+  for (const chapter of chapters) {
+    chapter.id = ids.get(chapter) ?? newId(taken);
+    taken.add(chapter.id);
+  }
+  return pairs;
+}
+
+/** Each old id with the chapter that has it now. Of two old chapters with one id the surer find has it. */
+export function ownersOfIds<Now>(pairs: ReadonlyMap<Now, ChapterSigns>): Map<string, Now> {
+  const owners = new Map<string, Now>();
+  for (const [chapter, { id }] of pairs) if (id && !owners.has(id)) owners.set(id, chapter);
+  return owners;
+}
