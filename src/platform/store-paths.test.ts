@@ -63,6 +63,7 @@ test("a long title makes a name that the phone can store, without half a charact
   const chapter = chapterFileName(12, title);
   const folder = sanitizeFolderName(title);
   expect([utf8Length(chapter) <= 240, utf8Length(folder) <= 200]).toEqual([true, true]);
+  expect(utf8Length(chapterFileName(12, title, "k3x9m2ab"))).toBeLessThanOrEqual(240);
   expect(chapter.endsWith(".md")).toBe(true);
   expect([chapter, folder].map((name) => Buffer.from(name).toString())).toEqual([chapter, folder]);
 });

@@ -65,12 +65,22 @@ export function baseName(path: string): string {
   return normalized.slice(normalized.lastIndexOf("/") + 1);
 }
 
-/** "007-雨夜来客.md": the chapter's 1-based index and its title without what file systems refuse. */
-export function chapterFileName(index: number, title: string): string {
+/**
+ * "007-雨夜来客.md": the chapter's 1-based index and its title without what file systems refuse. Its id stands behind them
+ * only where another file has that name: "007-雨夜来客-k3x9m2ab.md".
+ */
+export function chapterFileName(index: number, title: string, id = ""): string {
   const number = String(index).padStart(3, "0");
   const cleaned = replaceForbiddenCharacters(title, "").replace(/\s+/g, "");
-  const room = MAX_FILE_NAME_BYTES - number.length - "-.md".length;
-  return `${number}-${cutToBytes(cleaned, room) || "未命名"}.md`;
+  const ending = id ? `-${id}.md` : ".md";
+  const room = MAX_FILE_NAME_BYTES - number.length - "-".length - ending.length;
+  return `${number}-${cutToBytes(cleaned, room) || "未命名"}${ending}`;
+}
+
+/** The name without the id of its chapter, for whoever reads the title in it. */
+export function plainChapterFileName(name: string, id: string): string {
+  const ending = `-${id}.md`;
+  return id && name.endsWith(ending) ? `${name.slice(0, -ending.length)}.md` : name;
 }
 
 export function chapterIndexFromFileName(name: string): number | undefined {

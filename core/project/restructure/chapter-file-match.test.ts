@@ -6,7 +6,7 @@ import { settleIdsByFiles } from "./chapter-file-match.ts";
 const FILES = [
   { fileName: "001-开端.md", markerId: "aaaaaaaa" },
   { fileName: "002-追兵？.md", markerId: "bbbbbbbb" },
-  { fileName: "003-翻墙.md", markerId: "cccccccc" },
+  { fileName: "003-翻墙-cccccccc.md", markerId: "cccccccc" },
 ];
 const CID = "<!-- cid:dddddddd -->";
 
@@ -15,6 +15,7 @@ test.each([
   ["one has a new title", ["开端", "夜", "翻墙"], ["aaaaaaaa", "bbbbbbbb", "cccccccc"]],
   ["two share one title", ["开端", "开端", "翻墙"], ["aaaaaaaa", "bbbbbbbb", "cccccccc"]],
   ["a new chapter beside others that have ids", ["开端", "夜", `灯 ${CID}`], ["aaaaaaaa", "new", "dddddddd"]],
+  ["its title is another chapter's, too", ["开端", `开端 ${CID}`, "翻墙"], ["new", "dddddddd", "cccccccc"]],
 ])("an outline without ids gets those of its files: %s", (_, titles, ids) => {
   const blocks = parseOutlineBlocks(`## 卷\n\n${titles.map((title) => `### ${title}\n`).join("\n")}`);
   settleIdsByFiles(blocks, FILES);

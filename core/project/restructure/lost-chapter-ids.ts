@@ -1,13 +1,14 @@
 /** An outline that was worked on elsewhere and pasted in has lost its ids, but the chapter files still have theirs. */
-import { chapterFileName, chapterIndexFromFileName } from "../../../src/platform/store-paths.ts";
+import { chapterFileName, chapterIndexFromFileName, plainChapterFileName } from "../../../src/platform/store-paths.ts";
 import { isChapterId } from "../outline/chapter-id.ts";
 
 const numberIn = (name: string) => chapterIndexFromFileName(name) ?? 0;
 const titleIn = (name: string) => name.slice(name.indexOf("-"));
 
 /**
- * Each id that no chapter carries, with the chapter to which it goes back: the one of that title. The number decides only
- * where no chapter has an id: otherwise a file that an older outline left behind would become the text of a new chapter.
+ * Each id that no chapter carries, with the chapter to which it goes back: the one of that title. Where others have ids, a
+ * file may also be what an older outline left behind, and must not become the text of a new chapter: there the number says
+ * nothing, and the title only if no other chapter and no other file has it.
  */
 export function lostChapterIds<Chapter extends { id?: string; title: string }>(
   chapters: readonly Chapter[],
@@ -15,23 +16,27 @@ export function lostChapterIds<Chapter extends { id?: string; title: string }>(
 ): Map<string, Chapter> {
   const found = new Map<string, Chapter>();
   const carried = new Set(chapters.map(({ id }) => id).filter(isChapterId));
-  const unclaimed = files.filter(({ markerId }) => isChapterId(markerId) && !carried.has(markerId));
-  if (unclaimed.length === 0) return found;
-  unclaimed.sort((a, b) => numberIn(a.fileName) - numberIn(b.fileName));
-  let open = chapters.flatMap((chapter, at) =>
-    isChapterId(chapter.id) ? [] : [{ chapter, name: chapterFileName(at + 1, chapter.title) }],
-  );
-  const filesOf = countTitles(unclaimed.map(({ fileName }) => fileName));
-  const chaptersOf = countTitles(open.map(({ name }) => name));
+  const isUnclaimed = ({ markerId }: { markerId: string }) => isChapterId(markerId) && !carried.has(markerId);
+  if (!files.some(isUnclaimed) || chapters.every(({ id }) => isChapterId(id))) return found;
+  const named = files.map(({ fileName, markerId }) => ({ markerId, name: plainChapterFileName(fileName, markerId) }));
+  const unclaimed = named.filter(isUnclaimed).sort((a, b) => numberIn(a.name) - numberIn(b.name));
+  const planned = chapters.map((chapter, at) => ({ chapter, name: chapterFileName(at + 1, chapter.title) }));
+  let open = planned.filter(({ chapter }) => !isChapterId(chapter.id));
+  const filesOf = countTitles(carried.size > 0 ? named : unclaimed);
+  const chaptersOf = countTitles(planned);
+  const isSure = (title: string) => {
+    const count = filesOf.get(title);
+    return count === chaptersOf.get(title) && (count === 1 || carried.size === 0);
+  };
   /** What of a file's name a chapter has to agree with, the surest sign first. Of several that do, each gets the next one. */
   const keys: ((name: string) => string | undefined)[] = [
     // Three chapters called 夜 are still these three, in their order, when all have moved by one.
-    (name) => (filesOf.get(titleIn(name)) === chaptersOf.get(titleIn(name)) ? titleIn(name) : undefined),
+    (name) => (isSure(titleIn(name)) ? titleIn(name) : undefined),
     (name) => name,
     titleIn,
+    (name) => String(numberIn(name)),
   ];
-  if (carried.size === 0) keys.push((name) => String(numberIn(name)));
-  for (const keyOf of keys) {
+  for (const keyOf of carried.size > 0 ? keys.slice(0, 1) : keys) {
     if (open.length === 0) break;
     const byKey = new Map<string | undefined, typeof open>();
     for (const entry of open) {
@@ -41,8 +46,8 @@ export function lostChapterIds<Chapter extends { id?: string; title: string }>(
     }
     byKey.delete(undefined);
     const given = new Set<(typeof open)[number]>();
-    for (const { fileName, markerId } of unclaimed) {
-      const entry = found.has(markerId) ? undefined : byKey.get(keyOf(fileName))?.shift();
+    for (const { name, markerId } of unclaimed) {
+      const entry = found.has(markerId) ? undefined : byKey.get(keyOf(name))?.shift();
       if (!entry) continue;
       found.set(markerId, entry.chapter);
       given.add(entry);
@@ -52,8 +57,8 @@ export function lostChapterIds<Chapter extends { id?: string; title: string }>(
   return found;
 }
 
-function countTitles(names: readonly string[]): Map<string, number> {
+function countTitles(named: readonly { name: string }[]): Map<string, number> {
   const counts = new Map<string, number>();
-  for (const name of names) counts.set(titleIn(name), (counts.get(titleIn(name)) ?? 0) + 1);
+  for (const { name } of named) counts.set(titleIn(name), (counts.get(titleIn(name)) ?? 0) + 1);
   return counts;
 }

@@ -57,6 +57,20 @@ test.each([
   expect(() => plan("甲 丁", "丁 甲", `${files} 2丁`)).toThrow(message);
 });
 
+test("a file makes way for one whose chapter is gone, until the name is free", () => {
+  const titles = { afterOutlineRaw: outline("甲 乙").replace("乙 <", "丙 <"), keepDroppedFiles: true };
+  expect(renamesOf(plan("甲 丙 乙", "", "1甲 2丙 3乙", titles))).toEqual(["003-乙.md 002-丙-bbbbbbbb.md"]);
+  const beside = { ...file("2乙"), fileName: "002-丙-bbbbbbbb.md" };
+  const later = (...others: ChapterFileInfo[]) =>
+    renamesOf(plan("甲 乙", "", "", { ...titles, chapters: [beside, ...others] }));
+  expect(later(file("2丙"))).toEqual([]);
+  expect(later()).toEqual(["002-丙-bbbbbbbb.md 002-丙.md"]);
+  // What has no id would pass for the chapter's own text.
+  expect(() => plan("甲 丙 乙", "", "1甲 2丙? 3乙", titles)).toThrow(
+    "目标文件名「002-丙.md」被未纳管文件「002-丙.md」占用。",
+  );
+});
+
 test("a new outline leaves the files of chapters that it drops, and their ledger entries", () => {
   const result = plan("甲 乙 丙", "甲 丙", "1甲 2乙 3丙", {
     keepDroppedFiles: true,

@@ -3,10 +3,15 @@
  * touching nothing, which files have to move, which ledger entries follow, and what the author should know of it.
  */
 import type { ProjectMeta } from "../../../src/platform/book/project-meta.ts";
-import { chapterFileName, chapterIndexFromFileName, pathKey } from "../../../src/platform/store-paths.ts";
+import {
+  chapterFileName,
+  chapterIndexFromFileName,
+  pathKey,
+  plainChapterFileName,
+} from "../../../src/platform/store-paths.ts";
 import { splitLines } from "../../text/lines.ts";
 import { parseRecap } from "../ledgers/recap.ts";
-import { withChapterIdMarker } from "../outline/chapter-id.ts";
+import { isChapterId, withChapterIdMarker } from "../outline/chapter-id.ts";
 import type { ChapterListEntry } from "../outline/outline-blocks.ts";
 import { parseOutline } from "../outline/outline-document.ts";
 import { trimBlankLines } from "../outline/outline-headings.ts";
@@ -130,7 +135,7 @@ export function planRestructure(input: RestructureInput): RestructurePlan {
     ...kept,
   ]);
 
-  const numbered = withLedgerNumbers(before, files, input.recapRaw);
+  const numbered = withLedgerNumbers(before, input.chapters, files, input.recapRaw);
   const numberedById = new Map(numbered.map((chapter) => [chapter.id, chapter]));
   const moves = chapterMoves(numbered, newById, mergedInto, keepDroppedFiles);
   const recap = remapRecap(input.recapRaw, moves);
@@ -209,7 +214,10 @@ function planTrash(
   }));
 }
 
-/** Every chapter's file gets the name of its new number and title, and its id marker when it has none. */
+/**
+ * Every chapter's file gets the name of its new number and title, and its id marker when it has none. Where the file of a
+ * chapter that is gone has this name, the id goes into the new one, until the next change finds the name free.
+ */
 function planChapterFiles(
   after: readonly OutlineChapter[],
   chapterFiles: readonly ChapterFileInfo[],
@@ -220,19 +228,23 @@ function planChapterFiles(
   const renames: FileRename[] = [];
   const writes: PlannedWrite[] = [];
   const present = new Set(chapterFiles.map(({ fileName }) => pathKey(fileName)));
-  const holders = new Map(leftAlone.map((fileName) => [pathKey(fileName), fileName]));
+  const isLeftAlone = new Set(leftAlone);
+  const holders = new Map(
+    chapterFiles.flatMap((file) => (isLeftAlone.has(file.fileName) ? [[pathKey(file.fileName), file]] : [])),
+  );
   for (const { id = "", index, title } of after) {
     const file = files.get(id);
     const mergedBody = mergedBodies.get(id);
     if (!file && mergedBody === undefined) continue;
     let fileName = chapterFileName(index, title);
+    if (isChapterId(holders.get(pathKey(fileName))?.markerId)) fileName = chapterFileName(index, title, id);
     if (file && pathKey(file.fileName) === pathKey(fileName)) {
       fileName = file.fileName;
     } else {
       const holder = holders.get(pathKey(fileName));
       if (holder !== undefined) {
         throw new Error(
-          `目标文件名「${fileName}」被未纳管文件「${holder}」占用。请先在 chapters/ 目录里人工处理该文件后重试。`,
+          `目标文件名「${fileName}」被未纳管文件「${holder.fileName}」占用。请先在 chapters/ 目录里人工处理该文件后重试。`,
         );
       }
       const tmp = present.has(pathKey(fileName)) ? { tmp: temporaryChapterName(renames.length + 1) } : {};
@@ -247,29 +259,38 @@ function planChapterFiles(
 /**
  * The chapters under the numbers by which the ledgers know them: those of their files. The author may have added or deleted
  * chapters in the outline's text, and neither followed. A chapter that he added there has none, unless it was written
- * since: then two files may share a number, and it means the chapter that the newest recap tells of. That may be one which is
- * gone from the outline, while its file is still there.
+ * since: then two files may share a number, and it means the chapter that the newest recap tells of. Of two with one title that
+ * is the one without an id in its file's name, since the other was written beside it. It may also be a chapter which is gone
+ * from the outline, while its file is still there and no other chapter's has this number and title.
  */
 function withLedgerNumbers(
   before: readonly ChapterListEntry[],
+  chapterFiles: readonly ChapterFileInfo[],
   { byId, orphans }: ChapterFileMatch,
   recapRaw: string,
 ): ChapterListEntry[] {
   const numberOf = ({ id }: ChapterListEntry) => chapterIndexFromFileName(byId.get(id)?.fileName ?? "") || undefined;
-  const left = new Set(orphans.map(pathKey));
-  const told = new Map(parseRecap(recapRaw).map(({ index, title }) => [index, title]));
+  /** The name of a file as it would be if no other had it. */
+  const plainName = (fileName: string, id: string) => pathKey(plainChapterFileName(fileName, id));
+  const ownName = ({ id }: ChapterListEntry) => plainName(byId.get(id)?.fileName ?? "", id);
+  const isOrphan = new Set(orphans);
+  const left = new Set(
+    chapterFiles.flatMap(({ fileName, markerId }) => (isOrphan.has(fileName) ? plainName(fileName, markerId) : [])),
+  );
+  const told = new Map(
+    parseRecap(recapRaw).map(({ index, title }) => [index, { title, name: pathKey(chapterFileName(index, title)) }]),
+  );
   /** A chapter that has another title since still has the one that was told in its file's name. */
-  const isTold = ({ id, title }: ChapterListEntry, number: number) => {
-    const toldTitle = told.get(number);
-    if (toldTitle === undefined) return false;
-    return title === toldTitle || byId.get(id)?.fileName === chapterFileName(number, toldTitle);
-  };
+  const isTold = (chapter: ChapterListEntry, number: number) =>
+    chapter.title === told.get(number)?.title || ownName(chapter) === told.get(number)?.name;
+  const isBeside = ({ id }: ChapterListEntry) => byId.get(id)?.fileName.endsWith(`-${id}.md`) === true;
   const owners = new Map<number, ChapterListEntry>();
   for (const chapter of before) {
     const number = numberOf(chapter);
     if (number === undefined) continue;
     const owner = owners.get(number);
-    if (!owner || !isTold(owner, number)) owners.set(number, chapter);
+    const isOwner = !owner || (ownName(owner) === ownName(chapter) ? isBeside(owner) : !isTold(owner, number));
+    if (isOwner) owners.set(number, chapter);
   }
   let highest = 0;
   return before.flatMap((chapter) => {
@@ -278,7 +299,8 @@ function withLedgerNumbers(
     highest = Math.max(highest, index);
     const owner = owners.get(index);
     const isOthers = owner !== undefined && owner !== chapter;
-    return isOthers || left.has(pathKey(chapterFileName(index, told.get(index) ?? ""))) ? [] : [{ ...chapter, index }];
+    const isLeftOvers = left.has(told.get(index)?.name ?? "") && ownName(chapter) !== told.get(index)?.name;
+    return isOthers || isLeftOvers ? [] : [{ ...chapter, index }];
   });
 }
 

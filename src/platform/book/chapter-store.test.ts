@@ -322,12 +322,52 @@ test("the next chapter is not written yet because one that was cut out of the ou
   expect(await readChapterText(project, 2)).toBe("丙文");
 });
 
-test("a new chapter is not written over the file that a neighbour got meanwhile", async () => {
-  const theirs = `${marker("ab12cd34")}开端的正文`;
-  const project = book({ "003-翻墙.md": theirs }, { 1: "开端 ab12cd34", 3: "翻墙 ef56ab78" });
-  const write = writeChapterFile(project, 3, "翻墙", "正文三", { existing: undefined });
-  await expect(write).rejects.toThrow("第3章在保存期间被移动或删除，这次没有写入。");
-  expect(project.fs.text("书/chapters/003-翻墙.md")).toBe(theirs);
+test("a new chapter is written beside the file that a neighbour has under its name", async () => {
+  const files = { "003-翻墙.md": `${marker("ab12cd34")}开端的正文` };
+  const project = book(files, { 1: "开端 ab12cd34", 3: "翻墙 ef56ab78" });
+  const beside = "003-翻墙-ef56ab78.md";
+  for (const text of ["初稿", "正文三"]) {
+    expect(await writeChapterFile(project, 3, "翻墙", text, { existing: undefined })).toBe(`书/chapters/${beside}`);
+  }
+  expect([await readChapterText(project, 1), await readChapterText(project, 3)]).toEqual(["开端的正文", "正文三"]);
+  expect(await versions(project, "ef56ab78")).toHaveLength(1);
+  expect(await versions(project, "ab12cd34")).toEqual([]);
+
+  // Without an id there is no name that is its own.
+  const unmarked = book(files, { 1: "开端 ab12cd34", 3: "翻墙" });
+  await expect(writeChapterFile(unmarked, 3, "翻墙", "正文三")).rejects.toThrow("这次没有写入。");
+  expect(unmarked.fs.snapshot()).toEqual(book(files).fs.snapshot());
+});
+
+test.each([
+  ["another title", "渡口 dddddddd", undefined],
+  ["another title and no id yet", "渡口", undefined],
+  ["the same title", "夜 dddddddd", undefined],
+  ["the title of several and no id yet", "夜", undefined],
+  ["a title that only the old file has, and no id yet", "翻墙", "翻墙的正文"],
+])("the text of a chapter that is gone is not that of the next one with its number: %s", async (_, third, text) => {
+  const title = text ? "翻墙" : "夜";
+  const files = { "001-夜.md": `${marker("aaaaaaaa")}一`, [`003-${title}.md`]: `${marker("cccccccc")}${title}的正文` };
+  const project = book(files, { 1: "夜 aaaaaaaa", 2: "灯 bbbbbbbb", 3: third });
+  expect(await readChapterText(project, 3)).toBe(text);
+  expect(await writtenChapterIndexes(project)).toEqual(new Set(text ? [1, 3] : [1]));
+});
+
+test("the file of a chapter that is gone is only written over when the author says so", async () => {
+  const files = { "001-甲.md": `${marker("aaaaaaaa")}一`, "002-夜.md": `${marker("zz99zz99")}旧` };
+  const write = async (plan: string, choice: ChapterIdChoice) => {
+    const project = book(files, { 1: "甲 aaaaaaaa", 2: plan });
+    await writeChapterFile(project, 2, "夜", "新", { existing: undefined, onIdConflict: async () => choice }).catch(
+      (error: Error) => expect(error.message).toContain("第2章文件「002-夜.md」的 id 标记与大纲不一致（文件 zz99zz99"),
+    );
+    const { "书/chapters/002-夜.md": now, "书/chapters/trash/002-夜.md": trashed } = project.fs.snapshot();
+    return [now, trashed, (await versions(project, "zz99zz99")).length];
+  };
+  const old = files["002-夜.md"];
+  expect(await write("夜 ab12cd34", "cancel")).toEqual([old, undefined, 0]);
+  expect(await write("夜 ab12cd34", "trash")).toEqual([`${marker("ab12cd34")}新`, old, 0]);
+  expect(await write("夜 ab12cd34", "adopt")).toEqual([`${marker("ab12cd34")}新`, undefined, 1]);
+  expect(await write("夜", "adopt")).toEqual([old, undefined, 0]);
 });
 
 test("a text whose chapter made way for another one meanwhile is not written under its number", async () => {

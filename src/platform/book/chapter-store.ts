@@ -16,7 +16,14 @@ import { notifyProjectChanged } from "../change-notification.ts";
 import { isMissingFileError, readTextForUpdate } from "../file-store.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
 import { CHAPTERS_DIR, TRASH_DIR } from "../project-layout.ts";
-import { baseName, chapterFileName, chapterIndexFromFileName, joinPath, pathKey } from "../store-paths.ts";
+import {
+  baseName,
+  chapterFileName,
+  chapterIndexFromFileName,
+  joinPath,
+  pathKey,
+  plainChapterFileName,
+} from "../store-paths.ts";
 import { invalidateProjectChapter, pruneChapterCache, readCachedChapters } from "./chapter-cache.ts";
 import {
   requireChapterSnapshot,
@@ -88,11 +95,11 @@ export function currentChapters(
   });
   const settled = new Set(current.map(({ index }) => index));
   const goesById = current.some(({ id }) => byId.has(id));
-  /** Where ids lead to their files, one that leads nowhere is that of a chapter cut out of the outline, and not the next one's. */
-  const isCutOut = ({ id, index, path }: ChapterFile) => {
-    const planned = goesById ? byIndex.get(index) : undefined;
-    return isChapterId(id) && isChapterId(planned?.id) && baseName(path) !== chapterFileName(index, planned.title);
-  };
+  /**
+   * Where ids lead to their files, one that leads nowhere is that of a chapter cut out of the outline. The next one with its
+   * number is another chapter, even if it has the same title, or no id yet.
+   */
+  const isCutOut = ({ id, index }: ChapterFile) => goesById && isChapterId(id) && byIndex.has(index);
   const others = chapters.filter((chapter) => !placeOf(chapter) && !settled.has(chapter.index) && !isCutOut(chapter));
   return [...current, ...others].sort((a, b) => a.index - b.index);
 }
@@ -204,7 +211,8 @@ export function chapterInfoFromPath(
 function chapterTitleResolver({ outline }: Pick<Project, "outline">) {
   const { byId, byIndex } = outlineLookup(outline);
   return (id: string, index: number, fileName: string): string =>
-    (byId.get(id) ?? byIndex.get(index))?.title ?? fileName.replace(/^\d+-/, "").replace(/\.md$/, "");
+    (byId.get(id) ?? byIndex.get(index))?.title ??
+    plainChapterFileName(fileName, id).replace(/^\d+-/, "").replace(/\.md$/, "");
 }
 
 interface OutlineLookup {
@@ -308,7 +316,8 @@ export interface WriteChapterOptions {
 
 /**
  * Writes a chapter, whose old text stays as a version, and returns the path. A file keeps its name even when the title
- * has changed.
+ * has changed. Where a new chapter finds its name taken, it goes beside the file of another chapter; about one whose chapter
+ * is gone the author is asked.
  */
 export async function writeChapterFile(
   book: ChapterBook,
@@ -319,15 +328,17 @@ export async function writeChapterFile(
 ): Promise<string> {
   // Where nothing is looked up, the write itself makes the folder.
   if (!("existing" in options)) await book.fs.mkdir(chaptersFolder(book));
-  const existing = "existing" in options ? options.existing : await readChapterByIndex(book, index, { strict: true });
+  const own = "existing" in options ? options.existing : await readChapterByIndex(book, index, { strict: true });
   const outlineId = outlineLookup(book.outline).byIndex.get(index)?.id ?? "";
   if (options.id && options.id !== outlineId) throw movedMeanwhile(index);
+  const leftOver = own ? undefined : await readLeftOver(book, index, title);
+  const existing = own ?? leftOver;
   /** The file that gets the new text. */
   let replaced = existing;
   let id = existing?.id || outlineId;
   const owner = existing && outlineLookup(book.outline).byId.get(existing.id);
-  if (owner && owner.index !== index) {
-    // Another chapter lives in it: neither adopting it nor putting it aside is a choice to offer.
+  if (existing && (owner ? owner.index !== index : leftOver && !outlineId)) {
+    // Another chapter lives in it, or this one has no id to take it over with: there is no choice to offer.
     throw idConflictError({ index, fileName: baseName(existing.path), fileId: id, outlineId: outlineId || "未标记" });
   }
   if (existing && outlineId && id !== outlineId) {
@@ -340,10 +351,29 @@ export async function writeChapterFile(
     }
     id = outlineId;
   }
-  const path = replaced?.path ?? joinPath(chaptersFolder(book), chapterFileName(index, title));
   const marked = id ? withChapterIdMarker(id, text) : stripChapterIdMarker(text);
-  await replaceChapterText(book, { path, index, id, oldId: replaced?.id ?? "" }, marked, options.reason);
-  return path;
+  const place: ChapterPlace = replaced
+    ? { path: replaced.path, index, id, oldId: replaced.id }
+    : {
+        path: newChapterPath(book, index, title),
+        ...(id && { otherwise: newChapterPath(book, index, title, id) }),
+        index,
+        id,
+        oldId: "",
+      };
+  return replaceChapterText(book, place, marked, options.reason);
+}
+
+function newChapterPath(book: BookFolder, index: number, title: string, id?: string): string {
+  return joinPath(chaptersFolder(book), chapterFileName(index, title, id));
+}
+
+/** The file of a chapter that is gone from the outline, under the very name that a new one's would get. */
+async function readLeftOver(book: ChapterBook, index: number, title: string): Promise<ChapterFile | undefined> {
+  const path = newChapterPath(book, index, title);
+  const { id = "", body: content = "" } = readChapterIdMarker(await readTextForUpdate(book.fs, path)) ?? {};
+  const isLeftOver = isChapterId(id) && !outlineLookup(book.outline).byId.has(id);
+  return isLeftOver ? { index, title, path, content, id } : undefined;
 }
 
 function idConflictError({ index, fileName, fileId, outlineId }: ChapterIdConflict): Error {
@@ -355,6 +385,8 @@ function idConflictError({ index, fileName, fileId, outlineId }: ChapterIdConfli
 
 interface ChapterPlace {
   path: string;
+  /** For a new file: where it goes when another chapter's has the path. */
+  otherwise?: string;
   index: number;
   /** The chapter's own. */
   id: string;
@@ -368,35 +400,42 @@ function movedMeanwhile(index: number): Error {
 
 /**
  * Two replacements of one file follow each other, so that the second keeps a version of what the first wrote; and none
- * comes between the steps of a change of structure.
+ * comes between the steps of a change of structure. Returns the path written.
  */
 function replaceChapterText(
   book: ChapterBook,
-  { path, index, id, oldId }: ChapterPlace,
+  { path, otherwise, index, id, oldId }: ChapterPlace,
   text: string,
   reason?: SnapshotReason,
-): Promise<void> {
+): Promise<string> {
   const { fs, root } = book;
   return inChapterTurn(book, async () => {
     // A change of structure may have had its turn since the path was made of the number.
-    const owner = outlineLookup(book.outline).byId.get(id);
+    const { byId } = outlineLookup(book.outline);
+    const owner = byId.get(id);
     if (owner && owner.index !== index) throw movedMeanwhile(index);
     // Read here and not earlier: the author may have taken his time over a question. A text that can't be read can't be
     // kept either, so it isn't replaced.
-    const raw = await readTextForUpdate(fs, path);
-    const storedId = readChapterIdMarker(raw)?.id ?? "";
-    const isAnothers = storedId !== id && outlineLookup(book.outline).byId.has(storedId);
-    if (oldId ? storedId !== oldId : isAnothers) throw movedMeanwhile(index);
+    const read = async (at: string) => {
+      const raw = await readTextForUpdate(fs, at);
+      const storedId = readChapterIdMarker(raw)?.id ?? "";
+      return { path: at, raw, storedId, isAnothers: storedId !== id && byId.has(storedId) };
+    };
+    let file = await read(path);
+    if (file.isAnothers && otherwise) file = await read(otherwise);
+    const { raw, storedId } = file;
+    if (oldId ? storedId !== oldId : file.isAnothers) throw movedMeanwhile(index);
     const next = reason === "manual" ? text : undefined;
     // What a model wrote has a copy of its own and can wait, while the text that it takes the place of stands only here.
     const isGivenUp = reason === "ai" && !text.includes(stripChapterIdMarker(raw).trim());
     const keep = isGivenUp ? requireChapterSnapshot : saveChapterSnapshotSafe;
     await keep(fs, root, { key: snapshotKey(storedId, index), raw, reason, next });
     try {
-      await fs.writeFile(path, text);
+      await fs.writeFile(file.path, text);
     } finally {
-      invalidateProjectChapter(book, path);
+      invalidateProjectChapter(book, file.path);
     }
+    return file.path;
   });
 }
 
