@@ -1,6 +1,6 @@
 /** How commands take the task lock. */
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
-import { isTaskLockHeld, releaseTaskLock, tryAcquireTaskLock, withTaskLock } from "./task-lock.ts";
+import { isTaskLockHeld, releaseTaskLock, tryAcquireTaskLock } from "./task-lock.ts";
 
 /** Runs the action under the lock; while another task holds it the author is told, and nothing runs. */
 export async function withCommandLock<T>(ctx: ProjectContext, action: () => T | Promise<T>): Promise<T | undefined> {
@@ -19,7 +19,7 @@ export async function withCommandLock<T>(ctx: ProjectContext, action: () => T | 
  * For a generator that a dialog offers in the middle of a command: the lock that the command holds serves it too. So the
  * generator itself must not take the lock.
  */
-export async function runEscapeHatch(action: () => Promise<unknown>): Promise<void> {
+export async function runEscapeHatch(ctx: ProjectContext, action: () => Promise<unknown>): Promise<void> {
   if (isTaskLockHeld()) await action();
-  else await withTaskLock("补全前置设定", action);
+  else await withCommandLock(ctx, action);
 }

@@ -84,7 +84,7 @@ async function confirmPrerequisites(
   const answer = await ctx.adapter.interaction.confirm(message, choices, { level: "warn", modal: true });
   const generate = prerequisiteGenerators()?.[first.kind];
   if (answer === open) openStudioDoc(first.kind);
-  else if (answer && generate) await runEscapeHatch(() => generate(ctx));
+  else if (answer && generate) await runEscapeHatch(ctx, () => generate(ctx));
   return false;
 }
 
@@ -111,7 +111,7 @@ export async function requireRealOutline(ctx: ProjectContext, project: Project):
   const answer = await ctx.adapter.interaction.confirm(message, ["现在生成大纲"], { level: "warn", modal: true });
   const generate = prerequisiteGenerators()?.outline;
   const openCandidates = candidatePanelFactory();
-  if (answer && generate && openCandidates) await runEscapeHatch(() => generate(ctx, openCandidates));
+  if (answer && generate && openCandidates) await runEscapeHatch(ctx, () => generate(ctx, openCandidates));
   return false;
 }
 

@@ -3,15 +3,23 @@
  * The lock refuses instead of waiting, and it is not re-entrant: who holds it must not call what takes it.
  */
 let held = false;
+let changes = 0;
 
 export function tryAcquireTaskLock(): boolean {
   if (held) return false;
   held = true;
+  changes += 1;
   return true;
 }
 
 export function releaseTaskLock(): void {
   held = false;
+  changes += 1;
+}
+
+/** Goes up whenever the lock is taken or given back: what was done under another number is another task's. */
+export function taskNumber(): number {
+  return changes;
 }
 
 export function isTaskLockHeld(): boolean {

@@ -1,5 +1,5 @@
 /** How the outcome of an AI task is told to the author: the same words for the same thing, wherever it happened. */
-import { deletePendingArchive } from "../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive } from "../../src/platform/book/ai-output-files.ts";
 import type { BookFolder } from "../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import { keepInRawFile } from "./generation/accepted-text.ts";
@@ -49,6 +49,6 @@ export async function rejectToRawFile(
   label?: string,
 ): Promise<void> {
   const path = await keepInRawFile(ctx, project, prefix, text, label);
-  if (label !== undefined) await deletePendingArchive(ctx, label);
+  if (label !== undefined) await dropPendingArchive(ctx, label);
   ctx.adapter.notify.warn(messageFor(path));
 }

@@ -1,5 +1,5 @@
 /** A reply that broke off in the middle: what had arrived is paid for, and mostly worth going on with. */
-import { deletePendingArchive } from "../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive } from "../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../src/platform/book/project.ts";
 import { isNativeBuild } from "../../src/platform/native-build.ts";
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
@@ -64,7 +64,7 @@ export async function takeUpAgain(
   const recovered = await recoverFromNetworkFailure(ctx, request, result);
   if (recovered.action === "recovered") {
     // A version before the broken one, which he had turned down, would be offered when the book is next opened.
-    if (recovered.recovery.saved) await deletePendingArchive(ctx, request.label);
+    if (recovered.recovery.saved) await dropPendingArchive(ctx, request.label);
     return recovered.recovery;
   }
   if (recovered.action === "abandoned") {
@@ -95,6 +95,6 @@ export async function keepPartialText(
   copies: readonly (string | undefined)[],
 ): Promise<string> {
   const path = await keepInRawFile(ctx, project, `chapter-${index}`, text, `第${index}章`);
-  for (const label of copies) if (label) await deletePendingArchive(ctx, label);
+  for (const label of copies) if (label) await dropPendingArchive(ctx, label);
   return path;
 }

@@ -69,6 +69,21 @@ test("a text that broke off and was given up is in a file", async () => {
   expect(desk.read("chapters/002-追兵.md")).toBe(chapter("身后的马蹄声近了。\n"));
 });
 
+test("a part that he was promised outlives the next ones, of which he turns one down and one breaks off", async () => {
+  const desk = await openWritingDesk({
+    replies: ["第一稿。", "没人要的一稿。", { text: "第二稿写到", finishReason: null }, "一半。", NOTES],
+  });
+  const edit = async () => {
+    await desk.store.writeFile("雨夜/chapters/002-追兵.md", chapter("我自己写的。\n"));
+    return "accept";
+  };
+  desk.author.expect(edit, "放弃", "regenerate", "接着写", "accept");
+  await continueChapter(desk.context, SECOND);
+  await continueChapter(desk.context, SECOND);
+  expect(desk.read("chapters/002-追兵.md")).toBe(chapter("我自己写的。\n第二稿写到一半。\n"));
+  expect(desk.pendingCopies().map(desk.read)).toEqual(["身后的马蹄声近了。\n第一稿。"]);
+});
+
 test("an empty chapter begins where the one before it ended", async () => {
   const chapters = CHAPTERS.map((planned, at) => (at === 2 ? { ...planned, text: "" } : planned));
   const desk = await openWritingDesk({ chapters, answers: ["accept"], replies: ["他翻过了墙。", NOTES, "卷摘要"] });

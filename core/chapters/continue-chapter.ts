@@ -2,7 +2,7 @@
  * Writes on from the end of a chapter that is there, part after part while the model is cut off, and saves the whole once
  * the author has had enough. Takes no lock: the command that runs it holds it.
  */
-import { deletePendingArchive, writePendingArchive } from "../../src/platform/book/ai-output-files.ts";
+import { writePendingArchive } from "../../src/platform/book/ai-output-files.ts";
 import {
   askChapterIdConflict,
   type ChapterFile,
@@ -92,7 +92,6 @@ async function continueFile(
   const names = canonNameForms(project);
   let saved: { chapter: OutlineChapter; text: string } | undefined;
   let passes = 0;
-  let isTakenUp = false;
   const putIntoPlace = async (written: string): Promise<boolean> => {
     const now = planned ? currentChapter(project, planned) : chapter;
     if (!now) {
@@ -131,8 +130,6 @@ async function continueFile(
       passes += 1;
       const { text, rounds } = await writeOn(ctx, request, accepted);
       passes += rounds;
-      // The text has a copy by another name then; this one holds a version that was turned down before.
-      if (isTakenUp) await deletePendingArchive(ctx, label);
       // Who asked for the first part doesn't know of the others: a device that refuses the whole must not cost these.
       await writePendingArchive(ctx, label, text);
       return saveAcceptedText(ctx, label, text, () => putIntoPlace(`${text}\n`));
@@ -142,7 +139,6 @@ async function continueFile(
   if (!result.ok) {
     const beforeRecovery = () => {
       passes = 1;
-      isTakenUp = true;
     };
     await takeUpAgain(ctx, project, { chapter, baseline: existing, prepared, request, beforeRecovery }, result);
   }

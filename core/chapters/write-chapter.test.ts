@@ -1,5 +1,6 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { writeProjectDoc } from "../../src/platform/book/project-docs.ts";
+import type { ScriptedReply } from "../../testing/scripted-provider.ts";
 import { CHAPTERS, openWritingDesk, type WritingDesk } from "../../testing/writing-desk.ts";
 import { INLINE_LEDGER_SEPARATOR } from "./ledger/ledger-reply.ts";
 import { type GenerateChapterArgs, generateChapter } from "./write-chapter.ts";
@@ -127,6 +128,62 @@ test("what the author wrote in the chapter while he compared stays, and the new 
   expect(desk.author.questions[1]?.text).toBe("第2章在你确认期间被改动过。继续写入会覆盖这些改动。");
   expect(desk.read("chapters/002-追兵.md")).toBe("<!-- cid:bbbbbbbb -->\n我自己写的。");
   expect(desk.pendingCopies()).toEqual(["pending-第2章 追兵.raw.md"]);
+});
+
+/** Takes a version, and leaves his own edit in the chapter after all. */
+const turnToOwnEdit = ({ author, store }: WritingDesk) => {
+  const edit = async () => {
+    await store.writeFile("雨夜/chapters/002-追兵.md", "<!-- cid:bbbbbbbb -->\n我自己写的。");
+    return "accept";
+  };
+  author.expect(edit, "放弃");
+};
+const copies = (desk: WritingDesk) => desk.pendingCopies().map(desk.read);
+
+test("a version that he was promised outlives the next one, which broke off and was gone on with", async () => {
+  const desk = await openWritingDesk(plain);
+  turnToOwnEdit(desk);
+  desk.author.expect("接着写", "accept");
+  desk.provider.answer(["第一稿。", { text: "第二稿写到", finishReason: null }, "一半。", NOTES, "卷摘要"]);
+  await write(desk, 2);
+  await write(desk, 2);
+  expect(desk.read("chapters/002-追兵.md")).toBe("<!-- cid:bbbbbbbb -->\n第二稿写到一半。");
+  expect(copies(desk)).toEqual(["第一稿。"]);
+});
+
+test.each<[string, (desk: WritingDesk) => ScriptedReply]>([
+  [
+    "cancelled before its first character",
+    ({ author }) => {
+      author.cancel();
+      return { text: "", ending: "silence" };
+    },
+  ],
+  ["answered with nothing", () => ""],
+  ["refused", () => ({ status: 402 })],
+])("half a chapter that a dead page has left is still there after a request that was %s", async (_, reply) => {
+  const files = { "pending-chapter-3.raw.md": "上次写到一半。" };
+  const desk = await openWritingDesk({ ...plain, files });
+  desk.provider.answer(() => reply(desk));
+  expect(await write(desk)).toBeUndefined();
+  expect(copies(desk)).toEqual(["上次写到一半。"]);
+});
+
+test("on a full device the copy of an earlier version doesn't pass for that of the accepted one", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  const desk = await openWritingDesk({ ...plain, replies: ["第一稿。", "第二稿。"] });
+  const fillDisk = () => {
+    desk.store.beforeCall = ({ operation, path }) => {
+      if (operation === "writeFile" && path.includes("pending-")) throw new Error("磁盘已满");
+    };
+    return "regenerate";
+  };
+  desk.author.expect(fillDisk, "");
+  turnToOwnEdit(desk);
+  desk.author.expect("复制全文");
+  await expect(write(desk, 2)).rejects.toThrow("全文已复制");
+  expect(desk.author.copied).toEqual(["第二稿。"]);
 });
 
 test("a text that repeats itself is saved only when the author insists", async () => {

@@ -1,5 +1,5 @@
 /** Drafts the archive of the source work that everything in a fan-fiction book is bound to, and shows it to the author. */
-import { deletePendingArchive, writePendingArchive } from "../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive, writePendingArchive } from "../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../src/platform/book/project.ts";
 import { docPath } from "../../src/platform/book/project-docs.ts";
 import { clearReviewFingerprints } from "../../src/platform/book/project-meta.ts";
@@ -60,7 +60,7 @@ export async function runFandomGeneration(
       const current = await readArchive(project);
       const next = withDraft(current, draft);
       if (next === current) {
-        await deletePendingArchive(ctx, LABEL);
+        await dropPendingArchive(ctx, LABEL);
         await showNotes(ctx, draft.notes);
         notify.info("生成的内容与现有原作档案一致，无需更新。");
         isUpToDate = true;
@@ -134,7 +134,7 @@ async function draftVersion(
     if (!(error instanceof LlmError)) throw error;
     if (error.kind === "aborted") notify.info("已取消，原作档案未更新。");
     else notify.error(`生成失败：${formatLlmError(error)}`);
-    if (isKept) await deletePendingArchive(ctx, LABEL);
+    if (isKept) await dropPendingArchive(ctx, LABEL);
     return undefined;
   }
 }

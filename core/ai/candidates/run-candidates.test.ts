@@ -7,6 +7,7 @@ import {
   startScriptedProvider,
 } from "../../../testing/scripted-provider.ts";
 import { createTestContext, type TestContextOptions } from "../../../testing/test-context.ts";
+import { withTaskLock } from "../task-lock.ts";
 import type { CandidateChoice, CandidatePanel, CandidatesOptions } from "./candidates-protocol.ts";
 import { candidateTemperatures } from "./parallel-runs.ts";
 import { runCandidates } from "./run-candidates.ts";
@@ -156,6 +157,17 @@ test("a finished candidate outlives the program until the author has chosen", as
   panel.choose({ action: "cancel" });
   await result;
   expect(kept(store.snapshot())).toEqual([]);
+});
+
+test("a passage rewritten while a batch comes to its end leaves no copies of what is in its place", async () => {
+  const endTask = () => withTaskLock("批量", () => {});
+  provider.answer(["甲。"]);
+  const { panel, store, result } = await start({ count: 1, save: () => endTask().then(() => true) });
+  await settled(panel, 1);
+  await endTask();
+  panel.choose({ action: "adopt", text: "甲。", truncated: false });
+  await result;
+  expect(Object.keys(store.snapshot()).filter((path) => path.includes("pending-"))).toEqual([]);
 });
 
 test("without a key no panel opens", async () => {

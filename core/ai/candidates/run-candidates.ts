@@ -1,6 +1,6 @@
 /** Lets the author choose among parallel versions of one text, have any of them written again, and adopt one. */
 
-import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { requireApiKey } from "../api-key-dialog.ts";
 import { chatWithRetry } from "../chat-client.ts";
@@ -11,6 +11,7 @@ import type { CandidatePanelFactory } from "../host-registry.ts";
 import { clampMaxTokens, maxTokensForWords, modelForTier } from "../model-limits.ts";
 import { providerConnection } from "../provider-options.ts";
 import { getSettings } from "../settings/settings-model.ts";
+import { taskNumber } from "../task-lock.ts";
 import { usageCategoryForLabel } from "../usage/categories.ts";
 import { recordReplyUsage } from "../usage/ledger-file.ts";
 import type { CandidatesOptions } from "./candidates-protocol.ts";
@@ -71,6 +72,8 @@ export async function runCandidates(
 
   const panel = openPanel({ label, original, count, guard });
   const copyLabel = (index: number) => `${label}（候选 ${index + 1}）`;
+  // A passage is rewritten beside whatever task runs.
+  const since = taskNumber();
   /** The phone may end the program while the author compares, and what is finished is paid for. */
   const saving: Promise<void>[] = [];
   /** The run that each candidate's panel slot belongs to; whatever an earlier run still brings is dropped. */
@@ -106,7 +109,7 @@ export async function runCandidates(
   await Promise.all(saving);
   const adopted = choice.action === "adopt" ? { text: choice.text, truncated: choice.truncated } : undefined;
   if (adopted && save) await writePendingArchive(ctx, label, adopted.text);
-  await Promise.all(all.map((index) => deletePendingArchive(ctx, copyLabel(index))));
+  await Promise.all(all.map((index) => dropPendingArchive(ctx, copyLabel(index), since)));
   if (adopted && save) await saveAcceptedText(ctx, label, adopted.text, () => save(adopted));
   return adopted;
 }

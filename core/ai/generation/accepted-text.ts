@@ -5,7 +5,6 @@
 import {
   isTextKept,
   keepPendingArchive,
-  readUndecidedText,
   savePendingText,
   writePendingArchive,
   writeRawOutputFile,
@@ -34,10 +33,10 @@ export function saveAcceptedText(
   const textOf = () => text;
   return keepPaidText(ctx, label, textOf, async () => {
     const isSaved = await savePendingText(ctx, label, save);
-    if (!isSaved && !(await readUndecidedText(ctx, label))) {
-      await keepPaidText(ctx, label, textOf, () => requirePendingCopy(ctx, label, text));
-    }
-    return isSaved;
+    if (isSaved) return true;
+    if (await isTextKept(ctx, label, text)) keepPendingArchive(ctx, label);
+    else await keepPaidText(ctx, label, textOf, () => requirePendingCopy(ctx, label, text));
+    return false;
   });
 }
 

@@ -1,5 +1,5 @@
 /** Changes to a document of the book that a model proposes: shown as a diff, checked, and only then written. */
-import { deletePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
@@ -147,11 +147,11 @@ export async function reviewDocument(
     await (isFree ? update() : keepPaidText(ctx, label, () => accepted ?? make(""), update));
     if (problem !== undefined) return { problem };
     // What it held is in the file now, or in the comparison that follows.
-    if (isAsked) await deletePendingArchive(ctx, label);
+    if (isAsked) await dropPendingArchive(ctx, label);
     if (seen !== undefined && isSameText(current, seen)) return "accept";
     if (next === current && (isAsked || !showUnchanged)) return "accept";
     // The copy of what he compared before: the comparison that follows has one of its own.
-    if (compared !== undefined && !isAsked) await deletePendingArchive(ctx, label);
+    if (compared !== undefined && !isAsked) await dropPendingArchive(ctx, label);
     const choice = await ctx.adapter.interaction.diffConfirm({
       label,
       baseline: current,

@@ -1,5 +1,5 @@
 /** Text from a model without a diff: for drafts that the caller shows or works on itself. */
-import { deletePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { emptyReplyError } from "../llm-errors.ts";
 import { autoContinue } from "./auto-continue.ts";
@@ -20,7 +20,7 @@ export async function generateWithoutConfirm(
   const pendingSlot = streamSlot(request);
   const result = await generateOnce(ctx, { ...request, pendingSlot }, signal, withProgress);
   const isLeft = !result.ok && result.error.kind !== "aborted";
-  if (!request.pendingSlot && !isLeft) await deletePendingArchive(ctx, pendingSlot);
+  if (!request.pendingSlot && !isLeft) await dropPendingArchive(ctx, pendingSlot);
   return result;
 }
 

@@ -1,6 +1,6 @@
 /** From a request to a text that the author has accepted, or that a batch accepts for him. */
 import {
-  deletePendingArchive,
+  dropPendingArchive,
   keepPendingArchive,
   writePendingArchive,
 } from "../../../src/platform/book/ai-output-files.ts";
@@ -24,7 +24,7 @@ const MAX_TEMPERATURE = 2;
 
 /** The copy of the streamed text. What the author was shown, or a batch goes on working with, has one by the label. */
 function deleteStreamCopy(ctx: ProjectContext, request: GenerationRequest): Promise<void> {
-  return deletePendingArchive(ctx, streamSlot(request));
+  return dropPendingArchive(ctx, streamSlot(request));
 }
 
 async function savedBy(ctx: ProjectContext, request: GenerationRequest, accepted: AcceptedText): Promise<boolean> {

@@ -157,12 +157,13 @@ export async function writeBatchChapter(
   if (!result.ok) {
     prepared.finish(result.reason, result.usage, describeGenerationFailure(result));
     if (result.reason !== "rejected") brokenOffAt.set(project, beats.chapter);
-    if (result.reason === "cancelled" || signal.aborted) return false;
-    if (result.reason === "rejected") throw new Error(`第${index}章被你拒绝。`);
-    if (result.text) {
+    // A version that he has compared and turned down comes without an error: nobody needs it in a file.
+    if (result.error && result.text) {
       const path = await keepPartialText(ctx, project, index, result.text, [slot]);
       notify.warn(`第${index}章生成中断，已生成的 ${result.text.length} 字已存档到 ${path}。`);
     }
+    if (result.reason === "cancelled" || signal.aborted) return false;
+    if (result.reason === "rejected") throw new Error(`第${index}章被你拒绝。`);
     const reason = result.error ? formatLlmError(result.error) : "未知错误";
     throw new Error(`第${index}章生成失败：${reason}`);
   }

@@ -107,5 +107,5 @@ export function stopBatch(ctx: ProjectContext, batch: BatchController): void {
     return;
   }
   batch.stop();
-  notify.info("已请求停止，当前章节完成后即中止。");
+  notify.info("已请求停止，正在生成的章节随即中止。");
 }

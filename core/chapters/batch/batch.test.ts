@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { eventually } from "../../../testing/eventually.ts";
 import { openWritingDesk, type PlannedChapter, type WritingDesk } from "../../../testing/writing-desk.ts";
+import { isTaskLockHeld } from "../../ai/task-lock.ts";
 import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { settleDueNotes } from "../ledger/due-notes.ts";
 import { batchGenerate, stopBatch } from "./batch-commands.ts";
@@ -193,6 +194,25 @@ test("a half-written chapter is in a file when its request fails", async () => {
   expect(desk.pendingCopies()).toEqual([]);
 });
 
+test("what had arrived of a chapter is in a file, too, when he stops it behind the output limit", async () => {
+  const desk = await openWritingDesk({
+    chapters: chapters(3, 1),
+    settings: unattended,
+    answers: [START],
+    run: runBatch,
+  });
+  desk.provider.answer((_, at) => {
+    if (at === 0) return { text: "他走到一半", finishReason: "length" };
+    desk.author.cancel();
+    return { text: "", ending: "silence" };
+  });
+  await batchGenerate(desk.context, desk.batch);
+  expect(desk.told()).toEqual([expect.stringMatching(/^第2章生成中断，已生成的 5 字已存档到 雨夜\/chapter-2-/)]);
+  expect(desk.leftovers()).toEqual([expect.stringMatching(/^chapter-2-/)]);
+  expect(desk.batch.last()).toMatchObject({ status: "stopped", stopReason: "cancelled" });
+  expect(isTaskLockHeld()).toBe(false);
+});
+
 test("a full disk costs no text, and the run stops", async () => {
   const desk = await openWritingDesk({
     chapters: chapters(3, 1),
@@ -223,7 +243,7 @@ test("a stop cancels the request under way and asks for no resumption", async ()
   await batchGenerate(desk.context, desk.batch);
   stopBatch(desk.context, desk.batch);
   await done;
-  expect(desk.told()).toEqual(["已有批量生成任务在运行，请先停止。", "已请求停止，当前章节完成后即中止。"]);
+  expect(desk.told()).toEqual(["已有批量生成任务在运行，请先停止。", "已请求停止，正在生成的章节随即中止。"]);
   expect(desk.author.questions).toHaveLength(1);
   expect(desk.batch.last()).toMatchObject({ status: "stopped", stopReason: "cancelled", completed: 1 });
 });

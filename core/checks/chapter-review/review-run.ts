@@ -1,5 +1,5 @@
 /** The review of written chapters: chosen by the author, read by a model one after another, written after one comparison. */
-import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
@@ -80,7 +80,7 @@ async function reviewAndCompare(
     return false;
   }
   const results = decision.version;
-  await deletePendingArchive(ctx, label);
+  await dropPendingArchive(ctx, label);
   const fingerprints = results.map(({ index, fingerprint }) => [reviewFingerprintKey(mode, index), fingerprint]);
   const reviewFingerprints = { ...project.meta.reviewFingerprints, ...Object.fromEntries(fingerprints) };
   await saveProjectMeta(project, { ...project.meta, reviewFingerprints });

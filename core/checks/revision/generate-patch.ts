@@ -1,5 +1,5 @@
 /** Has a model write the changes to a long document, going on where a reply broke off for as long as the author wants. */
-import { deletePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { type ContinueUntilCompleteOptions, continueUntilComplete } from "../../ai/generation/ask-to-continue.ts";
@@ -32,5 +32,5 @@ export async function generatePatch(
 }
 
 export function dropPatchCopy(ctx: ProjectContext, request: GenerationRequest): Promise<void> {
-  return deletePendingArchive(ctx, streamSlot(request));
+  return dropPendingArchive(ctx, streamSlot(request));
 }

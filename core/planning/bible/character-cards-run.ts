@@ -3,7 +3,7 @@
  * people: what is finished is kept beside the book until it stands in the document, and whatever the author saves in that
  * time stays.
  */
-import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { docPath } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
@@ -83,7 +83,7 @@ export async function generateCharacterCards(
     if (stopped) reportGenerateOnlyFailure(ctx, stopped);
     else if (cancelled) notify.warn("已取消，人物设定未变。");
     else notify.warn(`人物卡全部生成失败（${failed.join("、")}），人物设定未变。`);
-    await deletePendingArchive(ctx, LABEL);
+    await dropPendingArchive(ctx, LABEL);
     return undefined;
   }
 
@@ -107,7 +107,7 @@ export async function generateCharacterCards(
     await keepAside(refused);
     return undefined;
   }
-  await deletePendingArchive(ctx, LABEL);
+  await dropPendingArchive(ctx, LABEL);
   notifyProjectChanged();
   report(ctx, written, leftOver);
   return undefined;

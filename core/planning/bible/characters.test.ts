@@ -67,6 +67,17 @@ describe("missing cards", () => {
     expect(book.read("characters.md")).not.toContain("## 乙二");
   });
 
+  test("of yesterday stay beside the book when he cancels today's at once", async () => {
+    const files = { "characters.md": cast("甲一"), "pending-人物设定.raw.md": "昨天写完的人物" };
+    const book = await openBook({ files });
+    book.provider.answer(() => {
+      book.author.cancel();
+      return { text: "", ending: "silence" };
+    });
+    await generateMissingCharacterCards(book.context);
+    expect(copies(book).map(book.read)).toEqual(["昨天写完的人物"]);
+  });
+
   test("ask for a key once, not for each person", async () => {
     const files = { "characters.md": cast("甲一", "乙二", "丙三", "丁四", "戊五") };
     const book = await openBook({ files, answers: [undefined] });

@@ -1,5 +1,5 @@
 /** Merges the patches that chapters left behind into the four ledgers, each after the author has seen what changes. */
-import { deletePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import { docPath } from "../../../src/platform/book/project-docs.ts";
 import { saveProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import { updateTextFile } from "../../../src/platform/book/text-files.ts";
@@ -65,7 +65,7 @@ export async function applyCanonPatches(ctx: ProjectContext): Promise<void> {
           abort(document, answer.problem, parts.length === 0);
         }
         // Nothing is lost with the copy: the patches are still staged.
-        await deletePendingArchive(ctx, review.label);
+        await dropPendingArchive(ctx, review.label);
         if (parts.length > 0) notifyProjectChanged();
         return;
       }

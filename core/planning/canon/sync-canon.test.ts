@@ -119,6 +119,14 @@ test("another version is asked for one document, and shown even when it changes 
   );
 });
 
+test("a request that is refused costs nothing of what an earlier one had brought", async () => {
+  const files = { "书/pending-设定回流.raw.md": "上次的回复" };
+  const { context, store } = await desk(1, { files }, "回流第 1~1 章（推荐）");
+  provider.answer([{ status: 402 }]);
+  await syncCanon(context);
+  expect(store.text("书/pending-设定回流.raw.md")).toBe("上次的回复");
+});
+
 test("the line of a removed card goes with it", async () => {
   const { context, store } = await desk(1, {}, "回流第 1~1 章（推荐）", "accept");
   provider.answer(["===人物设定===\n## 移除：林青\n## 新增：苏瑶\n剑客"]);

@@ -4,7 +4,7 @@
  * written. The command takes no task lock: whoever starts it holds one.
  */
 
-import { deletePendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import { snapshotKey } from "../../../src/platform/book/chapter-history.ts";
 import type { ChapterFile } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
@@ -145,7 +145,7 @@ async function runCanonSync(
 ): Promise<readonly SyncTarget[] | undefined> {
   const targets = await settleTargets(ctx, project, input);
   // After a failed write the copy stays: the reply is paid for.
-  await deletePendingArchive(ctx, LABEL);
+  await dropPendingArchive(ctx, LABEL);
   return targets;
 }
 

@@ -69,7 +69,9 @@ export async function applyVolumeChapterList(
     runGenerationAuto(ctx, request, signal),
   );
   closeTrace(material, traceKey, result);
-  if (!result.ok) {
+  // Who stops a reply that only goes on behind the output limit still sees what is there: it is paid for.
+  const isStopped = !result.ok && result.reason === "cancelled" && result.text !== "";
+  if (!result.ok && !isStopped) {
     reportFailure(ctx, result);
     return { kind: result.reason === "failed" ? "failed" : "declined" };
   }

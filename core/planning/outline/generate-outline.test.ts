@@ -102,9 +102,9 @@ test("a new plan is told of its own clues, not of those that only the old one wo
   expect(sent(2)).toContain("写进那一章的目的里");
 });
 
-test("what the author cancels leaves nothing behind", async () => {
+test("what the author cancels leaves nothing behind but what an earlier run had kept for him", async () => {
   const book = await openBookAtWork({
-    files: { "premise.md": PREMISE },
+    files: { "premise.md": PREMISE, "pending-生成大纲.raw.md": "昨天的大纲" },
     settings: { plotDiversityEngine: false, outlineEditorReview: false },
   });
   book.provider.answer((_, at) => {
@@ -114,7 +114,8 @@ test("what the author cancels leaves nothing behind", async () => {
   });
   await generateOutline(book.context, book.openCandidates);
   expect(book.told()).toEqual(["已取消，旧大纲保持不变。"]);
-  expect(book.leftovers()).toEqual([]);
+  expect(book.read("outline.md")).toBe(BOOK["outline.md"]);
+  expect(book.leftovers().map(book.read)).toEqual(["昨天的大纲"]);
 });
 
 test("a rejected outline changes nothing and counts as given up", async () => {

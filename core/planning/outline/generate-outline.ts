@@ -1,7 +1,7 @@
 /** From premise and story line to a whole outline: volumes first, then their chapters, and nothing is written unseen. */
 
 import {
-  deletePendingArchive,
+  dropPendingArchive,
   keepPendingArchive,
   writePendingArchive,
 } from "../../../src/platform/book/ai-output-files.ts";
@@ -99,7 +99,7 @@ export async function generateOutline(
     );
     const { notify } = ctx.adapter;
     if (expansion.kind === "cancelled") {
-      await deletePendingArchive(ctx, LABEL);
+      await dropPendingArchive(ctx, LABEL);
       notify.info("已取消，旧大纲保持不变。");
       return;
     }

@@ -1,5 +1,5 @@
 /** "outline.md" as it was before each write-back of findings: kept for a while, shown, and brought back. */
-import { deletePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { BookFolder, Project } from "../../../src/platform/book/project.ts";
 import { docPath, updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import {
@@ -140,7 +140,7 @@ async function restoreSnapshot(ctx: ProjectContext, project: Project, { name, te
   const label = `恢复快照 ${name} → outline.md（点「接受」写入）`;
   const choice = await interaction.diffConfirm({ label, baseline: current, modified: text, canRegenerate: false });
   // The text is no model's and stands in its file already.
-  await deletePendingArchive(ctx, label);
+  await dropPendingArchive(ctx, label);
   if (choice !== "accept") {
     notify.info(UNCHANGED);
     return;

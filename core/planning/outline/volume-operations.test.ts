@@ -174,6 +174,19 @@ test("an accepted list that can't be written is kept, and he is told where", asy
   expect(told()).toEqual([expect.stringMatching(/存储空间不足.*这一版仍保留在存档中，下次打开项目可取回或删除。$/)]);
 });
 
+test("whoever stops a list that goes on behind the output limit compares what is there", async () => {
+  const book = await desk({ answers: ["accept"] });
+  book.provider.answer((_, at) => {
+    if (at === 0) return { text: TWO_CHAPTERS, finishReason: "length" };
+    book.author.cancel();
+    return { text: "", ending: "silence" };
+  });
+  await extendOutlineRange(book.context, { volumeIndex: 0, rangeCount: 3 });
+  expect(book.told()[0]).toBe("本卷输出被截断，章节列表可能不完整。请在 diff 中确认后再决定是否接受。");
+  expect(book.read("outline.md")).toContain("### 第5章 对岸");
+  expect(book.leftovers()).toEqual([]);
+});
+
 test("a change of the chapters under the model's hands keeps the reply, and the outline", async () => {
   const book = await desk({});
   const edited = BOOK["outline.md"].replace("第2章 追兵", "第2章 追兵到了");

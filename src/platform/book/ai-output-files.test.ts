@@ -1,7 +1,10 @@
 import { expect, test, vi } from "vitest";
-import { createTestContext } from "../../../testing/test-context.ts";
+import { withTaskLock } from "../../../core/ai/task-lock.ts";
+import { createTestContext, type TestContext } from "../../../testing/test-context.ts";
 import {
   deletePendingArchive,
+  dropPendingArchive,
+  keepPendingArchive,
   listPendingArchives,
   pendingArchiveName,
   settlePendingArchiveForDiff,
@@ -10,6 +13,7 @@ import {
   writeRawOutputFile,
 } from "./ai-output-files.ts";
 
+const COPY = "书/pending-第3章.raw.md";
 const DIFF = { label: "第3章 a/b", baseline: "旧", modified: "新" };
 
 test("an unconfirmed text is mirrored, listed with its label, and deleted", async () => {
@@ -21,9 +25,9 @@ test("an unconfirmed text is mirrored, listed with its label, and deleted", asyn
   await writePendingArchiveForDiff(context, { ...DIFF, label: "只看", readonly: true });
   await writePendingArchive(context, "空", "");
   expect(store.text("书/pending-第3章 ab.raw.md")).toBe("新");
-  expect(await listPendingArchives(store, "书")).toEqual([{ name: "pending-第3章 ab.raw.md", label: "第3章 ab" }]);
+  expect(await listPendingArchives(context)).toEqual([{ name: "pending-第3章 ab.raw.md", label: "第3章 ab" }]);
   await deletePendingArchive(context, DIFF.label);
-  expect(await listPendingArchives(store, "书")).toEqual([]);
+  expect(await listPendingArchives(context)).toEqual([]);
   expect(pendingArchiveName("")).toBe("pending-未命名项目.raw.md");
 });
 
@@ -51,6 +55,19 @@ test("a text whose comparison came to no answer stays beside the next one; one t
   });
 });
 
+test.each<[string, (device: TestContext) => unknown, string | undefined]>([
+  ["its own goes", () => {}, undefined],
+  ["one that the author was promised stays", ({ context }) => keepPendingArchive(context, "第3章"), "稿"],
+  ["one that the task before has left stays", () => withTaskLock("另一件事", () => {}), "稿"],
+  ["one that another window has replaced stays", ({ store }) => store.writeFile(COPY, "别处的稿"), "别处的稿"],
+])("of the copies by its labels, a task clears away what it has written: %s", async (_, meanwhile, left) => {
+  const device = await createTestContext({ projectRoot: "书" });
+  await writePendingArchive(device.context, "第3章", "稿");
+  await meanwhile(device);
+  await dropPendingArchive(device.context, "第3章");
+  expect(device.store.text(COPY)).toBe(left);
+});
+
 test("what is made before there is a book has its copy, too", async () => {
   const { context, store } = await createTestContext();
   await writePendingArchive(context, "a", "文");
@@ -67,7 +84,7 @@ test("a mirror never disturbs its generation", async () => {
   };
   await writePendingArchive(context, "a", "文");
   await deletePendingArchive(context, "a");
-  expect(await listPendingArchives(store, "书")).toEqual([]);
+  expect(await listPendingArchives(context)).toEqual([]);
   await expect(writeRawOutputFile({ fs: store, root: "书" }, "chapter-12", "文")).rejects.toThrow("磁盘满");
 });
 

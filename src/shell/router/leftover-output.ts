@@ -3,7 +3,7 @@
  * opened or the program starts, the author may take each of these texts along or let it go.
  */
 import { isTaskLockHeld } from "../../../core/ai/task-lock.ts";
-import { listPendingArchives, type PendingArchive } from "../../platform/book/ai-output-files.ts";
+import { type PendingArchive, pendingArchivesIn } from "../../platform/book/ai-output-files.ts";
 import type { FileStore } from "../../platform/file-store.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";
 import { META_DIR } from "../../platform/project-layout.ts";
@@ -48,7 +48,7 @@ async function leftoversOf({
 }: ProjectContext): Promise<{ path: string; label: string }[]> {
   const folders = [META_DIR, ...(projectRoot === undefined ? [] : [projectRoot])];
   const leftovers = folders.map(async (folder) => {
-    const archives = await withoutDoubles(fs, folder, await listPendingArchives(fs, folder));
+    const archives = await withoutDoubles(fs, folder, await pendingArchivesIn(fs, folder));
     return archives.map(({ name, label }) => ({ path: joinPath(folder, name), label: titleOf(label) }));
   });
   return (await Promise.all(leftovers)).flat();

@@ -1,6 +1,6 @@
 /** The steps that lead to a creative brief: written from the engine, attacked, revised, its opening tried on a reader. */
 
-import { deletePendingArchive } from "../../../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive } from "../../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../../src/platform/platform-adapter.ts";
 import type { ChapterBeat } from "../../../craft/prompts/outline-prompt-sections.ts";
 import { appendSceneCraftTips } from "../../../craft/tips/tip-injection.ts";
@@ -141,7 +141,7 @@ export async function testOpening(
   const answer = await askPlanner(ctx, { ...readerCall, autoContinue: false }, signal);
   // The plan is paid for, too.
   if (!answer.ok) return { ...answer, text: [planned.text, answer.text].filter(Boolean).join("\n\n---\n\n") };
-  await deletePendingArchive(ctx, pendingSlot);
+  await dropPendingArchive(ctx, pendingSlot);
   const reader = parseReaderSimulation(plannerReply(answer.text));
   return { ok: true, plan, reader, verdict: validateOpening(plan, reader) };
 }
