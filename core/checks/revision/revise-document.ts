@@ -182,8 +182,8 @@ async function confirmRisk(ctx: ProjectContext, name: string, warnings: readonly
 }
 
 /**
- * The panel compares whole documents: each reply is shown as what it makes of the present one, and its stream, which means
- * little to the author, not at all. `replies` tells which reply a chosen document came from.
+ * The panel compares whole documents: each reply is shown as what it makes of the present one. Its stream, which means
+ * little to the author, is only shown where nothing more comes of it. `replies` tells which reply a chosen document came from.
  */
 function showMergedDocuments(
   open: CandidatePanelFactory,
@@ -193,16 +193,25 @@ function showMergedDocuments(
 ): CandidatePanelFactory {
   return (request) => {
     const panel = open(request);
+    const arrived: string[] = [];
     return {
-      startCandidate: (index) => panel.startCandidate(index),
-      appendDelta: () => {},
+      startCandidate: (index) => {
+        arrived[index] = "";
+        panel.startCandidate(index);
+      },
+      appendDelta: (index, text) => {
+        arrived[index] += text;
+      },
       finishCandidate: (index, text, truncated) => {
         const reply = { text, truncated };
         const merged = mergeSectionPatchDraft(current, reply, kind, shown);
         replies.set(merged, reply);
         panel.finishCandidate(index, merged, truncated);
       },
-      failCandidate: (index, message) => panel.failCandidate(index, message),
+      failCandidate: (index, message) => {
+        panel.appendDelta(index, arrived[index] ?? "");
+        panel.failCandidate(index, message);
+      },
       waitForChoice: (rerun) => panel.waitForChoice(rerun),
       dispose: () => panel.dispose(),
     };

@@ -24,6 +24,28 @@ test("a document changes in the sections that the author chose", async () => {
   expect(book.leftovers()).toEqual([]);
 });
 
+test("what had arrived of a revision that broke off can be read", async () => {
+  const text = `## 更新：地理\n${"两座城。".repeat(20)}`;
+  const book = await openBookAtWork({
+    files: { "world.md": WORLD },
+    replies: [{ text, ending: "break", finishReason: null }],
+  });
+  let shown = "";
+  await reviseProjectDoc(
+    book.context,
+    (request) => ({
+      ...book.openCandidates(request),
+      appendDelta: (_, piece) => {
+        shown += piece;
+      },
+    }),
+    "world",
+    "再添一座城",
+  );
+  expect(shown).toBe(text);
+  expect(book.read("world.md")).toBe(WORLD);
+});
+
 test("a draft that looks incomplete is written only if the author says so", async () => {
   const book = await openBookAtWork({
     files: { "world.md": WORLD },

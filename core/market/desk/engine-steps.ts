@@ -40,6 +40,7 @@ export async function runEngineGeneration(work: RankscanWork, asked: StitchReque
     const pack = buildMarketIntelPack({ ...sources, constraints, genre: book ? genre : genreHint });
     const result = await generateStoryEngines(ctx, {
       signal,
+      isThere: panel.stitch.candidates.length > 0,
       title: workingTitle(book),
       pack,
       genreHint,

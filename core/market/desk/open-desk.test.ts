@@ -182,6 +182,38 @@ test("a revision that can't be read leaves the premise as it was, and the stage 
   }
 });
 
+test("half a new version takes the place of nothing that is whole", async () => {
+  const host = await openTopicDesk();
+  const half = "## 一句话简介\n\n林青在尸格上";
+  const breakOff = () => provider.answer([{ text: half, finishReason: "length" }, { status: 402 }]);
+  await host.press({ type: "stitch-generate", ...R });
+  await host.press({ type: "stitch-select", index: 1 });
+  // Where nothing was there, it is better than nothing.
+  breakOff();
+  await host.press({ type: "stitch-premise" });
+  expect(host.stitch).toMatchObject({ premiseText: expect.stringContaining("林青在尸格上"), error: "" });
+
+  provider.answer(rankingReply);
+  for (const type of ["stitch-premise", "stitch-bible", "stitch-world", "stitch-review"] as const) {
+    await host.press({ type });
+  }
+  const { candidates, bible, worldStructure, premiseText, redteam, revision, premiseVersions } = host.stitch;
+  expect(revision).toBeDefined();
+  const whole = { candidates, bible, worldStructure, premiseText, redteam, revision, premiseVersions };
+  const error = "这次没有写完：原来的一版原样保留，可重试或换更稳的模型。";
+  for (const type of ["stitch-premise", "stitch-bible", "stitch-world", "stitch-reroll"] as const) {
+    breakOff();
+    await host.press({ type, ...R });
+    expect(host.stitch).toMatchObject({ ...whole, error, rawText: half });
+  }
+  // After a look at another engine the premise of this one stands among the versions only.
+  await host.press({ type: "stitch-select", index: 2 });
+  await host.press({ type: "stitch-select", index: 1 });
+  breakOff();
+  await host.press({ type: "stitch-premise" });
+  expect(host.stitch).toMatchObject({ premiseVersions, error });
+});
+
 test("a revision that mends the premise leaves none of the old warnings", async () => {
   const host = await openTopicDesk();
   await host.press({ type: "stitch-generate", ...R });
@@ -393,6 +425,34 @@ test("a session that can't be read is neither taken for an empty one nor written
   await host.press({ type: "close" });
   const kept = Object.entries(host.store.snapshot()).filter(([path]) => path.includes("rankscan-session-damaged"));
   expect(kept.map(([, text]) => text)).toEqual(['{"version":2}']);
+});
+
+test("a list that was archived counts as archived the next time", async () => {
+  const hotList = { entries: [{ title: "甲书" }], raw: "- 《甲书》" };
+  const host = await createHost({ files: { [TOPIC_SESSION]: JSON.stringify({ version: 1, hotList }) } });
+  await host.open({ mode: "topic" });
+  await host.press({ type: "snapshot-save" });
+  await host.press({ type: "close" });
+  await host.open({ mode: "topic" });
+  await host.press({ type: "ready" });
+  expect(host.research.snapshotSaved).toBe(true);
+});
+
+test("what had arrived of a second report when the page died is kept beside the first", async () => {
+  const session = {
+    version: 1,
+    reports: [{ id: "r1", title: "长夜", text: report("长夜") }],
+    arriving: { entry: { title: "长夜" }, text: "## 题材定位" },
+  };
+  const host = await createHost({ files: { [TOPIC_SESSION]: JSON.stringify(session) } });
+  await host.open({ mode: "topic" });
+  await expect
+    .poll(() => notices(host))
+    .toEqual(["上次《长夜》拆到一半页面就关了：原来的报告不变，已写出的部分仍保留在存档中。"]);
+  expect(host.store.text(".novel/pending-拆书报告 · 《长夜》（未写完）.raw.md")).toBe("## 题材定位");
+  await host.press({ type: "close" });
+  expect(JSON.parse(host.store.text(TOPIC_SESSION) ?? "")).toMatchObject({ reports: session.reports });
+  expect(host.store.text(TOPIC_SESSION)).not.toContain("arriving");
 });
 
 test("the author hears which reports found no room", async () => {

@@ -15,6 +15,7 @@ export async function runCharacterBible(work: RankscanWork): Promise<boolean> {
   return runTopicStep(work, "bible", 1, async (signal) => {
     const result = await generateCharacterBible(work.ctx, {
       signal,
+      isThere: work.panel.stitch.bible !== undefined,
       engine,
       inspiration: await devStepInspiration(work),
     });
@@ -31,8 +32,9 @@ export async function runWorldStructure(work: RankscanWork): Promise<boolean> {
   if (!engine) return false;
   return runTopicStep(work, "world", 1, async (signal) => {
     const inspiration = await devStepInspiration(work);
-    const { bible } = work.panel.stitch;
-    const result = await generateWorldStructure(work.ctx, { signal, engine, bible, inspiration });
+    const { bible, worldStructure } = work.panel.stitch;
+    const isThere = worldStructure !== undefined;
+    const result = await generateWorldStructure(work.ctx, { signal, isThere, engine, bible, inspiration });
     if (result.ok) {
       work.panel.setWorldStructure(result.pack, result.warnings);
       work.saveSession();

@@ -49,6 +49,8 @@ export async function runPremiseGeneration(work: RankscanWork): Promise<boolean>
     const { titles, texts } = poolSources(work);
     const result = await generatePremiseFromEngine(ctx, {
       signal,
+      // Once he has looked at another engine, the premise of this one stands among the versions only.
+      isThere: panel.stitch.premiseText !== "" || work.versions.some(({ engineIndex }) => engineIndex === engine.index),
       title: workingTitle(book),
       fandom: book?.fandom,
       engine,

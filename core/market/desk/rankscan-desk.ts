@@ -10,7 +10,7 @@ import { failureText } from "../../text/failure-text.ts";
 import { devPackPath } from "../development-pack.ts";
 import { parseSnapshotScope } from "../hot-list/scan-scope.ts";
 import type { SnapshotHistory } from "../hot-list/snapshot-files.ts";
-import { poolBrokenReport } from "../web-teardown/run-web-teardown.ts";
+import { poolBrokenReport, setReportAside } from "../web-teardown/run-web-teardown.ts";
 import { extractTeardownInsight } from "../web-teardown/teardown-insight.ts";
 import { runDeskTask } from "./desk-tasks.ts";
 import { showEngines } from "./engine-steps.ts";
@@ -169,11 +169,18 @@ export class RankscanDesk {
     restorePayoff(this.work, developed);
     if (versions.length > 0) panel.setPremiseVersions(versions);
     const begun = arriving && poolBrokenReport(this.work, arriving.entry, arriving.text);
+    if (arriving && !begun) void this.#setAside(arriving);
     if (restored.length === 0 && !begun) return;
     const kept = `已恢复上次的工作区：${restored.join("、")}（存在本机 .novel 里，关面板不丢；重扫会清空并覆盖）。`;
     const broken = `上次《${begun?.title}》拆到一半页面就关了：已写出的部分留在参考报告里，可以重拆一次。`;
     this.#greeting = `${restored.length > 0 ? kept : ""}${begun ? broken : ""}`;
     panel.setStitchNotice(this.#greeting);
+  }
+
+  async #setAside({ entry, text }: NonNullable<RankscanSession["arriving"]>): Promise<void> {
+    const kept = await setReportAside(this.work, entry.title, text);
+    this.#save();
+    this.work.ctx.adapter.notify.info(`上次《${entry.title}》拆到一半页面就关了：${kept}`);
   }
 
   /** Brings stored reports into the pool, as the author asked when he opened the desk. */

@@ -1,7 +1,9 @@
 /** Takes one successful book apart from what the web says of it. The report then stands in the pool, stored or not. */
 
+import { writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import { findProjectAt } from "../../../src/platform/book/project-loader.ts";
 import { requireApiKey } from "../../ai/api-key-dialog.ts";
+import { saveAcceptedText } from "../../ai/generation/accepted-text.ts";
 import { joinContinuation, runContinuationRounds } from "../../ai/generation/continuation.ts";
 import { isCutOff, type ReplyText } from "../../ai/generation/reply-text.ts";
 import { formatLlmError } from "../../ai/llm-errors.ts";
@@ -9,7 +11,7 @@ import { getSettings } from "../../ai/settings/settings-model.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { isPremiseFieldFilled, PREMISE_SECTION_KEYS, type Premise } from "../../project/bible/premise.ts";
 import { bareTitle } from "../../text/bare-title.ts";
-import { failureClause } from "../../text/failure-text.ts";
+import { failureClause, failureText } from "../../text/failure-text.ts";
 import { tidyReply } from "../../text/generated-document.ts";
 import { headByTokens } from "../../text/token-budget.ts";
 import { DRAFT_WITHOUT_ENTRY } from "../desk/rankscan-protocol.ts";
@@ -89,6 +91,13 @@ async function report(
       return;
     }
     const whole = await writeToTheEnd(work, entry, { text: reply.text, truncated: isCutOff(reply) }, signal);
+    const better = whole.truncated ? betterReport(work, title, whole.text) : undefined;
+    if (better) {
+      const kept = await setReportAside(work, title, whole.text);
+      showReport(work, better, index);
+      panel.saveNotice(`《${title}》这次没有拆完：${kept}`);
+      return;
+    }
     const pooled = poolReport(work, entry, whole);
     showReport(work, pooled, index);
     const notice = reportNotice(pooled, search === "inline" && !reply.webSearchUsed);
@@ -96,9 +105,14 @@ async function report(
   } catch (error) {
     const { state, text } = panel.research.teardown;
     const [message, isCancelled] = stepFailure(error, signal);
-    const begun = !isCancelled && state === "streaming" ? poolBrokenReport(work, entry, text) : undefined;
-    if (!begun) {
+    const arrived = !isCancelled && state === "streaming" ? tidyReply(text) : "";
+    if (!arrived) {
       panel.teardownFailed(message, isCancelled);
+      return;
+    }
+    const begun = poolBrokenReport(work, entry, arrived);
+    if (!begun) {
+      panel.teardownFailed(`${failureClause(message)}。${await setReportAside(work, title, arrived)}`);
       return;
     }
     showReport(work, begun, index);
@@ -106,11 +120,29 @@ async function report(
   }
 }
 
-/** What had arrived of a report is paid for. It takes the place of no whole one. */
+/** Whose place half a report doesn't take: that of a whole one, and of a half that says more. */
+function betterReport({ pool }: RankscanWork, title: string, half: string): ReportPoolItem | undefined {
+  return pool.find((report) => report.title === title && (!report.truncated || report.text.length > half.length));
+}
+
+/** What had arrived of a report is paid for. Nothing where a better one is there: then it has to be set aside. */
 export function poolBrokenReport(work: RankscanWork, entry: HotListEntry, text: string): ReportPoolItem | undefined {
   const begun = tidyReply(text);
-  if (!begun || work.pool.some(({ title }) => title === entry.title)) return undefined;
+  if (!begun || betterReport(work, entry.title, begun)) return undefined;
   return poolReport(work, entry, { text: begun, truncated: true });
+}
+
+/** Keeps half a report beside the better one. The answer tells the author what has become of both. */
+export async function setReportAside({ ctx }: RankscanWork, title: string, half: string): Promise<string> {
+  const label = `拆书报告 · 《${title}》（未写完）`;
+  await writePendingArchive(ctx, label, half);
+  try {
+    // No file is to take it. Where the device has no room for the copy either, he is asked.
+    await saveAcceptedText(ctx, label, half, async () => false);
+    return "原来的报告不变，已写出的部分仍保留在存档中。";
+  } catch (error) {
+    return `原来的报告不变。${failureText(error, "已写出的部分没有留下来。")}`;
+  }
 }
 
 /** A round that fails or is cancelled ends the rounds: what is there has been paid for, and only marked as cut off. */
@@ -166,8 +198,10 @@ function poolReport(work: RankscanWork, entry: HotListEntry, { text, truncated }
 }
 
 function showReport({ panel }: RankscanWork, report: ReportPoolItem, index: number): void {
-  const { title, text, truncated } = report;
-  panel.setReportDraft({ index, title, truncated, ...readReportContent(text) });
+  const { title, text, truncated, saved } = report;
+  const content = readReportContent(text);
+  panel.setReportDraft({ index, title, truncated, ...content });
+  if (saved) panel.markSaved(index, content);
 }
 
 function reportNotice({ text, incomplete }: ReportPoolItem, isFromMemory: boolean): string {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { listGlobalMaterials } from "../../../src/platform/book/materials.ts";
 import { createRankingDesk } from "../../../testing/ranking-desk.ts";
 import { SHORT_TEARDOWN_REPLY } from "../../../testing/reply-samples/market-samples.ts";
@@ -94,6 +94,36 @@ test("what had arrived when the line broke is kept, but takes no whole report's 
   provider.answer([{ text: "## 重拆", ending: "break", finishReason: null }]);
   await tearDownEntry(work, 0);
   expect([work.pool, work.panel.research.teardown.state]).toEqual([[begun], "error"]);
+});
+
+test("a second report that isn't finished takes the place of no whole one", async () => {
+  const { work, store, author, notice } = await openDesk();
+  await tearDownEntry(work, 0);
+  await saveTeardownReport(work);
+  const whole = work.pool;
+  const copies = () => Object.entries(store.snapshot()).flatMap(([path, text]) => (/pending-/.test(path) ? text : []));
+  const kept = "原来的报告不变，已写出的部分仍保留在存档中。";
+
+  provider.answer([{ text: "## 只拆到这里", finishReason: "length" }, { status: 402 }]);
+  await tearDownEntry(work, 0);
+  expect(work.pool).toEqual(whole);
+  expect([work.panel.teardownText, work.panel.draft?.saved]).toEqual([SHORT_TEARDOWN_REPLY, true]);
+  expect([notice(), copies()]).toEqual([`《旧物当铺》这次没有拆完：${kept}`, ["## 只拆到这里"]]);
+
+  provider.answer([{ text: "## 只拆到这里，断了", ending: "break", finishReason: null }]);
+  await tearDownEntry(work, 0);
+  expect(work.panel.research.teardown).toMatchObject({ state: "error", error: expect.stringContaining(kept) });
+  expect([work.pool, copies().join()]).toEqual([whole, expect.stringContaining("断了")]);
+
+  store.beforeCall = ({ operation }) => {
+    if (operation === "writeFile") throw new Error("空间不足");
+  };
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  author.expect("复制全文");
+  provider.answer([{ text: "## 又一份", finishReason: "length" }, { status: 402 }]);
+  await tearDownEntry(work, 0);
+  expect(author.copied).toEqual(["## 又一份"]);
+  expect(notice()).toMatch(/原来的报告不变。.*全文已复制，请粘贴到别处保存。$/);
 });
 
 test("a title has one report, and a stored one can still be read on the screen", async () => {

@@ -7,7 +7,7 @@ import { comparedSides } from "./comparison.ts";
 import { desk, remember, shownZone, stage, stitchRequest } from "./desk.ts";
 import { engineFields } from "./fields.ts";
 import { setFold } from "./folds.ts";
-import { newEdit } from "./page-memory.ts";
+import { newEdit, withReportEdit } from "./page-memory.ts";
 import { editedReport, ideasOnScreen, landedIdeas } from "./teardown-report.ts";
 import { ZONES } from "./zones.ts";
 
@@ -70,11 +70,11 @@ export const ACTIONS: Readonly<Record<string, Action>> = {
   "save-report": saveReport,
   "edit-report": () => {
     const { text } = desk.research.teardown;
-    remember({ reportEdit: newEdit(text, text) });
+    remember(withReportEdit(desk.memory, text, text));
     return undefined;
   },
   "end-edit": () => {
-    remember({ reportEdit: undefined });
+    remember(withReportEdit(desk.memory, desk.research.teardown.text));
     return undefined;
   },
   "inspiration-save": (subject) => landIdea("inspiration-save", subject),

@@ -1,7 +1,7 @@
 /** What the author types and chooses, kept with every letter. Fields are drawn without their text and filled from here. */
 
 import { desk, picks, remember } from "./desk.ts";
-import { type EngineFields, editOf, newEdit } from "./page-memory.ts";
+import { type EngineFields, editOf, newEdit, withReportEdit } from "./page-memory.ts";
 import { editedReport } from "./teardown-report.ts";
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -28,7 +28,7 @@ const TEXT_FIELDS: Readonly<Record<string, TextField>> = {
   constraints: remembered("constraints"),
   report: {
     read: () => editedReport() ?? "",
-    write: (value) => remember({ reportEdit: newEdit(desk.research.teardown.text, value) }),
+    write: (value) => remember(withReportEdit(desk.memory, desk.research.teardown.text, value)),
   },
   "engine-title": engineField("title"),
   "engine-logline": engineField("logline"),

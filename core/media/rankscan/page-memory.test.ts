@@ -1,5 +1,13 @@
 import { expect, test } from "vitest";
-import { editOf, newEdit, pickedReports, readMemory } from "./page-memory.ts";
+import {
+  editOf,
+  emptyMemory,
+  newEdit,
+  pickedReports,
+  readMemory,
+  reportEditOf,
+  withReportEdit,
+} from "./page-memory.ts";
 
 const reports = ["r1", "r2", "r3", "r4"].map((id) => ({ id, title: id, saved: false }));
 
@@ -21,6 +29,24 @@ test.each([
 test("an edit counts as long as its text is the same", () => {
   const edit = newEdit("原文", "改过");
   expect([editOf(edit, "原文"), editOf(edit, "新的原文")]).toEqual(["改过", undefined]);
+});
+
+test("each report keeps its own edit", () => {
+  const memory = emptyMemory();
+  for (const [report, typed] of [
+    ["甲", "甲改"],
+    ["乙", "乙改"],
+    ["甲", "甲再改"],
+  ] as const) {
+    Object.assign(memory, withReportEdit(memory, report, typed));
+  }
+  const edits = () => ["甲", "乙"].map((report) => reportEditOf(memory, report));
+  expect(edits()).toEqual(["甲再改", "乙改"]);
+  Object.assign(memory, withReportEdit(memory, "乙"));
+  expect(edits()).toEqual(["甲再改", undefined]);
+  // What an earlier version had kept.
+  const stored = { workspace: "雨夜", reportEdit: newEdit("丙", "丙改") };
+  expect(reportEditOf(readMemory(stored, "雨夜", undefined), "丙")).toBe("丙改");
 });
 
 test("memory belongs to one workspace, and the last request fills what it lacks", () => {

@@ -25,8 +25,8 @@ export interface PageMemory {
   primary: string;
   secondaries: readonly string[];
   constraints: string;
-  /** Of the report on the screen. */
-  reportEdit: Edit;
+  /** One for each report that he has begun to edit. */
+  reportEdits: readonly NonNullable<Edit>[];
   engineEdit: Edit<EngineFields>;
   /** Ideas of the report on the screen that were handed on. */
   landedIdeas: Edit<readonly number[]>;
@@ -54,7 +54,7 @@ export function emptyMemory(workspace = ""): PageMemory {
     primary: "",
     secondaries: [],
     constraints: "",
-    reportEdit: undefined,
+    reportEdits: [],
     engineEdit: undefined,
     landedIdeas: undefined,
   };
@@ -71,7 +71,10 @@ export function readMemory(stored: unknown, workspace: string, lastRequest: Stit
     memory.zone = ZONES.find((zone) => zone === stored.zone) ?? "";
     if (stored.mode === "standard") memory.mode = "standard";
     memory.secondaries = listOf(stored.secondaries, "string");
-    memory.reportEdit = readEdit(stored.reportEdit, (value) => (typeof value === "string" ? value : undefined));
+    // An earlier version kept a single one.
+    const edits = Array.isArray(stored.reportEdits) ? stored.reportEdits : [stored.reportEdit];
+    const readText = (value: unknown) => (typeof value === "string" ? value : undefined);
+    memory.reportEdits = edits.flatMap((edit) => readEdit(edit, readText) ?? []);
     memory.engineEdit = readEdit(stored.engineEdit, readEngineFields);
     memory.landedIdeas = readEdit(stored.landedIdeas, (value) => listOf(value, "number"));
   }
@@ -109,6 +112,22 @@ export function editOf<Value>(edit: Edit<Value>, text: string): Value | undefine
 
 export function newEdit<Value>(text: string, value: Value): Edit<Value> {
   return { from: fnv1a32(text), value };
+}
+
+export function reportEditOf({ reportEdits }: Pick<PageMemory, "reportEdits">, report: string): string | undefined {
+  const from = fnv1a32(report);
+  return reportEdits.find((edit) => edit.from === from)?.value;
+}
+
+/** The edits after a change to that report; an absent `value` ends its edit. */
+export function withReportEdit(
+  { reportEdits }: Pick<PageMemory, "reportEdits">,
+  report: string,
+  value?: string,
+): Pick<PageMemory, "reportEdits"> {
+  const from = fnv1a32(report);
+  const others = reportEdits.filter((edit) => edit.from !== from);
+  return { reportEdits: value === undefined ? others : [...others, { from, value }] };
 }
 
 export interface ReportPicks {

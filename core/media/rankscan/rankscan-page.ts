@@ -21,7 +21,7 @@ import { closeButton, drawDock, drawHeader, drawTabs } from "./dock.ts";
 import { choiceMade, fieldTyped, fillFields } from "./fields.ts";
 import { forgetFolds, setFold, showFolds, turnFold } from "./folds.ts";
 import { drawEmptyState, drawFilter, drawHotList } from "./hot-list.ts";
-import { readMemory } from "./page-memory.ts";
+import { readMemory, withReportEdit } from "./page-memory.ts";
 import { fillStream, keepPlace } from "./place.ts";
 import { drawTeardown } from "./teardown-report.ts";
 import { drawTopicZone } from "./topic-zone.ts";
@@ -205,8 +205,12 @@ function follow(message: RankscanMessage): void {
     case "notice":
       if (message.i !== undefined) takeBackIdea(message.i);
       return;
+    case "mark":
+      // What he made of the report is its text now.
+      remember(withReportEdit(desk.memory, desk.research.teardown.text));
+      return;
     case "stitch-reset":
-      remember({ primary: "", secondaries: [] });
+      remember({ primary: "", secondaries: [], reportEdits: [] });
       return;
     case "stitch-notice":
       if (message.focus && message.message) lookAt("[data-notice]", "center");

@@ -15,7 +15,7 @@ import {
   warning,
 } from "./controls.ts";
 import { desk } from "./desk.ts";
-import { editOf } from "./page-memory.ts";
+import { editOf, reportEditOf } from "./page-memory.ts";
 
 /** A long report is drawn in portions. */
 const REPORT_PORTION = 200;
@@ -23,7 +23,7 @@ const REPORT_PORTION = 200;
 /** What the author has made of the report on the screen so far; nothing while he isn't editing it. */
 export function editedReport(): string | undefined {
   const { teardown, draft } = desk.research;
-  return draft?.saved === false ? editOf(desk.memory.reportEdit, teardown.text) : undefined;
+  return draft?.saved === false ? reportEditOf(desk.memory, teardown.text) : undefined;
 }
 
 /** An edit elsewhere in the report leaves them the same. */

@@ -19,9 +19,9 @@ import {
   type EngineReviewRequest,
   type StoryEngineRequest,
 } from "../prompts/engine-prompts.ts";
-import { askPlanner, planningTemperature, type StepInput, type StepResult } from "./planning-call.ts";
+import { askPlanner, planningTemperature, type RedoInput, type StepInput, type StepResult } from "./planning-call.ts";
 
-interface EnginesInput extends StepInput, Omit<StoryEngineRequest, "pack"> {
+interface EnginesInput extends RedoInput, Omit<StoryEngineRequest, "pack"> {
   pack: MarketIntelPack;
   /** Titles of the reference books. */
   sourceTitles: readonly string[];
@@ -38,10 +38,10 @@ interface EngineRound {
 
 export async function generateStoryEngines(
   ctx: ProjectContext,
-  { signal, pack, sourceTitles, ...request }: EnginesInput,
+  { signal, isThere, pack, sourceTitles, ...request }: EnginesInput,
 ): Promise<StepResult<EngineRound>> {
   const prompt = buildStoryEnginePrompt({ ...request, pack: pack.text });
-  const call = { ...prompt, step: "故事引擎", temperature: planningTemperature(ctx, 0.85), maxTokens: 4096 };
+  const call = { ...prompt, step: "故事引擎", temperature: planningTemperature(ctx, 0.85), maxTokens: 4096, isThere };
   const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
   const { candidates: parsed, unparsed, rawText } = parseStoryEngines(plannerReply(reply.text));

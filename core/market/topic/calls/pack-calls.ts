@@ -24,9 +24,9 @@ import {
   type WorldStructureRequest,
 } from "../prompts/pack-prompts.ts";
 import { parseWorldStructure, validateWorldStructure, type WorldStructure } from "../world-structure.ts";
-import { askPlanner, planningTemperature, type StepInput, type StepResult } from "./planning-call.ts";
+import { askPlanner, planningTemperature, type RedoInput, type StepInput, type StepResult } from "./planning-call.ts";
 
-interface CharacterBibleInput extends StepInput {
+interface CharacterBibleInput extends RedoInput {
   engine: StoryEngine;
   /** Ideas borrowed from other books; may be empty. */
   inspiration: string;
@@ -34,10 +34,10 @@ interface CharacterBibleInput extends StepInput {
 
 export async function generateCharacterBible(
   ctx: ProjectContext,
-  { signal, engine, inspiration }: CharacterBibleInput,
+  { signal, isThere, engine, inspiration }: CharacterBibleInput,
 ): Promise<StepResult<{ bible: CharacterBible; warnings: string[] }>> {
   const prompt = buildCharacterBiblePrompt(engine, inspiration);
-  const call = { ...prompt, step: "人物圣经", temperature: planningTemperature(ctx, 0.55), maxTokens: 4096 };
+  const call = { ...prompt, step: "人物圣经", temperature: planningTemperature(ctx, 0.55), maxTokens: 4096, isThere };
   const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
   const bible = parseCharacterBible(plannerReply(reply.text));
@@ -46,10 +46,10 @@ export async function generateCharacterBible(
 
 export async function generateWorldStructure(
   ctx: ProjectContext,
-  { signal, ...request }: StepInput & WorldStructureRequest,
+  { signal, isThere, ...request }: RedoInput & WorldStructureRequest,
 ): Promise<StepResult<{ pack: WorldStructure; warnings: string[] }>> {
   const prompt = buildWorldStructurePrompt(request);
-  const call = { ...prompt, step: "世界与结构", temperature: planningTemperature(ctx, 0.5), maxTokens: 6144 };
+  const call = { ...prompt, step: "世界与结构", temperature: planningTemperature(ctx, 0.5), maxTokens: 6144, isThere };
   const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
   const pack = parseWorldStructure(plannerReply(reply.text));

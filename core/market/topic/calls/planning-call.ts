@@ -21,7 +21,13 @@ export interface StepInput {
   signal: AbortSignal;
 }
 
-interface PlanningCall extends Prompt {
+/** For a step whose result takes the place of an earlier one. */
+export interface RedoInput extends StepInput {
+  /** There is an earlier one. */
+  isThere?: boolean | undefined;
+}
+
+interface PlanningCall extends Prompt, Pick<RedoInput, "isThere"> {
   /** What the step does, as the author sees it. */
   step: string;
   temperature: number;
@@ -32,10 +38,12 @@ interface PlanningCall extends Prompt {
 }
 
 const TOPIC_CATEGORY = "选题开发";
+const NOT_FINISHED = "这次没有写完：原来的一版原样保留，可重试或换更稳的模型。";
 
+/** Fails rather than give half of what is there whole. */
 export async function askPlanner(
   ctx: ProjectContext,
-  { step, autoContinue = true, ...request }: PlanningCall,
+  { step, autoContinue = true, isThere = false, ...request }: PlanningCall,
   signal: AbortSignal,
 ): Promise<StepResult<{ text: string; truncated: boolean }>> {
   const reply = await generateOnlyOneShot(
@@ -43,7 +51,8 @@ export async function askPlanner(
     { ...request, autoContinue, label: `${TOPIC_CATEGORY} · ${step}`, tier: "planning", category: TOPIC_CATEGORY },
     signal,
   );
-  return reply.ok ? reply : { ok: false, error: formatLlmError(reply.error), text: reply.text };
+  if (!reply.ok) return { ok: false, error: formatLlmError(reply.error), text: reply.text };
+  return reply.truncated && isThere ? { ok: false, error: NOT_FINISHED, text: reply.text } : reply;
 }
 
 /** The author's planning temperature, for steps that must not be more careful than this. */

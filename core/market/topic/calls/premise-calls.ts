@@ -33,9 +33,9 @@ import {
   type PremiseRedTeamRequest,
   type PremiseRevisionRequest,
 } from "../prompts/premise-prompts.ts";
-import { askPlanner, planningTemperature, type StepInput, type StepResult } from "./planning-call.ts";
+import { askPlanner, planningTemperature, type RedoInput, type StepInput, type StepResult } from "./planning-call.ts";
 
-interface PremiseInput extends StepInput {
+interface PremiseInput extends RedoInput {
   title: string;
   /** The archive of the source work, for fan fiction. */
   fandom?: string | undefined;
@@ -65,6 +65,7 @@ export async function generatePremiseFromEngine(
     step: "创作要求",
     temperature: planningTemperature(ctx),
     maxTokens: 4096,
+    isThere: input.isThere,
   };
   const reply = await askPlanner(ctx, call, input.signal);
   if (!reply.ok) return reply;
