@@ -446,6 +446,25 @@ test("the phone's back key asks before it drops the candidates", async () => {
   expect(await page.evaluate(() => window.choice)).toEqual({ action: "cancel" });
 });
 
+test("a candidate that could not be written again says why, and still shows what it changes", async () => {
+  const { page, screen } = await openCandidates(PHONE);
+  await screen.getByRole("button", { name: "候选 1" }).tap();
+  await page.evaluate(() => {
+    window.candidates.finishCandidate(0, "一\n二\n三\n四\n五\n六\n七\n天亮了", false);
+    window.candidates.startCandidate(0);
+    window.candidates.appendDelta(0, "还没写完");
+    window.candidates.failCandidate(0, "断网了");
+  });
+  await screen.getByText("候选 1 没能重写：断网了。上一版还在。").waitFor();
+  expect(await screen.locator(".d-line").last().locator(".d-text").textContent()).toBe("天亮了");
+  expect(await screen.getByText("还没写完").count()).toBe(0);
+  await screen.getByRole("button", { name: "采用此候选" }).tap();
+  expect(await page.evaluate(() => window.choice)).toMatchObject({
+    action: "adopt",
+    text: expect.stringMatching(/天亮了$/),
+  });
+});
+
 test("a finished candidate shows what it changes, and is adopted by keyboard", async () => {
   const { page, screen } = await openCandidates();
   const text = "一\n二\n三\n四\n五\n六\n七\n<img src=x onerror=\"parent.document.title='HIT'\">";

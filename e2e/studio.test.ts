@@ -361,6 +361,22 @@ test("without a key only what needs a model leads to where it is entered, and go
   expect(await commands()).toEqual(["brainstorm", "setApiKey", "setApiKey", "generateWorld"]);
 });
 
+test("an idea that came from a brainstorm is there again when the chapter it was sent for failed", async () => {
+  const state = { volumes: outline(1, () => ({ written: false })), pendingChapterInspiration: "反派倒戈" };
+  const opened = await openStudio({ state });
+  const { studio, say, heard } = opened;
+  await openChapter(opened, 1);
+  const write = studio.getByRole("button", { name: "生成本章正文" }).first();
+  await write.click();
+  await studio.getByRole("button", { name: "开始生成" }).click();
+  const [sent] = await heard("command");
+  expect(sent).toMatchObject({ inspiration: "反派倒戈" });
+  await say({ type: "state", data: { pendingChapterInspiration: "" } });
+  await say({ type: "operationDone", reqId: sent?.reqId ?? "" });
+  await write.click();
+  expect(await studio.getByRole("textbox").inputValue()).toBe("反派倒戈");
+});
+
 test("an AI draft waits for the dialog in use, and only 丢弃 throws it away", async () => {
   const opened = await openStudio({ state: { volumes: outline(1) }, texts: { 1: "甲" } });
   const { page, studio, say } = opened;

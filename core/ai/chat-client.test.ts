@@ -196,6 +196,15 @@ test("a server that is not there is a failure of the network", async () => {
 test.each<[string, ScriptedReply, number]>([
   ["before the headers", { text: "慢", headersAfterMs: 10_000 }, 1],
   ["while the reply streams", { text: "写到一半的句子", finishReason: null, ending: "silence" }, 1],
+  [
+    "while only the end frame is missing",
+    {
+      text: "",
+      raw: 'data: {"choices":[{"delta":{"content":"写完了。"},"finish_reason":"stop"}]}\n\n',
+      ending: "silence",
+    },
+    1,
+  ],
   ["while waiting to retry", { status: 500 }, 1],
 ])("cancelling %s ends the call at once", async (_, reply, attempts) => {
   provider.answer(() => reply);

@@ -120,7 +120,10 @@ async function streamChatCompletion(request: ChatRequest, onFirstDelta?: () => v
   };
   try {
     const body = await openStream(request, attempt.signal);
-    return await readSseStream(body, onDelta, request.readTimeoutMs ?? IDLE_TIMEOUT_MS);
+    const result = await readSseStream(body, onDelta, request.readTimeoutMs ?? IDLE_TIMEOUT_MS);
+    // A reply that is written may lose its connection; one that the author gave up in that moment stays given up.
+    if (request.signal?.aborted) throw cancelledError();
+    return result;
   } catch (error) {
     // What a cancelled request fails with differs by platform; only the caller's signal tells it from a lost network.
     if (request.signal?.aborted) throw cancelledError();

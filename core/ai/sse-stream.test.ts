@@ -82,8 +82,29 @@ test("a connection that closes early is a failure, also where every piece carrie
   });
 });
 
+test.each(["breaks", "falls silent"])(
+  "a text that has come to its end is whole, though the connection %s",
+  async (how) => {
+    const usage = 'data: {"choices":[],"usage":{"total_tokens":3}}';
+    const chunks = [`${[delta("夜雨"), END, usage].join("\n")}\n`];
+    const body = new ReadableStream<Uint8Array>({
+      pull(controller) {
+        const chunk = chunks.pop();
+        if (chunk) controller.enqueue(new TextEncoder().encode(chunk));
+        else if (how === "breaks") controller.error(new TypeError("terminated"));
+      },
+    });
+    expect(await readSseStream(body, undefined, 20)).toMatchObject({
+      text: "夜雨",
+      finishReason: "stop",
+      usage: { totalTokens: 3 },
+    });
+  },
+);
+
 test.each([
   ["in words", 'data: {"error":{"code":"data_inspection_failed","message":"内容不合规"}}\ndata: [DONE]', "内容不合规"],
+  ["behind its end", `${END}\ndata: {"error":{"message":"内容不合规"}}`, "内容不合规"],
   ["by its reason", 'data: {"choices":[{"delta":{},"finish_reason":"content_filter"}]}', "content_filter"],
 ])("a reply that the server gives up %s is no whole reply, and the author hears why", async (_, ending, words) => {
   await expect(readSseStream(streamOf(`${delta("半句")}\n${ending}`))).rejects.toMatchObject({

@@ -123,6 +123,11 @@ class StreamReader {
     this.#onDelta = onDelta;
   }
 
+  /** The model has come to its end: what follows is the count of what that took, and the end frame. */
+  get isWritten(): boolean {
+    return this.#finishReason !== undefined;
+  }
+
   /** Takes every line that the chunk completes; true once the stream has said that it is over. */
   take(chunk: string): boolean {
     if (chunk.trim()) this.#isWhole ??= chunk.trimStart().startsWith("{");
@@ -206,9 +211,14 @@ export async function readSseStream(
   const decoder = new TextDecoder();
   const stream = new StreamReader(onDelta);
   const silence = `响应中断：${Math.round(idleMs / 1000)} 秒内没有收到新数据`;
+  const next = () =>
+    withTimeout(reader.read(), idleMs, silence).catch((error: unknown) => {
+      if (stream.isWritten) return { done: true as const, value: undefined };
+      throw error;
+    });
   try {
     for (let over = false; !over; ) {
-      const { done, value } = await withTimeout(reader.read(), idleMs, silence);
+      const { done, value } = await next();
       over = stream.take(done ? decoder.decode() : decoder.decode(value, { stream: true })) || done;
     }
     return stream.finish();

@@ -46,7 +46,7 @@ interface ChapterRequestOptions extends Omit<ContextOptions, "reservedTokens"> {
 type ProseRequest = Pick<GenerationRequest, "label" | "system" | "user" | "temperature" | "tier" | "category">;
 
 export interface ChapterRequest {
-  request: ProseRequest & Pick<GenerationRequest, "transformOutput" | "mirrorText">;
+  request: ProseRequest & Pick<GenerationRequest, "transformOutput" | "remember" | "mirrorText">;
   context: ChapterContext;
   /** What follows the assembled context. */
   extraTokens: number;
@@ -88,7 +88,7 @@ export async function prepareChapterRequest(
       tier: "creative",
       category: USAGE_CATEGORY_CHAPTERS,
       transformOutput: pipeline?.transformOutput ?? generatedProse,
-      ...(pipeline && { mirrorText: pipeline.mirrorText }),
+      ...(pipeline && { remember: pipeline.remember, mirrorText: pipeline.mirrorText }),
     },
     context,
     extraTokens,

@@ -92,6 +92,7 @@ const PLANNED = CHAPTERS.map((chapter) => ({ ...chapter, summary: `${chapter.sum
 /** Chapters that have their beats, and nothing asked for beside the prose: one request each. */
 const plain = { chapters: PLANNED, settings: { ledgerInline: false } };
 const NOTES = LEDGER.slice(LEDGER.indexOf("\n") + 1);
+const DEATH = LEDGER.replace("林舟出城。", "林舟死在墙下。").replace("- 位置：城外", "- 状态：已死");
 
 test.each<[string, string[], string[], Record<string, string>]>([
   ["gives it up: it is in a file", ["放弃"], [], { "chapter-3": "雨".repeat(200) }],
@@ -115,6 +116,30 @@ test.each<[string, string[], string[], Record<string, string>]>([
   );
   if (answers[0] === "放弃")
     expect(desk.told()[0]).toMatch(/^已生成的 200 字已存档到 雨夜\/chapter-3-.*，导出项目备份后可从中取回。$/);
+});
+
+test("notes that came with a version he turned down are not booked for the next", async () => {
+  const desk = await openWritingDesk({
+    chapters: PLANNED,
+    answers: ["接着写", "regenerate", "accept"],
+    replies: [{ text: "他跑到墙下，", finishReason: null }, `中箭倒下。\n${DEATH}`, "翻过去，走了。", NOTES, "卷摘要"],
+  });
+  await write(desk);
+  expect(desk.read("chapters/003-翻墙.md")).toBe("<!-- cid:cccccccc -->\n他跑到墙下，翻过去，走了。");
+  expect(desk.told()).toContain("第3章未随正文输出章后记账，已回退独立记账。");
+  expect([desk.read("recap.md"), desk.read("state.md")].join("\n")).not.toContain("死");
+  expect(desk.read("recap.md")).toContain("林舟出城。");
+});
+
+test("a version that he goes back to has its own notes", async () => {
+  const desk = await openWritingDesk({
+    chapters: PLANNED,
+    answers: ["regenerate", "", "accept"],
+    replies: [PROSE, DEATH, "卷摘要"],
+  });
+  await write(desk);
+  expect(desk.told()).toEqual([expect.stringContaining("模型没有返回任何内容"), "第3章已生成（6 字）。"]);
+  expect(desk.read("recap.md")).toContain("林舟出城。");
 });
 
 test("what the author wrote in the chapter while he compared stays, and the new text is offered later", async () => {

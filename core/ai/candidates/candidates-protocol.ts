@@ -52,6 +52,7 @@ export type CandidatesMessage =
       index: number;
       status: Exclude<CandidateStatus, "pending">;
       truncated?: boolean;
+      /** Why it failed; of a finished one, why it is still the version before. */
       message?: string;
       notes?: string[];
       /** The text so far, of one that streams or broke off. */

@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { eventually } from "../../../testing/eventually.ts";
+import type { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import {
   type RecordedRequest,
   type ScriptedProvider,
@@ -124,6 +125,7 @@ test.each([
   ["goes on where it was cut off", ["前半", "后半。"], 3, "0: 前半后半。"],
   ["goes on in a paragraph of its own", ["他停下。", "\n\n她也停下。"], 3, "0: 他停下。\n\n她也停下。"],
   ["stays as it is when going on fails", ["前半", { status: 400 }], 3, "0: 前半…"],
+  ["has what had arrived when going on broke off", ["前半", { text: "后半", finishReason: null }], 3, "0: 前半后半…"],
   ["stays cut off when the author wants no more rounds", ["前半"], 0, "0: 前半…"],
   ["an empty reply is a failure", [" \n"], 3, "0! 生成结果为空，请重试。"],
 ])("a candidate: %s", async (_, replies, autoContinueMaxRounds, outcome) => {
@@ -135,6 +137,20 @@ test.each([
   const { panel, result } = await start({ count: 1 }, { settings: { autoContinueMaxRounds } });
   await settled(panel, 1);
   expect(panel.outcomes).toEqual([outcome]);
+  panel.choose({ action: "cancel" });
+  await result;
+});
+
+test("a finished candidate gives way to another whole text, not to half a one", async () => {
+  provider.answer(["甲。", { text: "乙的前半", finishReason: "length" }, { status: 402 }, "丙。"]);
+  const { panel, store, result } = await start({ count: 1 });
+  for (const count of [1, 2]) {
+    await settled(panel, count);
+    await eventually(() => expect(store.text("书/pending-选区改写（候选 1）.raw.md")).toBe("甲。"));
+    panel.rerun(0);
+  }
+  await settled(panel, 3);
+  expect(panel.outcomes).toEqual(["0: 甲。", "0! 这次没有写完", "0: 丙。"]);
   panel.choose({ action: "cancel" });
   await result;
 });
@@ -168,6 +184,24 @@ test("a passage rewritten while a batch comes to its end leaves no copies of wha
   panel.choose({ action: "adopt", text: "甲。", truncated: false });
   await result;
   expect(Object.keys(store.snapshot()).filter((path) => path.includes("pending-"))).toEqual([]);
+});
+
+test("what streams in outlives the program, too, and nothing of it is left once the author has chosen", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const copies = (store: MemoryFileStore) =>
+    Object.entries(store.snapshot()).filter(([path]) => path.includes("pending-"));
+  provider.answer([
+    { text: "前半", finishReason: "length" },
+    { text: "后半", finishReason: null, ending: "silence" },
+  ]);
+  const { panel, store, result } = await start({ count: 1 });
+  await eventually(() => expect(panel.texts).toEqual(["前半后半"]));
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(copies(store)).toEqual([["书/pending-选区改写（候选 1）（未写完）.raw.md", "前半后半"]]);
+  panel.choose({ action: "cancel" });
+  await result;
+  expect(copies(store)).toEqual([]);
 });
 
 test("without a key no panel opens", async () => {

@@ -1,12 +1,13 @@
 /** Lets the author choose among parallel versions of one text, have any of them written again, and adopt one. */
 
-import { dropPendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive, isTextKept, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { requireApiKey } from "../api-key-dialog.ts";
 import { chatWithRetry } from "../chat-client.ts";
 import { saveAcceptedText } from "../generation/accepted-text.ts";
-import { continuationPrompt, runContinuationRounds } from "../generation/continuation.ts";
+import { continuationPrompt, joinContinuation, runContinuationRounds } from "../generation/continuation.ts";
 import { isCutOff, type ReplyText, readPart } from "../generation/reply-text.ts";
+import { StreamCopy } from "../generation/stream-generation.ts";
 import type { CandidatePanelFactory } from "../host-registry.ts";
 import { clampMaxTokens, maxTokensForWords, modelForTier } from "../model-limits.ts";
 import { providerConnection } from "../provider-options.ts";
@@ -42,9 +43,25 @@ export async function runCandidates(
   const maxTokens = clampMaxTokens(options.maxTokens ?? maxTokensForWords(settings.targetWordsPerChapter), settings);
   const continuations = settings.autoContinueOnTruncate ? settings.autoContinueMaxRounds : 0;
 
+  /** The phone may end the program while the model writes or the author compares, and all of it is paid for. */
+  const copyLabel = (index: number) => `${label}（候选 ${index + 1}）`;
+  const streamLabel = (index: number) => `${copyLabel(index)}（未写完）`;
+
+  /** The candidates that have been finished to the last word. */
+  const whole = new Set<number>();
+
   const write = async (index: number, signal: AbortSignal, onDelta: (text: string) => void): Promise<ReplyText> => {
     const { system = options.system, user = options.user } = variants?.[index] ?? {};
-    const ask = async (content: string, textSoFar?: string): Promise<ReplyText> => {
+    /** What the request under way goes on from, and what it has brought. */
+    let textSoFar = "";
+    let part = "";
+    const copy = new StreamCopy(async () => {
+      // A later run has the same copy, and after the author's choice there is none.
+      if (signal.aborted) return;
+      await writePendingArchive(ctx, streamLabel(index), joinContinuation(textSoFar, part).trim());
+    });
+    const ask = async (content: string): Promise<ReplyText> => {
+      part = "";
       const reply = await chatWithRetry({
         ...connection,
         messages: [
@@ -55,26 +72,45 @@ export async function runCandidates(
         temperature: temperatures[index],
         maxTokens,
         signal,
-        onDelta,
+        onDelta: (piece) => {
+          part += piece;
+          copy.start();
+          onDelta(piece);
+        },
       });
       await recordReplyUsage(ctx, model, reply, system, { category: options.category ?? usageCategoryForLabel(label) });
       const truncated = isCutOff(reply);
       return { text: readPart(reply.text, truncated, textSoFar), truncated };
     };
 
-    const first = await ask(user);
-    if (!first.text) throw new Error("生成结果为空，请重试。");
-    // A continuation that fails ends the text where it is: what was written and paid for stays, marked as cut off.
-    const goOn = (textSoFar: string) => ask(continuationPrompt(user, textSoFar), textSoFar).catch(() => undefined);
-    const { text, truncated } = await runContinuationRounds(first, goOn, continuations);
-    return { text, truncated };
+    // A continuation that fails ends the text where it broke off: what was written and paid for stays, marked as cut off.
+    let brokenOff = "";
+    const goOn = (written: string) => {
+      textSoFar = written;
+      return ask(continuationPrompt(user, written)).catch(() => {
+        brokenOff = readPart(part, true, written);
+        return undefined;
+      });
+    };
+    try {
+      const first = await ask(user);
+      if (!first.text) throw new Error("生成结果为空，请重试。");
+      const { text, truncated } = await runContinuationRounds(first, goOn, continuations);
+      // Half a text never takes the place of a whole one.
+      if (truncated && whole.has(index)) throw new Error("这次没有写完");
+      return { text: joinContinuation(text, brokenOff), truncated };
+    } finally {
+      await copy.finish();
+    }
   };
 
   const panel = openPanel({ label, original, count, guard });
-  const copyLabel = (index: number) => `${label}（候选 ${index + 1}）`;
   // A passage is rewritten beside whatever task runs.
   const since = taskNumber();
-  /** The phone may end the program while the author compares, and what is finished is paid for. */
+  const keepFinished = async (index: number, text: string) => {
+    await writePendingArchive(ctx, copyLabel(index), text);
+    if (await isTextKept(ctx, copyLabel(index), text)) await dropPendingArchive(ctx, streamLabel(index), since);
+  };
   const saving: Promise<void>[] = [];
   /** The run that each candidate's panel slot belongs to; whatever an earlier run still brings is dropped. */
   const current: AbortController[] = [];
@@ -95,7 +131,8 @@ export async function runCandidates(
         if (run !== current[event.index] || run?.signal.aborted) return;
         if (event.type === "delta") panel.appendDelta(event.index, event.text);
         else if (event.type === "done") {
-          saving.push(writePendingArchive(ctx, copyLabel(event.index), event.text));
+          if (!event.truncated) whole.add(event.index);
+          saving.push(keepFinished(event.index, event.text));
           panel.finishCandidate(event.index, event.text, event.truncated);
         } else panel.failCandidate(event.index, event.message);
       },
@@ -109,7 +146,8 @@ export async function runCandidates(
   await Promise.all(saving);
   const adopted = choice.action === "adopt" ? { text: choice.text, truncated: choice.truncated } : undefined;
   if (adopted && save) await writePendingArchive(ctx, label, adopted.text);
-  await Promise.all(all.map((index) => dropPendingArchive(ctx, copyLabel(index), since)));
+  const copies = all.flatMap((index) => [copyLabel(index), streamLabel(index)]);
+  await Promise.all(copies.map((copy) => dropPendingArchive(ctx, copy, since)));
   if (adopted && save) await saveAcceptedText(ctx, label, adopted.text, () => save(adopted));
   return adopted;
 }

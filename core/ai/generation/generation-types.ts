@@ -41,6 +41,8 @@ export interface GenerationRequest extends Prompt {
    */
   save?: (accepted: AcceptedText) => Promise<boolean>;
   transformOutput?: (text: string, info: OutputInfo) => string;
+  /** Notes what the transformation has set aside so far; the answer brings that back. Each version has its own. */
+  remember?: () => () => void;
   /** Works on the whole text before the author compares it: what he accepts is what is saved. */
   finishText?: (text: string) => Promise<string>;
   lengthControl?: LengthControl;

@@ -70,6 +70,20 @@ test("the author sees the reply as a diff, and what it took is booked", async ()
   expect(store.text(MIRROR)).toBeUndefined();
 });
 
+test("a connection that breaks behind the last word costs neither the chapter nor its booking", async () => {
+  const { context, author, store } = await desk({ answers: ["accept"] });
+  const events = [
+    { choices: [{ delta: { content: "雨夜。" }, finish_reason: null }] },
+    { choices: [{ delta: {}, finish_reason: "stop" }] },
+    { choices: [], usage: { prompt_tokens: 10, completion_tokens: 3 } },
+  ];
+  const raw = events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join("");
+  provider.answer([{ text: "", raw, ending: "break" }]);
+  expect(await runGeneration(context, { ...chapter, category: "成章与续写" })).toMatchObject({ ok: true });
+  expect(author.questions[0]?.diff?.modified).toBe("雨夜。");
+  expect(JSON.parse(store.text("书/.novel/usage.json") ?? "").labels).toMatchObject({ 成章与续写: { calls: 1 } });
+});
+
 const pendingCopies = ({ store }: TestContext) =>
   Object.fromEntries(Object.entries(store.snapshot()).filter(([path]) => path.includes("pending-")));
 

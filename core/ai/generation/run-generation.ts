@@ -90,7 +90,11 @@ export async function runGeneration(
   /** The copy by the label holds a version that no comparison has shown. */
   let isUnseen = false;
   let version: AcceptedText | undefined;
+  /** What the model sends beside the text belongs to one version: none may take over another's. */
+  const startAfresh = request.remember?.();
+  let returnToVersion: (() => void) | undefined;
   for (let attempt = 0; ; ) {
+    startAfresh?.();
     const rise = Math.min(retryTemperatureStep * attempt, MAX_RETRY_TEMPERATURE_RISE);
     const current = { ...request, ...prompt, temperature: Math.min(MAX_TEMPERATURE, request.temperature + rise) };
     const draft = await writeDraft(ctx, current, signal, true);
@@ -109,10 +113,12 @@ export async function runGeneration(
       const autoContinueExhausted = exhausted && truncated;
       const merged = request.merge(baseline, text);
       version = { text, merged, truncated, usage, autoContinueRounds, autoContinueExhausted };
+      returnToVersion = request.remember?.();
     } else {
       if (isUnseen) keepPendingArchive(ctx, label);
       // With half a text the caller may go on.
       if (!version || draft.text || signal?.aborted) return draft;
+      returnToVersion?.();
       reportFailure(ctx, draft);
     }
 

@@ -28,7 +28,7 @@ export type StreamOutcome =
   { result: ChatResult; error?: undefined } | { result?: undefined; error: LlmError; partialText: string };
 
 /** Keeps a copy of the streamed text beside the book, so that a page that dies loses seconds, not a chapter. */
-class StreamCopy {
+export class StreamCopy {
   readonly #save: () => Promise<void>;
   #timer: ReturnType<typeof setInterval> | undefined;
   #hidden: Disposable | undefined;

@@ -40,6 +40,7 @@ export interface InlineOutputPipeline {
   contractUser: string;
   extraTokens: number;
   transformOutput: NonNullable<GenerationRequest["transformOutput"]>;
+  remember: NonNullable<GenerationRequest["remember"]>;
   /** The prose alone, for the copy that outlives a closed page: there nobody books the rest. */
   mirrorText(streamed: string): string;
   /** False when the reply brought none. */
@@ -108,6 +109,12 @@ export function createInlineOutputPipeline(
     contractUser: contract.map((part) => `\n\n${part}`).join(""),
     extraTokens: contract.reduce((sum, part) => sum + estimateTokens(part), 0),
     transformOutput,
+    remember: () => {
+      const cutOut = { beats, ledger, patch };
+      return () => {
+        ({ beats, ledger, patch } = cutOut);
+      };
+    },
     mirrorText: (streamed) => {
       // Before its separator has arrived, beats can't be told from prose.
       const text = (beatsInline && splitInlineBeatsOutput(streamed).prose) || streamed;

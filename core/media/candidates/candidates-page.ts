@@ -15,6 +15,7 @@ interface Slot {
   status: CandidateStatus;
   text: string;
   truncated: boolean;
+  /** Why it failed; of a finished one, why it is still the version before. */
   message?: string | undefined;
   notes?: string[] | undefined;
   diff?: { rows: DiffRow[]; stats: DiffStats };
@@ -95,9 +96,10 @@ function start({ label, original: source, count }: Extract<CandidatesMessage, { 
 function showBadges(index: number): void {
   const slot = slots[index];
   if (!slot) return;
+  const isOld = slot.status === "done" && slot.message !== undefined;
   setMarkup(
     find(`[data-tab="${index}"] .c-badges`),
-    html`<span class="c-badge ${slot.status}">${STATUS_LABELS[slot.status]}</span>${
+    html`<span class="c-badge ${isOld ? "warning" : slot.status}">${isOld ? "上一版" : STATUS_LABELS[slot.status]}</span>${
       slot.status === "done" &&
       slot.truncated &&
       html`<span class="c-badge warning" title="输出达到长度上限，可能不完整">截断</span>`
@@ -123,8 +125,8 @@ function showMeta(): void {
   setMarkup(
     find(".c-metatxt"),
     html`${!slot && html`<span>将被替换的原文</span>`}${
-      done?.notes && html`<span class="${isWarning(done) ? "warning" : ""}">${done.notes.join(" · ")}</span>`
-    }${
+      done?.message && html`<span class="warning">${done.message}</span>`
+    }${done?.notes && html`<span class="${isWarning(done) ? "warning" : ""}">${done.notes.join(" · ")}</span>`}${
       stats &&
       html`<span>新增 ${stats.addedWords} 字 · 删除 ${stats.deletedWords} 字 · 改写 ${stats.changedLines} 处</span>`
     }`,
@@ -240,6 +242,8 @@ onHostMessage<CandidatesMessage>((message) => {
       slot.opened = new Set();
       if (index === active) view = "diff";
       refresh(index);
+      // Nobody has followed this one to its end.
+      if (index === active && slot.message) find(".c-body").scrollTop = 0;
   }
 });
 

@@ -79,6 +79,28 @@ test("what had arrived of a candidate that broke off can still be read", () => {
   panel.appendDelta(0, "半句");
   panel.failCandidate(0, "断网");
   expect(posted.at(-1)).toMatchObject({ type: "status", status: "error", message: "断网", snapshot: "半句" });
+  // A further try that brings nothing takes nothing away.
+  panel.startCandidate(0);
+  panel.failCandidate(0, "余额不足");
+  expect(posted.at(-1)).toMatchObject({ status: "error", message: "余额不足", snapshot: "半句" });
+});
+
+test("a finished candidate that can't be written again is back as it was, and can be adopted", async () => {
+  const panel = open({ ...request, guard: {} });
+  const choice = panel.waitForChoice(() => {});
+  panel.finishCandidate(1, request.original, true);
+  const [status, diff] = posted.slice(-2);
+  // A run that is given up for another one leaves it behind, too.
+  for (const _ of ["given up", "failed"]) {
+    panel.startCandidate(1);
+    panel.appendDelta(1, "新的半句");
+    page.postMessage({ type: "adopt", index: 1 });
+  }
+  panel.failCandidate(1, "账户余额不足（402），请充值后重试");
+  const message = "候选 2 没能重写：账户余额不足（402），请充值后重试。上一版还在。";
+  expect(posted.slice(-2)).toEqual([{ ...status, message }, diff]);
+  page.postMessage({ type: "adopt", index: 1 });
+  expect(await choice).toEqual({ action: "adopt", text: request.original, truncated: true });
 });
 
 test("only a finished candidate can be adopted, only one that ended is written again", async () => {

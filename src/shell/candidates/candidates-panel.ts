@@ -10,6 +10,7 @@ import type { CandidatePanelFactory } from "../../../core/ai/host-registry.ts";
 import type { TextDiff } from "../../../core/text/diff/diff-types.ts";
 import { describeRewriteNotes, rewriteNotes } from "../../../core/text/diff/rewrite-notes.ts";
 import { diffText } from "../../../core/text/diff/text-diff.ts";
+import { failureClause } from "../../../core/text/failure-text.ts";
 import { DeltaBuffer } from "../../panels/delta-buffer.ts";
 import type { PanelChannel, PanelOpener } from "../../panels/panel-bus.ts";
 import { forThisBuild } from "../../platform/native-build.ts";
@@ -18,11 +19,13 @@ interface CandidateSlot {
   status: CandidateStatus;
   text: string;
   truncated: boolean;
-  /** Why it failed. */
+  /** Why it failed, or why it is still the version before. */
   message?: string;
   /** What the text changed beside the wording. */
   notes?: string[];
   diff?: TextDiff;
+  /** While another version streams in: the one before. */
+  last?: CandidateSlot | undefined;
 }
 
 interface PendingChoice {
@@ -57,7 +60,9 @@ class CandidatesPanelController implements CandidatePanel {
   }
 
   startCandidate(index: number): void {
-    this.#change(index, emptySlot("streaming"));
+    const slot = this.#slots[index];
+    const last = slot?.status === "streaming" ? slot.last : slot;
+    this.#change(index, { ...emptySlot("streaming"), last });
   }
 
   appendDelta(index: number, text: string): void {
@@ -79,9 +84,13 @@ class CandidatesPanelController implements CandidatePanel {
     });
   }
 
-  /** What had arrived stays to be read: it is paid for. */
+  /** The last whole version is back. Without one, what had arrived stays to be read: it is paid for. */
   failCandidate(index: number, message: string): void {
-    this.#change(index, { ...emptySlot("error"), text: this.#slots[index]?.text ?? "", message });
+    const { text = "", last } = this.#slots[index] ?? {};
+    if (last?.status === "done") {
+      const why = `候选 ${index + 1} 没能重写：${failureClause(message)}。上一版还在。`;
+      this.#change(index, { ...last, message: why });
+    } else this.#change(index, { ...emptySlot("error"), text: text || (last?.text ?? ""), message });
   }
 
   waitForChoice(rerun: PendingChoice["rerun"]): Promise<CandidateChoice> {

@@ -184,8 +184,12 @@ export function closeDialog(): void {
   openNext();
 }
 
-function keepTyped(): void {
-  if (open?.dialog.keep) keepText(open.dialog.keep, open.dialog.input?.text ?? "", open.text);
+function keepTyped(isSent = false): void {
+  if (!open?.dialog.keep) return;
+  const { keep, input } = open.dialog;
+  const initial = input?.text ?? "";
+  // The field may begin empty the next time, though what was sent came to nothing.
+  keepText(keep, isSent && open.text === initial ? "" : initial, open.text);
 }
 
 function dismiss(): void {
@@ -218,7 +222,7 @@ function submit(): void {
   // The dialog may have opened another in its place.
   if (result === false || open?.dialog !== dialog) return;
   if (result === "keep") {
-    keepTyped();
+    keepTyped(true);
     close();
     openNext();
   } else closeDialog();
