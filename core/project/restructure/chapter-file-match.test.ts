@@ -7,6 +7,7 @@ const FILES = [
   { fileName: "001-开端.md", markerId: "aaaaaaaa" },
   { fileName: "002-追兵？.md", markerId: "bbbbbbbb" },
   { fileName: "003-翻墙-cccccccc.md", markerId: "cccccccc" },
+  { fileName: "004-第4章.md", markerId: "eeeeeeee" },
 ];
 const CID = "<!-- cid:dddddddd -->";
 
@@ -16,6 +17,7 @@ test.each([
   ["two share one title", ["开端", "开端", "翻墙"], ["aaaaaaaa", "bbbbbbbb", "cccccccc"]],
   ["a new chapter beside others that have ids", ["开端", "夜", `灯 ${CID}`], ["aaaaaaaa", "new", "dddddddd"]],
   ["its title is another chapter's, too", ["开端", `开端 ${CID}`, "翻墙"], ["new", "dddddddd", "cccccccc"]],
+  ["a number is no title", [`开端 ${CID}`, "追兵？", "灯", "第4章"], ["dddddddd", "bbbbbbbb", "new", "new"]],
 ])("an outline without ids gets those of its files: %s", (_, titles, ids) => {
   const blocks = parseOutlineBlocks(`## 卷\n\n${titles.map((title) => `### ${title}\n`).join("\n")}`);
   settleIdsByFiles(blocks, FILES);

@@ -1,6 +1,7 @@
 /** An outline that was worked on elsewhere and pasted in has lost its ids, but the chapter files still have theirs. */
 import { chapterFileName, chapterIndexFromFileName, plainChapterFileName } from "../../../src/platform/store-paths.ts";
 import { isChapterId } from "../outline/chapter-id.ts";
+import { stripChapterPrefix } from "../outline/outline-headings.ts";
 
 const numberIn = (name: string) => chapterIndexFromFileName(name) ?? 0;
 const titleIn = (name: string) => name.slice(name.indexOf("-"));
@@ -21,7 +22,9 @@ export function lostChapterIds<Chapter extends { id?: string; title: string }>(
   const named = files.map(({ fileName, markerId }) => ({ markerId, name: plainChapterFileName(fileName, markerId) }));
   const unclaimed = named.filter(isUnclaimed).sort((a, b) => numberIn(a.name) - numberIn(b.name));
   const planned = chapters.map((chapter, at) => ({ chapter, name: chapterFileName(at + 1, chapter.title) }));
-  let open = planned.filter(({ chapter }) => !isChapterId(chapter.id));
+  // "第3章" says no more than its number.
+  const isNamed = ({ title }: Chapter) => carried.size === 0 || stripChapterPrefix(title) !== "";
+  let open = planned.filter(({ chapter }) => !isChapterId(chapter.id) && isNamed(chapter));
   const filesOf = countTitles(carried.size > 0 ? named : unclaimed);
   const chaptersOf = countTitles(planned);
   const isSure = (title: string) => {

@@ -65,10 +65,10 @@ test("a file makes way for one whose chapter is gone, until the name is free", (
     renamesOf(plan("甲 乙", "", "", { ...titles, chapters: [beside, ...others] }));
   expect(later(file("2丙"))).toEqual([]);
   expect(later()).toEqual(["002-丙-bbbbbbbb.md 002-丙.md"]);
-  // What has no id would pass for the chapter's own text.
-  expect(() => plan("甲 丙 乙", "", "1甲 2丙? 3乙", titles)).toThrow(
-    "目标文件名「002-丙.md」被未纳管文件「002-丙.md」占用。",
-  );
+  // Without an id the dropped one's file would pass for that of the next chapter with its number.
+  const unmarked = plan("甲 丙 乙", "", "1甲 2丙? 3乙", titles);
+  expect(renamesOf(unmarked)).toEqual(["003-乙.md 002-丙-bbbbbbbb.md"]);
+  expect(unmarked.writes).toEqual([{ fileName: "002-丙.md", content: "<!-- cid:cccccccc -->\n丙" }]);
 });
 
 test("a new outline leaves the files of chapters that it drops, and their ledger entries", () => {

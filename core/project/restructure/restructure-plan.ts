@@ -130,10 +130,21 @@ export function planRestructure(input: RestructureInput): RestructurePlan {
   const droppedFiles = droppedIds.flatMap((id) => files.byId.get(id) ?? []);
   const kept = keepDroppedFiles ? droppedFiles.map(({ fileName }) => fileName) : [];
   const trash = keepDroppedFiles ? [] : planTrash(droppedFiles, mergedInto, input.trashFiles);
-  const { renames, writes } = planChapterFiles(after, input.chapters, files.byId, mergedBodies, [
+  // A file without an id would pass for that of the next chapter with its number.
+  const marked = new Map(
+    droppedFiles.flatMap(({ id, fileName, markerless }) => (keepDroppedFiles && markerless ? [[fileName, id]] : [])),
+  );
+  const chapterFiles = input.chapters.map((file) => ({
+    ...file,
+    markerId: marked.get(file.fileName) ?? file.markerId,
+  }));
+  const { renames, writes } = planChapterFiles(after, chapterFiles, files.byId, mergedBodies, [
     ...files.orphans,
     ...kept,
   ]);
+  for (const { fileName, markerId, body } of chapterFiles) {
+    if (marked.has(fileName)) writes.push({ fileName, content: withChapterIdMarker(markerId, body) });
+  }
 
   const numbered = withLedgerNumbers(before, input.chapters, files, input.recapRaw);
   const numberedById = new Map(numbered.map((chapter) => [chapter.id, chapter]));

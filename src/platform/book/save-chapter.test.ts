@@ -3,6 +3,8 @@ import { todayStats } from "../../../core/project/stats/writing-stats.ts";
 import { readWritingStats } from "../../../core/project/stats/writing-stats-file.ts";
 import { openTestBook } from "../../../testing/written-book.ts";
 import { onProjectChanged } from "../change-notification.ts";
+import { readChapterText } from "./chapter-store.ts";
+import { updateProjectDoc } from "./project-docs.ts";
 import { saveChapter, saveGeneratedChapter } from "./save-chapter.ts";
 
 const FILES = {
@@ -30,4 +32,18 @@ test("a restored text is nobody's writing today, but the views hear of it", asyn
   expect(read("chapters/001-夜探.md")).toBe("<!-- cid:ab12cd34 -->\n更早的稿");
   expect(read(".novel/stats.json")).toBeUndefined();
   expect(heard).toHaveBeenCalledOnce();
+});
+
+const ID = " <!-- cid:ab12cd34 -->";
+
+test.each([
+  ["in an outline pasted whole", ["进城", "夜探"]],
+  ["in a copied block", [`夜探${ID}`, `夜探${ID}`]],
+])("what is written %s stays with its chapter when another is put in front", async (_, titles) => {
+  const outline = `## 第一卷\n\n${titles.map((title) => `### ${title}\n`).join("\n")}`;
+  const { project } = await openTestBook({ "雨夜/novel.json": "{}", "雨夜/outline.md": outline });
+  await saveChapter(project, { index: 2, title: "夜探" }, "他翻过了墙。", {});
+  await updateProjectDoc(project, "outline", (text) => text.replace("### ", "### 楔子\n\n### "));
+  const texts = await Promise.all([1, 2, 3].map((index) => readChapterText(project, index)));
+  expect(texts).toEqual([undefined, undefined, "他翻过了墙。"]);
 });

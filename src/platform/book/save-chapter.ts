@@ -10,11 +10,19 @@ import {
   serializeOutlineBlocks,
 } from "../../../core/project/outline/outline-blocks.ts";
 import { outlineChapters } from "../../../core/project/outline/outline-model.ts";
+import { settleIdsByFiles } from "../../../core/project/restructure/chapter-file-match.ts";
 import type { WritingSource } from "../../../core/project/stats/writing-stats.ts";
 import { recordWritingDelta } from "../../../core/project/stats/writing-stats-file.ts";
 import { countWords } from "../../../core/text/word-count.ts";
 import { notifyProjectChanged } from "../change-notification.ts";
-import { readChapterByIndex, type WriteChapterOptions, writeChapterFile } from "./chapter-store.ts";
+import { baseName } from "../store-paths.ts";
+import {
+  type ChapterFile,
+  listChapters,
+  readChapterByIndex,
+  type WriteChapterOptions,
+  writeChapterFile,
+} from "./chapter-store.ts";
 import type { Project } from "./project.ts";
 import { updateProjectDoc } from "./project-docs.ts";
 
@@ -34,7 +42,7 @@ export async function saveChapter(
   const existing =
     "existing" in options ? options.existing : await readChapterByIndex(project, index, { strict: true });
   // The text is worth more than its id: it is written all the same.
-  await giveChapterId(project, chapter, existing?.id).catch(() => {});
+  await giveChapterId(project, chapter, existing).catch(() => {});
   const path = await writeChapterFile(project, index, title, text, { ...options, existing });
   if (countAs) {
     const words = countWords(stripChapterIdMarker(text)) - countWords(existing?.content ?? "");
@@ -46,21 +54,34 @@ export async function saveChapter(
 
 /**
  * A chapter that the author typed into the outline's text has no id. Its file would go by its number alone, and belong to
- * another chapter after his next change there. A book without any ids gets them all with its first change of structure.
+ * another chapter after his next change there. Where no chapter has one, he has pasted the whole outline: then all get theirs,
+ * or the files that still have ids would no longer be found by their order. But where files go by their numbers, they all do
+ * until the first change of structure.
  */
 async function giveChapterId(
   project: Project,
   chapter: { index: number; title: string },
-  fileId: string | undefined,
+  existing: ChapterFile | undefined,
 ): Promise<void> {
   const chapters = outlineChapters(project.outline);
   const used = new Set(chapters.flatMap(({ id }) => id || []));
-  if (used.size === 0 || chapters[chapter.index - 1]?.id) return;
+  if (chapters[chapter.index - 1]?.id) return;
+  const files = used.size > 0 ? [] : await listChapters(project, { strict: true });
+  if (files.some(({ id, path }) => !id && path !== existing?.path)) return;
   await updateProjectDoc(project, "outline", (text) => {
     const blocks = parseOutlineBlocks(text);
     const block = findChapterBlock(blocks, chapter);
-    if (!block || block.id) return text;
-    block.id = isChapterId(fileId) && !used.has(fileId) ? fileId : newChapterId(used);
+    // A copied block has the id of the one before it, which is not its own.
+    const owner = block?.id && outlineChapters(blocks).find(({ id }) => id === block.id);
+    if (!block || owner === block) return text;
+    if (used.size === 0) {
+      settleIdsByFiles(
+        blocks,
+        files.map(({ id, path }) => ({ markerId: id, fileName: baseName(path) })),
+      );
+    } else {
+      block.id = existing && isChapterId(existing.id) && !used.has(existing.id) ? existing.id : newChapterId(used);
+    }
     return serializeOutlineBlocks(blocks);
   });
 }
