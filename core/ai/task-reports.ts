@@ -36,6 +36,22 @@ export function reportAdoptedTruncated(ctx: ProjectContext, truncated: boolean):
   reportTruncated(ctx, { truncated });
 }
 
+/** Names the changes of a reply that found nothing to change. It is paid for, so the author gets it as a file. */
+export async function reportUnmatched(
+  ctx: ProjectContext,
+  project: BookFolder,
+  prefix: string,
+  reply: string,
+  names: readonly string[],
+  label?: string,
+): Promise<void> {
+  const all = [...new Set(names)];
+  if (all.length === 0) return;
+  const message = (path: string) =>
+    `有 ${all.length} 处改动没对上现有条目：${all.join("、")}。原始输出已存为 ${path}。`;
+  await rejectToRawFile(ctx, project, prefix, reply, message, label);
+}
+
 /**
  * Keeps a reply that was of no use as a file of its own, and tells the author where. The pending copy of `label`, if the
  * text has one, goes then.

@@ -132,7 +132,7 @@ async function requestAudit(ctx: ProjectContext, project: Project): Promise<Cano
     refuse("当前模型没有联网检索");
     return undefined;
   }
-  const audit = parseCanonAudit(reply.text);
+  const audit = parseCanonAudit(reply.text, "events");
   if (audit.verdict || audit.fixes.length > 0 || audit.removals.length > 0) return audit;
   const message = (path: string) =>
     `补全原作事件输出不合规（解析不到任何校对报告内容），原始输出已存为 ${path}，原作档案未更新。`;

@@ -11,7 +11,12 @@ import { isPremiseFieldFilled } from "../project/bible/premise.ts";
 import { splitLines } from "../text/lines.ts";
 import { askArchivist, unlessCancelled } from "./fandom-request.ts";
 import type { CanonAudit } from "./replies/canon-audit.ts";
-import { dropOwnCharacterSections, sanitizeRosterLines, splitCanonDraftSections } from "./replies/reply-cleaning.ts";
+import {
+  dropOwnCharacterSections,
+  sanitizeListLines,
+  sanitizeRosterLines,
+  splitCanonDraftSections,
+} from "./replies/reply-cleaning.ts";
 import { researchSourceWork, type SourceResearch } from "./research-stage.ts";
 import { type ReviewNote, reviewDraft } from "./review/review-stage.ts";
 
@@ -77,7 +82,7 @@ export async function draftArchive(
     const parts = splitCanonDraftSections(reply.text);
     draft.settings = sanitizeRosterLines(parts.settings).join("\n");
     draft.events = sanitizeRosterLines(parts.events).join("\n");
-    redline = sanitizeRosterLines(parts.redline).join("\n");
+    redline = sanitizeListLines(parts.redline).join("\n");
     if (!draft.settings) notify.warn("原作关键设定生成结果为空，本次只更新人物名单（原有设定小节保留，重跑可补齐）。");
     if (!draft.events) notify.warn("原作关键事件生成结果为空，本次不更新事件小节（原有事件保留，重跑可补齐）。");
     if (reply.truncated) {

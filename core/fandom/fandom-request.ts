@@ -5,7 +5,9 @@ import { generateOnlyOneShot } from "../ai/generation/one-shot.ts";
 import { getSettings } from "../ai/settings/settings-model.ts";
 import type { Prompt } from "../craft/prompt.ts";
 import { replyLines } from "../text/generated-document.ts";
+import { splitLines } from "../text/lines.ts";
 import { withKnownTitles } from "../text/reply-headings.ts";
+import { plainSectionTitle } from "./replies/reply-cleaning.ts";
 
 export async function askArchivist(
   ctx: ProjectContext,
@@ -32,7 +34,30 @@ export function archivistReply(reply: string): string {
     /^-? ?(?:名单|设定|事件|矛盾|相符|查不到)\s*\|/.test(line) ? line.replace(/\s*\|\s*/g, "｜") : line,
   );
   const sections = lines.map((line) => bulletedEntry(line).replace(TITLE_LINE_RE, "## $1\n$2"));
-  return withKnownTitles(sections.join("\n"), SECTION_TITLES);
+  return withPlainKinds(withKnownTitles(sections.join("\n"), SECTION_TITLES));
+}
+
+const KIND_RE =
+  /^((?:- ?)?(?:(?:矛盾|相符|查不到)\s?[｜|])?)\s?(?:【(名单|设定|事件)】|(名单|设定|事件)(?=\s?[：:｜|]))[\s：:｜|]{0,4}(?=[^\s：:｜|])(.*)$/s;
+/** A name, with what stands in brackets behind it, in front of another bar. */
+const NAME_BEFORE_BAR_RE = /^([^：:｜（(]+(?:[（(][^（()）]*[）)])?)｜(?=.)/s;
+
+/** "【名单】楚子航：会长" and "名单｜楚子航｜会长" are the correction "名单｜楚子航：会长". An entry needs no word for what it is. */
+function withPlainKinds(reply: string): string {
+  let isCorrection = false;
+  const lines = splitLines(reply).map((line) => {
+    const title = plainSectionTitle(line);
+    if (title !== null) isCorrection = title === "错误修正" || title === "误收条目";
+    const [, opening = "", bracketed, bare = "", written = ""] = KIND_RE.exec(line) ?? [];
+    if (!written) return line;
+    const kind = bracketed ?? bare;
+    const text = written.replace(/\s*[|｜]\s*/g, "｜");
+    // A verdict has a bar between all its parts.
+    if (/[｜|]/.test(opening)) return `${opening}${kind}｜${text.includes("｜") ? text : text.replace(/[：:]/, "｜")}`;
+    if (isCorrection) return `${opening}${kind}｜${text.replace(NAME_BEFORE_BAR_RE, "$1：")}`;
+    return /^[^：:]{1,30}[：:]/.test(text) ? `${opening}${text}` : line;
+  });
+  return lines.join("\n");
 }
 
 /** "1. 楚子航：会长", "- （2）诺诺：师姐" */

@@ -21,6 +21,12 @@ test.each([
   ["边民守在这里，是因为朝廷需要我们。", true],
   ["如需修改族谱，须请族老到场。", true],
   ["约 3000 字", true],
+  ["以上为需要改动的两个小节，其余小节保持不变。", false],
+  ["（其余内容保持不变）", false],
+  ["（注：以上内容已按你的要求整理，未改动其他设定。）", false],
+  ["以上三卷秘籍早已失传。", true],
+  ["以上人物不得入城。", true],
+  ["（注：守城须按旧例要求三日一换）", true],
 ])("the last line %s stays: %j", (line, stays) => {
   const text = "## 规矩\n\n夜里不过桥。";
   expect(generatedDocument(`${text}\n\n${line}`)).toBe(stays ? `${text}\n\n${line}` : text);
@@ -97,6 +103,16 @@ test.each([
   const choices = { 状态: ["埋设", "回收"] };
   expect(generatedLedger(`### 玉佩\n${line}`, ["状态", "别名", "内容", "埋设章"], choices)).toBe(`## 玉佩\n${plain}`);
 });
+
+test.each([
+  ["- 【已知】林舟｜族谱", "- 已知：林舟｜族谱"],
+  ["- **【目标】**：拿到药方", "- 目标：拿到药方"],
+  ["- 【注意】我了解有限", "- 【注意】我了解有限"],
+  ["- 【青灯观】、【白云观】", "- 【青灯观】、【白云观】"],
+  ["+ 目标：拿到药方", "- 目标：拿到药方"],
+  ["– 目标：拿到药方", "- 目标：拿到药方"],
+  ["+ 3 点力量", "+ 3 点力量"],
+])("a line in marks of its own: %s", (line, plain) => expect(replyLines(line)).toEqual([plain]));
 
 test("bare labels get their dash, but not beside a line that has one", () => {
   expect(replyLines("## 甲\n位置：祠堂\n他说完就走。\n## 乙\n- 位置：渡口\n注：无")).toEqual([

@@ -9,6 +9,7 @@ import { escapeRegExp } from "./escape-regexp.ts";
 import { fieldLine } from "./field-lines.ts";
 import { splitLines } from "./lines.ts";
 import { sectionTitles } from "./markdown-sections.ts";
+import { isOwnAside, isOwnRemark } from "./own-remarks.ts";
 import { headingLevel, titleOf, withKnownTitles, withPlainHeadings } from "./reply-headings.ts";
 
 // Documents
@@ -122,7 +123,7 @@ function proseLines(reply: string): readonly string[] {
   const isAnnounced = isAnnouncement(withoutBold(lines[first] ?? "").trim());
   const second = nextWritten(lines, first + 1);
   const start = isAnnounced && second < lines.length ? second + Number(RULE_LINE_RE.test(lines[second] ?? "")) : first;
-  return withoutWordCount(withoutChangeNotes(withoutOffer(lines.slice(start), isStoryOffer)));
+  return withoutWordCount(withoutChangeNotes(withoutOffer(lines.slice(start), isStoryOffer, isOwnAside)));
 }
 
 /** The reply without its fence and the model's offers behind it, in the marks that it has. */
@@ -160,12 +161,16 @@ export function tidyReply(reply: string): string {
   return withPlainHeadings(lines)
     .map((line) =>
       line
-        .replace(/^(\s*)(?:[•●▪◦·]\s*|\*\s+|-(?![\s\->0-9]))(?=\S)/, "$1- ")
+        .replace(/^(\s*)(?:[•●▪◦·]\s*|\*\s+|[+–]\s+(?![0-9])|-(?![\s\->0-9]))(?=\S)/, "$1- ")
+        .replace(BRACKETED_LABEL_RE, "$1$2：")
         .replace(/^(\s*- [^：:\n]{1,24}?)[ \u3000]{1,4}(?=[：:])/, "$1"),
     )
     .join("\n");
 }
 
+/** "- 【目标】拿到药方". 【注意】 is a mark of its own, and 【3】 a source. */
+const BRACKETED_LABEL_RE =
+  /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s*)(?:\*\*)?【(?!注意】)([^【】：:\s0-9][^【】：:]{0,11})】(?![、，。；）)的])(?:\*\*)?\s*[：:]?(?:\*\*)?/;
 const RULE_LINE_RE = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;
 const REMARK_MAX_LENGTH = 120;
 const LIST_LINE_RE = /^\s*(?:[-*•|#【]|[0-9]{1,2}[.、．)])/;
@@ -207,19 +212,24 @@ function withoutWordCount(lines: readonly string[]): readonly string[] {
   return last > 0 && WORD_COUNT_RE.test(lines[last]?.trim() ?? "") ? lines.slice(0, last) : lines;
 }
 
-/** Without the words at the end in which the model offers more. */
-function withoutOffer(lines: readonly string[], isOffer: (line: string) => boolean): string[] {
+/** Without the words at the end in which the model offers more, or speaks of its reply. */
+function withoutOffer(
+  lines: readonly string[],
+  isOffer: (line: string) => boolean,
+  isOwn: (line: string) => boolean = isOwnRemark,
+): string[] {
   const last = lines.findLastIndex((line) => !isOut(line));
   const line = lines[last] ?? "";
   const before = lines[last - 1] ?? "";
   const isApart = last > 0 && (isOut(before) || LIST_LINE_RE.test(before));
-  const isRemark = isApart && line.length <= REMARK_MAX_LENGTH && !LIST_LINE_RE.test(line) && !/[「“『：:]/.test(line);
-  if (!isRemark || !isOffer(line)) return [...lines];
+  const mayBeOffer = isApart && !LIST_LINE_RE.test(line) && !/[「“『：:]/.test(line);
+  const isRemark = last > 0 && line.length <= REMARK_MAX_LENGTH && ((mayBeOffer && isOffer(line)) || isOwn(line));
+  if (!isRemark) return [...lines];
   const end = lines.slice(0, last).findLastIndex((other) => !isOut(other)) + 1;
   // 他写道： somebody else says it. The last field of an entry may be empty.
   const above = lines[end - 1] ?? "";
   if (/[：:]\s?$/.test(above) && !LIST_LINE_RE.test(above)) return [...lines];
-  return withoutOffer(lines.slice(0, end), isOffer);
+  return withoutOffer(lines.slice(0, end), isOffer, isOwn);
 }
 
 /** Around a single block there may be a word to the author, which goes with the fence. Of a part there is one fence only. */

@@ -9,7 +9,11 @@ import {
 } from "../../core/craft/prompts/fandom-roles.ts";
 import { archivistReply } from "../../core/fandom/fandom-request.ts";
 import { parseCanonAudit } from "../../core/fandom/replies/canon-audit.ts";
-import { sanitizeRosterLines, splitCanonDraftSections } from "../../core/fandom/replies/reply-cleaning.ts";
+import {
+  sanitizeListLines,
+  sanitizeRosterLines,
+  splitCanonDraftSections,
+} from "../../core/fandom/replies/reply-cleaning.ts";
 import {
   isResearchBriefUsable,
   researchBriefDoubtLines,
@@ -50,7 +54,7 @@ export const FANDOM_SAMPLES: readonly ReplySample[] = [
       "- 问灯术：一盏灯只答一问\n\n## 原作关键事件\n- 灯会决裂：沈青禾离观出走\n\n## 原作红线\n- 绝不：问灯不付代价\n- 必须：灯灭即止",
     read(reply) {
       const { settings, events, redline } = splitCanonDraftSections(archivistReply(reply));
-      return [settings, events, redline].map((section) => sanitizeRosterLines(section));
+      return [sanitizeRosterLines(settings), sanitizeRosterLines(events), sanitizeListLines(redline)];
     },
     record: [
       ["- 问灯术：一盏灯只答一问"],

@@ -12,6 +12,20 @@ test("a book that is no fan fiction hears nothing of a source work", () => {
   expect([bible.fandom, ...Object.values(texts)].join("")).toBe("");
 });
 
+test("people of a source work come by the name that stands in their text, because it was too long for the list", () => {
+  const people = [
+    "- 艾莉丝·冯·罗森海姆：艾莉丝·冯·罗森海姆（艾莉丝），公爵之女",
+    "- 伊莉雅丝菲尔：伊莉雅丝菲尔·冯·爱因兹贝伦（伊莉雅），圣杯之女",
+    "- 楚子航：楚子航是会长，话很少",
+  ];
+  const fandom = `${fandomTemplate().replace("- 姓名：", people.join("\n"))}`;
+  const named = (summary: string) =>
+    injectSettings(personaDocs({}, { fandom }), trigger, sources(summary), 40_000).fandomRosterText;
+  expect(named("艾莉丝推开门。")).toBe(people[0]);
+  expect(named("伊莉雅推开门。")).toBe(people[1]);
+  expect(named("会长推开门。")).toBe("");
+});
+
 test("people whose cards are headed by their part in the story come when they are named, and are noted by name", () => {
   const characters = "## 主角\n- 姓名：骆平\n\n## 女主\n- 姓名：许南乔\n\n## 对手\n- 姓名：秦望\n";
   const injected = injectSettings(personaDocs({}, { characters }), trigger, sources("许南乔带来一张纸。"), 40_000);

@@ -21,8 +21,8 @@ import {
 import { hasFandomArchive, parseFandomArchive } from "../../project/bible/fandom-archive.ts";
 import { fandomInjectionBudget, trimFandomForBudget } from "../../project/bible/fandom-budget.ts";
 import { type FandomEntry, fandomSkeleton } from "../../project/bible/fandom-entries.ts";
-import { splitRosterBlocks } from "../../project/bible/fandom-roster.ts";
-import { MIN_NAME_FORM_LENGTH, personNameForms } from "../../project/bible/person-names.ts";
+import { rosterNameForms, splitRosterBlocks } from "../../project/bible/fandom-roster.ts";
+import { MIN_NAME_FORM_LENGTH } from "../../project/bible/person-names.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { characterCardNames, type DocCard, splitDocCards } from "../../project/bible/setting-cards.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
@@ -106,10 +106,9 @@ function injectFandom(
   const isMentioned = wordFinder([chapterTitle, chapterSummary, volumeNoteText, ...contextSources].join("\n"));
   const people = splitRosterBlocks(archive.roster)
     .filter(({ name }) => name)
-    .map(({ name, block }) => ({
-      name,
-      block,
-      forms: personNameForms(name).filter((form) => form.length >= MIN_NAME_FORM_LENGTH),
+    .map((person) => ({
+      ...person,
+      forms: rosterNameForms(person).filter((form) => form.length >= MIN_NAME_FORM_LENGTH),
     }));
   const present = people.filter(({ forms }) => forms.some(isMentioned));
 

@@ -78,6 +78,29 @@ test("a clue that the chapter resolves is on the list, however many have slept l
   expect(desk.read("foreshadowing.md")).toContain("## 伏笔：断剑\n- 状态：回收");
 });
 
+test("what a chapter changed of people and clues that aren't there is named", async () => {
+  const clues = ["断香木匣", "缺角灵牌", "玉佩（残）"].map((title) => `## 伏笔：${title}\n- 状态：埋设\n- 埋设章：1\n`);
+  const notes = [
+    "## 更新：阿瑶\n- 位置：城下\n## 更新：守夜人\n- 位置：城头\n## 退场：路人",
+    "- 回收：断香木匣（林舟打开了它）\n- 提及：缺角灵牌、玉佩（残）\n- 回收：断香木盒\n- 提及：别的",
+  ];
+  const desk = await openWritingDesk({
+    files: {
+      "state.md": "## 苏瑶\n- 位置：城里\n",
+      "entities.md": "## 苏瑶\n- 类型：人物\n- 别名：阿瑶\n",
+      "foreshadowing.md": clues.join("\n"),
+    },
+    replies: [`【前情提要】\n到了。\n【人物状态】\n${notes[0]}\n【知情边界】\n无\n【伏笔台账】\n${notes[1]}`],
+  });
+  await runChapterLedger(desk.context, desk.project, SECOND, "他打开了木匣。");
+  expect(desk.read("state.md")).toBe("## 苏瑶\n- 位置：城下\n");
+  expect(desk.read("foreshadowing.md")?.match(/- 最近提及：2|- 状态：回收/g)).toHaveLength(4);
+  expect(desk.told()).toEqual([
+    "第2章人物状态更新：名单里没有「守夜人」，这处没有写入。",
+    "第2章伏笔台账核对：台账里没有「断香木盒」，这处没有写入。",
+  ]);
+});
+
 test("a registration stops at a refusal that every further chapter would get", async () => {
   const desk = await openWritingDesk({ answers: ["开始补登记"], replies: [{ status: 402 }] });
   expect(await backfillKnowledge(desk.context, desk.project)).toMatchObject({ registered: 0, failed: 0, skipped: 2 });

@@ -11,8 +11,17 @@ import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { isCutOff } from "../../ai/generation/reply-text.ts";
 import { LEDGER_SECTION_LABELS, type LedgerSection } from "../../craft/prompts/ledger-formats.ts";
 import { writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
-import { applyStateChanges, type CharacterState, parseStateChanges } from "../../project/ledgers/character-state.ts";
-import { applyForeshadowUpdates, parseForeshadowUpdates } from "../../project/ledgers/foreshadow-edits.ts";
+import {
+  applyStateChanges,
+  type CharacterState,
+  parseStateChanges,
+  updatesWithoutPerson,
+} from "../../project/ledgers/character-state.ts";
+import {
+  applyForeshadowUpdates,
+  closedWithoutEntry,
+  parseForeshadowUpdates,
+} from "../../project/ledgers/foreshadow-edits.ts";
 import {
   foreshadowNamedInPlan,
   formatForeshadowForReview,
@@ -216,6 +225,13 @@ async function askForSection({ ctx, chapter }: Booking, failure: string, ask: ()
   }
 }
 
+/** Names what a chapter has changed of things that are in no ledger. */
+function warnUnmatched(ctx: ProjectContext, where: string, names: readonly string[]): void {
+  if (names.length === 0) return;
+  const places = names.length > 1 ? `这 ${names.length} 处` : "这处";
+  ctx.adapter.notify.warn(`${where}没有「${names.join("」「")}」，${places}没有写入。`);
+}
+
 // The recap
 
 async function saveRecapReply({ ctx, project, chapter }: Booking, reply: string): Promise<void> {
@@ -263,9 +279,11 @@ async function applyStatePatchReply({ ctx, project, chapter }: Booking, reply: s
   let before = "";
   await updateProjectDoc(project, "state", (text) => {
     before = stateTextBefore(last, project, chapter, text);
-    return applyStateChanges(before, changes);
+    return applyStateChanges(before, changes, project.entities);
   });
   const after = project.rawDocs.state;
+  const strangers = updatesWithoutPerson(after, changes, project.entities);
+  warnUnmatched(ctx, `第${chapter.index}章人物状态更新：名单里`, strangers);
   if (after === before) return;
   await writeLastStateChange(project, { id: chapter.id ?? "", index: chapter.index, before, after });
 }
@@ -304,6 +322,7 @@ async function applyForeshadowReply({ ctx, project, chapter }: Booking, reply: s
     after = applyForeshadowUpdates(text, updates, index);
     return after;
   });
+  warnUnmatched(ctx, `第${index}章伏笔台账核对：台账里`, closedWithoutEntry(before, updates));
   const isHandEdited = await ledgerEditedSinceSnapshot(project, before);
   if (after !== before) {
     await writeLedgerSnapshot(project, { ledgerText: after, chapter: index });

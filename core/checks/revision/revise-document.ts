@@ -15,7 +15,7 @@ import { reviewDocument } from "../../ai/generation/document-generation.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
 import { promptRoom } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { rejectToRawFile, reportAdoptedTruncated } from "../../ai/task-reports.ts";
+import { rejectToRawFile, reportAdoptedTruncated, reportUnmatched } from "../../ai/task-reports.ts";
 import { estimatePromptTokens } from "../../ai/usage/cost-notice.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { addMissingCastEntries } from "../../project/bible/character-cards.ts";
@@ -26,7 +26,7 @@ import { cutToLength } from "../../text/word-count.ts";
 import { promptWithinRoom } from "../passage-canon.ts";
 import { buildRevisionPrompt, REVISION_LABELS, type RevisableDoc } from "./revision-prompt.ts";
 import { assessRevisionRisk } from "./revision-risk.ts";
-import { mergeSectionPatchDraft, type SectionReply } from "./section-revision.ts";
+import { mergeSectionPatchDraft, type SectionReply, unmatchedChanges } from "./section-revision.ts";
 import { excerptOf, type ShownSections, sectionsNamedIn } from "./shown-sections.ts";
 
 /** From here on one version fewer is written: each costs as much as the whole document. */
@@ -87,6 +87,8 @@ async function reviseDocument(
   const { candidateCount } = getSettings(ctx);
   const replies = new Map<string, SectionReply>();
   let added: string[] | undefined;
+  /** The reply that he took, as far as it fits. */
+  let taken: SectionReply | undefined;
   const chosen = await runCandidates(ctx, showMergedDocuments(openCandidates, current, { kind, shown }, replies), {
     ...prompt,
     label,
@@ -100,6 +102,7 @@ async function reviseDocument(
         withCast(reply ? mergeSectionPatchDraft(present, reply, kind, shown) : text, kind);
       const draft = make(current);
       if (draft.doc.trim() === current.trim()) {
+        taken = reply;
         notify.info(`AI 没有返回可识别的改动，${name}保持不变。可换更具体的修改要求再试。`);
         return true;
       }
@@ -122,20 +125,24 @@ async function reviseDocument(
           (path) => `AI 返回的${name}缺少约定小节，未写入；原样保存到 ${path}，可修改后手动粘贴。`,
         );
       }
-      if (answer === "accept") added = draft.added;
+      if (answer === "accept") [taken, added] = [reply, draft.added];
       else notify.info("已放弃本次修改，你的改动保持不变。");
       return answer === "accept";
     },
   });
-  if (!chosen || !added) return;
-  notifyProjectChanged();
-  notify.info(`${name}已按你的要求修改。`);
-  if (added.length > 0) {
-    notify.info(
-      `新出现的人物 ${added.join("、")} 已补进「人物总览」（定位留空），可在人物页「管理总览」里补一句话定位。`,
-    );
+  if (chosen && added) {
+    notifyProjectChanged();
+    notify.info(`${name}已按你的要求修改。`);
+    if (added.length > 0) {
+      notify.info(
+        `新出现的人物 ${added.join("、")} 已补进「人物总览」（定位留空），可在人物页「管理总览」里补一句话定位。`,
+      );
+    }
+    reportAdoptedTruncated(ctx, chosen.truncated);
   }
-  reportAdoptedTruncated(ctx, chosen.truncated);
+  if (chosen && taken) {
+    await reportUnmatched(ctx, project, `revise-${kind}`, taken.text, unmatchedChanges(current, taken, kind));
+  }
 }
 
 interface DocumentRevision {

@@ -94,6 +94,18 @@ test("an imported story line is revised with the sections that it has, and gets 
   expect(book.told().at(-1)).toContain("缺少约定小节，未写入");
 });
 
+test.each([
+  ["beside one that fits", "## 更新：地理\n两座城。\n\n", "世界观设定已按你的要求修改。"],
+  ["alone", "", "AI 没有返回可识别的改动，世界观设定保持不变。可换更具体的修改要求再试。"],
+])("a change of a section that isn't there is named and kept, %s", async (_, other, told) => {
+  const reply = `${other}## 更新：风俗\n夜禁。`;
+  const book = await openBookAtWork({ files: { "world.md": WORLD }, replies: [reply] });
+  await reviseProjectDoc(book.context, book.openCandidates, "world", "添一条夜禁");
+  const [file = ""] = book.leftovers();
+  expect(book.told()).toEqual([told, `有 1 处改动没对上现有条目：风俗。原始输出已存为 雨夜/${file}。`]);
+  expect(book.read(file)).toBe(reply);
+});
+
 test("people whom a revision brings in enter the list of the cast", async () => {
   const characters = "# 人物设定\n\n## 人物总览\n- 林舟：主角\n\n## 林舟\n守夜人。\n";
   const book = await openBookAtWork({ files: { "characters.md": characters }, replies: ["## 新增：沈清\n医女。"] });

@@ -2,7 +2,12 @@
 import { FANDOM_SECTION_TITLES } from "../../project/bible/fandom-archive.ts";
 import { SYNOPSIS_SECTIONS } from "../../project/bible/storyline.ts";
 import { findBoldLabelBlocks, mergeBoldLabelBlocks } from "../../project/bible/volume-blocks.ts";
-import { mergeCanonSections, parseCanonSectionPatches } from "../../project/canon/section-patches.ts";
+import {
+  type CanonSectionOp,
+  mergeCanonSections,
+  parseCanonSectionPatches,
+  updatesWithoutSection,
+} from "../../project/canon/section-patches.ts";
 import { withChangeHeadings } from "../../project/ledgers/change-headings.ts";
 import { withoutChangeNotes, withoutRemarks } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
@@ -33,19 +38,36 @@ export interface SectionReply {
 /** The document with the reply's changes; as it was when there are none. Absent `shown` means that the model saw all of it. */
 export function mergeSectionPatchDraft(
   current: string,
-  { text, truncated }: SectionReply,
+  draft: SectionReply,
   kind: Exclude<RevisableDoc, "outline">,
   shown?: ShownSections,
 ): string {
-  const unfenced = withChangeHeadings(withoutChangeNotes(splitLines(withoutRemarks(text))).join("\n"));
-  const reply = truncated ? withoutBrokenPart(unfenced) : unfenced;
-  const all = parseCanonSectionPatches(reply)
-    .filter(({ name }) => !REMARKS_RE.test(name))
-    .map((op) => (op.op === "update" && OWN_SECTIONS[kind].includes(op.name) ? { ...op, op: "upsert" as const } : op));
+  const { reply, ops: all } = readSectionPatch(draft, kind);
   let ops = shown ? changesOfShown(current, all, shown) : all;
   if (kind !== "synopsis") return mergeCanonSections(current, ops);
   if (ops.length === 0 && findBoldLabelBlocks(reply).length > 0) ops = [{ op: "update", name: MAINLINE, body: reply }];
   return mergeCanonSections(current, ops, { mergeBody: mergeStorylineBody });
+}
+
+/** Names of the changes for which the document has no section. */
+export function unmatchedChanges(
+  current: string,
+  draft: SectionReply,
+  kind: Exclude<RevisableDoc, "outline">,
+): string[] {
+  return updatesWithoutSection(current, readSectionPatch(draft, kind).ops);
+}
+
+function readSectionPatch(
+  { text, truncated }: SectionReply,
+  kind: Exclude<RevisableDoc, "outline">,
+): { reply: string; ops: CanonSectionOp[] } {
+  const unfenced = withChangeHeadings(withoutChangeNotes(splitLines(withoutRemarks(text))).join("\n"));
+  const reply = truncated ? withoutBrokenPart(unfenced) : unfenced;
+  const ops = parseCanonSectionPatches(reply)
+    .filter(({ name }) => !REMARKS_RE.test(name))
+    .map((op) => (op.op === "update" && OWN_SECTIONS[kind].includes(op.name) ? { ...op, op: "upsert" as const } : op));
+  return { reply, ops };
 }
 
 /**

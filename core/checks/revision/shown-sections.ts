@@ -5,9 +5,7 @@
 import { characterDocument, selectTriggeredCharacterCards } from "../../ai/context/setting-cards.ts";
 import type { EntityEntry } from "../../project/bible/entities.ts";
 import { type DocCard, splitDocCards } from "../../project/bible/setting-cards.ts";
-import type { CanonSectionOp } from "../../project/canon/section-patches.ts";
-import { titleFinder } from "../../project/ledgers/name-keys.ts";
-import { withoutBold } from "../../text/generated-document.ts";
+import { type CanonSectionOp, sectionFinder } from "../../project/canon/section-patches.ts";
 
 /** Headings. */
 export type ShownSections = ReadonlySet<string>;
@@ -35,9 +33,9 @@ export function excerptOf(text: string, shown: ShownSections): string {
 }
 
 export function changesOfShown(text: string, ops: readonly CanonSectionOp[], shown: ShownSections): CanonSectionOp[] {
-  const find = titleFinder(splitDocCards(text).cards, ({ title }) => withoutBold(title));
-  return ops.filter(({ name }) => {
-    const section = find(name);
-    return !section || shown.has(section.title);
+  const find = sectionFinder(text);
+  return ops.filter((op) => {
+    const section = find(op);
+    return !section || shown.has(section.heading);
   });
 }

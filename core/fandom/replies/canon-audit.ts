@@ -1,7 +1,8 @@
 /** The corrections in which a review of the archive answers, and what they make of its sections. */
 import { parseFandomArchive, replaceFandomSections } from "../../project/bible/fandom-archive.ts";
-import { dedupeRosterBlocks, splitRosterBlocks } from "../../project/bible/fandom-roster.ts";
+import { dedupeRosterBlocks, splitRosterBlocks, subFieldLabel } from "../../project/bible/fandom-roster.ts";
 import { sameCharacterName, splitNameParts } from "../../project/bible/person-names.ts";
+import { isNoChangeSection } from "../../project/canon/section-patches.ts";
 import { fieldLine } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
 import { entryNameOf, formatEntry, readEntry } from "./entry-line.ts";
@@ -12,7 +13,7 @@ type AuditKind = "roster" | "settings" | "events";
 export interface CanonAudit {
   /** 可靠, or 部分存疑 or 了解有限 with a reason. */
   verdict: string;
-  /** Entries of people who are not in the roster. */
+  /** Entries of people who are not in the roster, each with the lines about him. */
   missing: string[];
   /** `line` is the entry's text without its name. */
   fixes: { kind: AuditKind; name: string; line: string }[];
@@ -57,25 +58,37 @@ function stripCorrectionNotes(text: string): string {
   return rest;
 }
 
-export function parseCanonAudit(reply: string): CanonAudit {
+/** Where a review is about one kind of entries alone, its list lines need not say which. */
+export function parseCanonAudit(reply: string, onlyKind?: AuditKind): CanonAudit {
   const audit: CanonAudit = { verdict: "", missing: [], fixes: [], removals: [] };
   let section = "";
+  /** The last line told of somebody who is missing. */
+  let isAboutMissing = false;
   for (const written of splitLines(reply)) {
     const title = plainSectionTitle(written);
     if (title !== null) section = title;
     const line = stripCitationMarks(written.trim().replaceAll("**", ""));
-    const item = stripCorrectionNotes(line.replace(/^(?:[-*]|\d+[.、．])/, "").trim());
-    if (title !== null || !item || item === "无") continue;
+    const marker = /^(?:[-*]|\d+[.、．])/.exec(line)?.[0] ?? "";
+    const item = stripCorrectionNotes(line.slice(marker.length).trim());
+    if (title !== null || isNoChangeSection(item)) continue;
     if (section === "总体判断") audit.verdict ||= item;
     else if (section === "遗漏人物") {
       const entry = readEntry(item);
+      if (subFieldLabel(item)) {
+        const person = isAboutMissing && entry ? audit.missing.pop() : undefined;
+        if (person) audit.missing.push(`${person}\n- ${item}`);
+        continue;
+      }
       if (entry) audit.missing.push(formatEntry(entry));
+      isAboutMissing = entry !== undefined;
     } else {
       const bar = item.indexOf("｜");
-      const kind = AUDIT_KINDS.get(item.slice(0, Math.max(0, bar)).trim());
-      const entry = readEntry(item.slice(bar + 1));
+      const named = AUDIT_KINDS.get(item.slice(0, Math.max(0, bar)).trim());
+      const kind = named ?? (marker ? onlyKind : undefined);
+      const corrected = named ? item.slice(bar + 1) : item.replace("｜", "：");
+      const entry = readEntry(corrected);
       // Behind the name of what is to go there may be a reason.
-      const name = entry?.name ?? entryNameOf(item.slice(bar + 1));
+      const name = entry?.name ?? entryNameOf(corrected);
       if (kind && entry && section === "错误修正") audit.fixes.push({ kind, name: entry.name, line: entry.text });
       if (kind && name && section === "误收条目") audit.removals.push({ kind, name });
     }

@@ -5,6 +5,7 @@ import { applyCanonAudit, parseCanonAudit } from "./canon-audit.ts";
 import {
   collectLatinWordLines,
   dropOwnCharacterSections,
+  sanitizeListLines,
   sanitizeRosterLines,
   splitCanonDraftSections,
   stripCitationMarks,
@@ -71,6 +72,43 @@ test("a review is read whose titles are labels in bold", () => {
     fixes: [{ kind: "roster", name: "路明非", line: "学生" }],
     removals: [],
   });
+});
+
+test.each([
+  ["- 【名单】楚子航：会长", "- 名单｜楚子航：会长"],
+  ["【名单】｜楚子航：会长", "名单｜楚子航：会长"],
+  ["1. 【名单】楚子航：会长", "- 名单｜楚子航：会长"],
+  ["- 名单｜路明非（化名：李嘉图）｜学生", "- 名单｜路明非（化名：李嘉图）：学生"],
+  ["- 矛盾｜【名单】楚子航：会长", "- 矛盾｜名单｜楚子航｜会长"],
+  ["- 相符｜【事件】自由一日", "- 相符｜事件｜自由一日"],
+])("a correction is brought into its form: %s", (line, plain) => {
+  expect(archivistReply(`## 错误修正\n${line}`)).toBe(`## 错误修正\n${plain}`);
+});
+
+test("an entry that says what it is has its own name", () => {
+  expect(archivistReply("- 【设定】言灵：咒\n- 设定：血统决定一切")).toBe("- 言灵：咒\n- 设定：血统决定一切");
+});
+
+test("a review of events alone needs no word for them", () => {
+  const reply =
+    "## 错误修正\n以下是修正：\n- 三峡屠龙：诺顿陨落\n- 【事件】自由一日：乱斗\n## 误收条目\n- 渡口夜战\n- 暂无";
+  const { fixes, removals } = parseCanonAudit(archivistReply(reply), "events");
+  expect(fixes.map(({ kind, name }) => `${kind} ${name}`)).toEqual(["events 三峡屠龙", "events 自由一日"]);
+  expect(removals).toEqual([{ kind: "events", name: "渡口夜战" }]);
+  expect(parseCanonAudit(archivistReply(reply)).removals).toEqual([]);
+});
+
+test("what stands below a missing person is about him", () => {
+  const reply = "## 遗漏人物\n- 说话：x\n- 李嘉图：学生\n  - 说话：烂话\n  - 绝不：认输\n- 楚子航：会长\n  - 说话：冷";
+  const audit = parseCanonAudit(archivistReply(reply));
+  expect(audit.missing).toEqual(["- 李嘉图：学生\n- 说话：烂话\n- 绝不：认输", "- 楚子航：会长\n- 说话：冷"]);
+  const { roster } = applyCanonAudit({ roster: "- 诺诺：师姐", settings: "", events: "" }, audit);
+  expect(roster).toBe(["- 诺诺：师姐", ...audit.missing].join("\n"));
+});
+
+test("red lines need no colon", () => {
+  const reply = "红线如下：\n- 绝不复活死者[2]\n* **必须**：言灵有代价\n1. 龙王不认输\n- 绝不：\n- 无";
+  expect(sanitizeListLines(reply)).toEqual(["- 绝不复活死者", "- 必须：言灵有代价", "- 龙王不认输"]);
 });
 
 test("a list of red lines may begin with what must never be", () => {

@@ -1,6 +1,8 @@
 /** Makes sections of the archive of what a model wrote: its lists stay, and nothing else of its reply. */
 import { KNOWLEDGE_NOTICE, subFieldLabel } from "../../project/bible/fandom-roster.ts";
 import { splitNameParts } from "../../project/bible/person-names.ts";
+import { isNoChangeSection } from "../../project/canon/section-patches.ts";
+import { LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
 import { formatEntry, readEntry } from "./entry-line.ts";
@@ -53,6 +55,15 @@ export function sanitizeRosterLines(text: string, { keepNotes, orphanSubfields }
     }
   }
   return kept;
+}
+
+/** Red lines are free text: "- 绝不复活死者" says as much as "- 绝不：复活死者". */
+export function sanitizeListLines(text: string): string[] {
+  return splitLines(text).flatMap((written) => {
+    const line = stripCitationMarks(written.trim().replaceAll("**", ""));
+    const item = LIST_MARKER_RE.test(line) ? line.replace(LIST_MARKER_RE, "") : "";
+    return isNoChangeSection(item) || /[：:]$/.test(item) ? [] : `- ${item}`;
+  });
 }
 
 export function dropOwnCharacterSections(text: string): string {

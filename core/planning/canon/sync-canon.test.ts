@@ -147,6 +147,27 @@ test("what is told of a person reaches his card under whatever name, and begins 
   expect(store.text("书/characters.md")).toBe(`${characters.replace("旧。", "新。")}\n## 苏瑶\n\n左臂有旧伤。\n`);
 });
 
+test("a change that finds no place is named and kept, and the chapters count as read", async () => {
+  const files = { "书/foreshadowing.md": "## 伏笔：玉佩\n- 状态：埋设\n", "书/timeline.md": "## 入城\n- 章：1\n" };
+  const { context, store, texts, meta, copies } = await desk(1, { files }, "回流第 1~1 章（推荐）", "accept");
+  const reply = [
+    "===人物设定===\n## 更新：林青（医女）\n有债必还。\n## 更新：无名氏\n编的。\n## 移除：路人",
+    "===世界观设定===\n## 更新：风俗\n夜禁。",
+    "===伏笔台账===\n- 回收：木盒\n- 提及：别的",
+    "===时间线===\n## 更新：出城\n- 时间：次日",
+  ].join("\n");
+  provider.answer([reply]);
+  await syncCanon(context);
+  expect(store.text("书/characters.md")).toBe(CHARACTERS.replace("欠人的当天还", "有债必还"));
+  const [unmatched = "", done] = texts();
+  const path = /原始输出已存为 (.*)。$/.exec(unmatched)?.[1] ?? "";
+  expect(unmatched).toBe(`有 4 处改动没对上现有条目：无名氏、风俗、木盒、出城。原始输出已存为 ${path}。`);
+  expect(store.text(path)).toBe(reply);
+  expect(done).toMatch(/^设定回流完成/);
+  expect(meta().canonSyncedThrough).toBe(1);
+  expect(copies()).toEqual([]);
+});
+
 describe("the cursor stays where it is", () => {
   const ledger = "## 伏笔：玉佩\n- 状态：已回收\n";
   const files = { "书/foreshadowing.md": ledger };

@@ -19,10 +19,11 @@ import { reviewDocument } from "../../ai/generation/document-generation.ts";
 import type { GenerationRequest } from "../../ai/generation/generation-types.ts";
 import { generateWithoutConfirm } from "../../ai/generation/one-shot.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { rejectToRawFile, reportGenerateOnlyFailure } from "../../ai/task-reports.ts";
+import { rejectToRawFile, reportGenerateOnlyFailure, reportUnmatched } from "../../ai/task-reports.ts";
 import { buildCanonSyncPrompt } from "../../craft/prompts/canon-sync.ts";
 import {
   CAST_OVERVIEW_HEADING,
+  type CastEntry,
   castOverviewSection,
   headingMatchesCastEntry,
   parseCastOverview,
@@ -31,12 +32,20 @@ import {
 } from "../../project/bible/cast-overview.ts";
 import { addMissingCastEntries, characterCardTitles } from "../../project/bible/character-cards.ts";
 import { withoutEmptyForm } from "../../project/bible/new-book-documents.ts";
-import { mergeForeshadowPatch, mergeTimelinePatch } from "../../project/canon/ledger-patches.ts";
+import { withoutNameNote } from "../../project/bible/person-names.ts";
+import {
+  mergeForeshadowPatch,
+  mergeTimelinePatch,
+  unmatchedClues,
+  unmatchedEvents,
+} from "../../project/canon/ledger-patches.ts";
 import {
   type CanonSectionOp,
   isNoChangeSection,
   mergeCanonSections,
   parseCanonSectionPatches,
+  sectionFinder,
+  updatesWithoutSection,
 } from "../../project/canon/section-patches.ts";
 import { type SyncedDocument, splitCanonSyncReply } from "../../project/canon/sync-reply.ts";
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
@@ -60,6 +69,8 @@ interface SyncTarget {
   /** Prefix of the file that keeps a refused reply. */
   rawName: string;
   apply(text: string, patch: string): string;
+  /** Names of the changes for which the text has no place. */
+  unmatched(text: string, patch: string): string[];
   gate?(next: string, before: string): string | undefined;
 }
 
@@ -221,14 +232,16 @@ async function settleTargets(
       return undefined;
     }
     let refused: SyncedDocument | undefined;
-    for (const { kind, label, rawName, apply, gate } of targets) {
+    const unmatched: string[] = [];
+    for (const { kind, label, rawName, apply, gate, ...target } of targets) {
       if (settled.has(kind)) continue;
-      const patch = parts.get(kind);
+      const part = parts.get(kind);
+      const patch = isNoChangeSection(part) ? undefined : part;
       const review = { kind, label, gate, showUnchanged: kind === askedAgain };
       let before = "";
       const answer = await reviewDocument(ctx, project, review, (text) => {
         before = text;
-        return patch === undefined || isNoChangeSection(patch) ? text : apply(text, patch);
+        return patch === undefined ? text : apply(text, patch);
       });
       if (answer === "reject") {
         ctx.adapter.notify.info("已放弃本次回流；已接受的设定保留，回流游标不推进。");
@@ -251,12 +264,14 @@ async function settleTargets(
         return undefined;
       }
       settled.add(kind);
+      if (patch !== undefined) unmatched.push(...target.unmatched(before, patch));
       const after = project.rawDocs[kind];
       if (after === before) continue;
       if (kind === "foreshadowing")
         await writeLedgerSnapshot(project, { ledgerText: after, chapter: input.chapterIndex });
       notifyProjectChanged();
     }
+    await reportUnmatched(ctx, project, "canon", reply, unmatched, LABEL);
     if (!refused) return targets;
     askedAgain = refused;
   }
@@ -287,7 +302,8 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
   const { foreshadowing, timeline, isShown, keepsOverview } = baselines;
   /** Leaves alone what the model has not read: it would write the section anew from its title. */
   const mergeSections = (kind: "characters" | "world", text: string, changes: readonly CanonSectionOp[]) => {
-    const ops = changes.filter(({ op, name }) => op !== "remove" || isShown(kind, name));
+    const find = sectionFinder(text);
+    const ops = changes.filter((change) => change.op !== "remove" || isShown(kind, find(change)?.heading ?? ""));
     const mergeBody = (old: string, next: string, heading: string) =>
       isShown(kind, heading) && !(keepsOverview && heading === CAST_OVERVIEW_HEADING) ? next : old;
     return mergeCanonSections(text, ops, { mergeBody });
@@ -305,6 +321,12 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
         const after = withoutRemovedCast(before, addMissingCastEntries(withFirstOverview(merged, changes)).doc);
         return after === before ? text : after;
       },
+      unmatched: (text, patch) => {
+        const before = withoutEmptyForm(text);
+        const changes = withCardHeadings(before, parseCanonSectionPatches(patch));
+        // An overview that isn't there yet is the first.
+        return updatesWithoutSection(before, changes).filter((name) => name !== CAST_OVERVIEW_HEADING);
+      },
     },
     {
       kind: "world",
@@ -312,6 +334,7 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
       name: "世界观",
       rawName: "canon",
       apply: (text, patch) => mergeSections("world", text, parseCanonSectionPatches(patch)),
+      unmatched: (text, patch) => updatesWithoutSection(text, parseCanonSectionPatches(patch)),
     },
   ];
   if (foreshadowing !== undefined) {
@@ -321,6 +344,7 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
       name: "伏笔台账",
       rawName: "foreshadowing",
       apply: (text, patch) => mergeForeshadowPatch(text, patch, chapter, firstChapter),
+      unmatched: unmatchedClues,
       gate: (next, before) =>
         newProblem(validateForeshadowLedger, next, before) ??
         (isEmptied(parseForeshadowLedger, next, before) ? "原有条目全部丢失" : undefined),
@@ -333,6 +357,7 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
       name: "时间线",
       rawName: "timeline",
       apply: mergeTimelinePatch,
+      unmatched: unmatchedEvents,
       gate: (next, before) =>
         newProblem(validateTimeline, next, before) ??
         (isEmptied(parseTimeline, next, before) ? "原有事件全部丢失" : undefined),
@@ -354,7 +379,10 @@ function withCardHeadings(text: string, ops: readonly CanonSectionOp[]): CanonSe
   const roster = parseCastOverview(text);
   return ops.map((change) => {
     const { op, name } = change;
-    const entry = findCard(name) ? undefined : roster.find((person) => headingMatchesCastEntry(name, person));
+    const isOfKnown = op === "update" || op === "remove";
+    const names = [name, (isOfKnown && withoutNameNote(name)) || name];
+    const isHis = (person: CastEntry) => names.some((written) => headingMatchesCastEntry(written, person));
+    const entry = names.some((written) => findCard(written)) ? undefined : roster.find(isHis);
     if (!entry) return change;
     return { ...change, name: cardHeadingOf(text, entry, roster), op: op === "update" ? "upsert" : op };
   });

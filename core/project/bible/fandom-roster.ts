@@ -4,7 +4,7 @@ import { fieldLine } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
 import { parseFandomArchive } from "./fandom-archive.ts";
-import { sameCharacterName } from "./person-names.ts";
+import { personNameForms, sameCharacterName } from "./person-names.ts";
 
 /** Labels of the lines below a main character's name line. */
 const ROSTER_SUBFIELD_LABELS: ReadonlySet<string> = new Set([
@@ -71,6 +71,17 @@ export function validateFandomArchive(archive: string): string[] {
   if (!headingSpans(archive).some(({ heading }) => heading === "原作人物名单")) return ["缺少「原作人物名单」小节"];
   if (fandomRosterNames(archive).length > 0) return [];
   return ["原作人物名单没有有效条目（应为 `- 姓名：简介` 列表，至少一条）"];
+}
+
+/**
+ * What a text may call the person. A name too long for a label opens the text behind it, with his other names:
+ * 艾莉丝·冯·罗森海姆（艾莉丝），公爵之女
+ */
+export function rosterNameForms({ name, block }: RosterBlock): string[] {
+  const text = fieldLine(splitLines(block)[0]?.trim() ?? "")?.value ?? "";
+  const rest = text.startsWith(name) ? text.slice(name.length) : "";
+  const [more = ""] = /^(?:[·•‧・･][^，。；（(]{0,40})?(?:[（(][^（()）]{0,40}[）)])?(?=，)/.exec(rest) ?? [];
+  return [...new Set([...personNameForms(name), ...(more ? personNameForms(name + more) : [])])];
 }
 
 /** The main characters: those of whom the roster tells more than one line. */

@@ -56,6 +56,14 @@ export function splitNameParts(name: string): NameParts {
   };
 }
 
+/** 苏瑶（将军） → 苏瑶. Nothing for a name without a note at its end, and for a stage of a person: 林青（前世） is not 林青. */
+export function withoutNameNote(name: string): string | undefined {
+  const written = name.trim();
+  const start = Math.max(written.lastIndexOf("（"), written.lastIndexOf("("));
+  const isNoted = start > 0 && /[）)]$/.test(written) && !splitNameParts(written).qualified;
+  return isNoted ? written.slice(0, start).trim() : undefined;
+}
+
 /** The names under which a character card may stand for a line of the cast overview. */
 export function splitCastName(name: string): { base: string; aliases: string[] } {
   const { outside, inside } = splitBrackets(name);

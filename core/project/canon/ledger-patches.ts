@@ -6,6 +6,8 @@ import { sectionTitle } from "../../text/markdown-sections.ts";
 import {
   appendLedgerEntries,
   applyForeshadowUpdates,
+  closedWithoutEntry,
+  type ForeshadowUpdate,
   type NewLedgerEntry,
   parseForeshadowUpdates,
 } from "../ledgers/foreshadow-edits.ts";
@@ -17,7 +19,12 @@ import {
 } from "../ledgers/foreshadow-ledger.ts";
 import { nameKey, stripNameQuotes } from "../ledgers/name-keys.ts";
 import { serializeTimeline, TIMELINE_FIELD_LABELS } from "../ledgers/timeline.ts";
-import { mergeCanonSections, parseCanonSectionPatches } from "./section-patches.ts";
+import {
+  type CanonSectionOp,
+  mergeCanonSections,
+  parseCanonSectionPatches,
+  updatesWithoutSection,
+} from "./section-patches.ts";
 
 /** A clue is the same whatever marks its title is written with: 玉佩(残) is 玉佩（残）. */
 export function clueKey({ kind, title }: Pick<ForeshadowEntry, "kind" | "title">): string {
@@ -30,6 +37,16 @@ export function clueKey({ kind, title }: Pick<ForeshadowEntry, "kind" | "title">
  * the chapters from `since` to `chapter`.
  */
 export function mergeForeshadowPatch(ledger: string, patch: string, chapter: number, since = chapter): string {
+  const { added, updates } = readForeshadowPatch(patch);
+  return appendLedgerEntries(applyForeshadowUpdates(ledger, updates, chapter, since), added, clueKey);
+}
+
+/** Titles of what the patch closes, but the ledger doesn't have. */
+export function unmatchedClues(ledger: string, patch: string): string[] {
+  return closedWithoutEntry(ledger, readForeshadowPatch(patch).updates);
+}
+
+function readForeshadowPatch(patch: string): { added: NewLedgerEntry[]; updates: ForeshadowUpdate[] } {
   const added: (NewLedgerEntry & { lines: string[] })[] = [];
   const updates: string[] = [];
   let open: { lines: string[] } | undefined;
@@ -46,8 +63,7 @@ export function mergeForeshadowPatch(ledger: string, patch: string, chapter: num
       updates.push(line);
     }
   }
-  const updated = applyForeshadowUpdates(ledger, parseForeshadowUpdates(updates.join("\n")), chapter, since);
-  return appendLedgerEntries(updated, added, clueKey);
+  return { added, updates: parseForeshadowUpdates(updates.join("\n")) };
 }
 
 /** How a heading opens a new entry, before its colon. */
@@ -68,11 +84,19 @@ function newEntry(heading: string): (NewLedgerEntry & { lines: string[] }) | und
 
 /** Of an event that is there, only the fields that the patch names change. */
 export function mergeTimelinePatch(timeline: string, patch: string): string {
-  const lines = withLedgerFields(replyLines(patch), Object.values(TIMELINE_FIELD_LABELS));
-  const ops = parseCanonSectionPatches(lines.join("\n"));
   const started = timeline.trim() ? timeline : serializeTimeline([]);
-  const merged = mergeCanonSections(started, ops, { mergeBody: mergeFieldLines, isLedger: true });
+  const merged = mergeCanonSections(started, readTimelinePatch(patch), { mergeBody: mergeFieldLines, isLedger: true });
   return merged === started ? timeline : merged;
+}
+
+/** Titles of the events that the patch updates, but the timeline doesn't have. */
+export function unmatchedEvents(timeline: string, patch: string): string[] {
+  return updatesWithoutSection(timeline, readTimelinePatch(patch), { isLedger: true });
+}
+
+function readTimelinePatch(patch: string): CanonSectionOp[] {
+  const lines = withLedgerFields(replyLines(patch), Object.values(TIMELINE_FIELD_LABELS));
+  return parseCanonSectionPatches(lines.join("\n"));
 }
 
 function mergeFieldLines(body: string, patch: string): string {

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { mergeCanonSections, parseCanonSectionPatches } from "./section-patches.ts";
+import { mergeCanonSections, parseCanonSectionPatches, updatesWithoutSection } from "./section-patches.ts";
 
 const WORLD = "# 世界观设定\r\n\r\n## 时代背景\r\n\r\n乱世。\r\n\r\n\r\n## 「地理」\r\n\r\n旧都在南。\r\n";
 
@@ -56,6 +56,22 @@ describe("merging into a document", () => {
     const merged = mergeCanonSections(WORLD, ops, { mergeBody });
     expect(merged).toBe(WORLD.replace("旧都在南。", "旧都在南。北").replace("乱世", "盛世"));
   });
+});
+
+test("a note behind the name of somebody who is there costs no change; a new name is somebody new", () => {
+  const doc = "## 苏瑶\n\n旧\n\n## 林青\n\n旧\n";
+  const merge = (patch: string, isLedger = false) =>
+    mergeCanonSections(doc, parseCanonSectionPatches(patch), { isLedger });
+  expect(merge("## 更新：苏瑶（将军）\n新")).toBe(doc.replace("旧", "新"));
+  expect(merge("## 移除：林青（医女）")).toBe("## 苏瑶\n\n旧\n");
+  expect(merge("## 新增：苏瑶（将军）\n新")).toBe(`${doc}\n## 苏瑶（将军）\n\n新\n`);
+  expect(merge("## 更新：林青（前世）\n新")).toBe(doc);
+  expect(merge("## 更新：苏瑶（上）\n新", true)).toBe(doc);
+});
+
+test("updates that have no section are named, and nothing else", () => {
+  const patch = "## 更新：苏瑶（将军）\n新\n## 更新：无名氏\n新\n## 移除：路人\n## 新增：周九\n新\n## 更新：无\n无";
+  expect(updatesWithoutSection("## 苏瑶\n\n旧\n", parseCanonSectionPatches(patch))).toEqual(["无名氏"]);
 });
 
 test("the author's line between two sections stays, a model's own doesn't come in", () => {

@@ -7,7 +7,7 @@ import { type SectionSpan, sectionSpans } from "../../text/markdown-sections.ts"
 import { joinLines } from "../../text/one-line.ts";
 import { insertSection, removeSections, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
 import { CHANGE_VERBS, withChangeHeadings } from "../ledgers/change-headings.ts";
-import { nameKey, stripNameQuotes, titleFinder } from "../ledgers/name-keys.ts";
+import { nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "../ledgers/name-keys.ts";
 
 export interface CanonSectionOp {
   /** "upsert" for a heading without a verb: it changes the section that is there, or adds one. */
@@ -62,17 +62,36 @@ function readHeading(heading: string): Pick<CanonSectionOp, "op" | "name"> | und
   return op && name ? { op, name } : undefined;
 }
 
+/** The section that a change is about. A new one is nobody else's, and in the name of an event a note tells it from others. */
+export function sectionFinder(doc: string, isLedger = false): (op: CanonSectionOp) => SectionSpan | undefined {
+  const sections = sectionSpans(doc);
+  const titleOf = ({ heading }: SectionSpan) => withoutBold(heading);
+  const find = titleFinder(sections, titleOf);
+  const findNoted = isLedger ? find : notedTitleFinder(sections, titleOf);
+  return ({ op, name }) => (op === "update" || op === "remove" ? findNoted(name) : find(name));
+}
+
+/** Names of the updates that `mergeCanonSections` has no section for. What is to be removed may well be gone. */
+export function updatesWithoutSection(
+  doc: string,
+  ops: readonly CanonSectionOp[],
+  { isLedger = false }: Pick<MergeSectionsOptions, "isLedger"> = {},
+): string[] {
+  const find = sectionFinder(doc, isLedger);
+  return ops.flatMap((op) => (op.op === "update" && !isNoChangeSection(op.name) && !find(op) ? op.name : []));
+}
+
 /** Of several changes of one section the first counts. */
 export function mergeCanonSections(
   doc: string,
   ops: readonly CanonSectionOp[],
   { mergeBody, isLedger = false }: MergeSectionsOptions = {},
 ): string {
-  const find = titleFinder(sectionSpans(doc), ({ heading }) => withoutBold(heading));
+  const find = sectionFinder(doc, isLedger);
   const changes = new Map<SectionSpan, CanonSectionOp>();
   const added: string[] = [];
   for (const op of ops) {
-    const section = find(op.name);
+    const section = find(op);
     if (section) {
       if (op.op !== "add" && !changes.has(section)) changes.set(section, op);
     } else if (op.op === "add" || op.op === "upsert") {

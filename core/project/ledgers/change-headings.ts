@@ -42,19 +42,14 @@ export function withChangeHeadings(text: string): string {
 }
 
 /**
- * The list of changes with all its headings on one level. Below one as asked for, the next may come a level deeper or in bold
- * alone; what stands under it must not be taken for the first one's.
+ * The list of changes with all its headings on one level. Beside one as asked for, others may stand a level deeper or in bold
+ * alone; what stands under them must not be taken for somebody else's.
  */
 export function withEqualHeadings(text: string): string {
-  let isBelow = false;
-  return splitLines(text)
-    .map((written) => {
-      // "**## 更新：林舟**"
-      const line = written.replace(/^\s*\*\*(#.*)\*\*$/, "$1");
-      const title = changeTitle(line);
-      if (!CHANGE_RE.test(title)) return written;
-      isBelow ||= headingLevel(line) === 2;
-      return isBelow ? `## ${title}` : written;
-    })
-    .join("\n");
+  const lines = splitLines(text);
+  // "**## 更新：林舟**"
+  const plain = lines.map((line) => line.replace(/^\s*\*\*(#.*)\*\*$/, "$1"));
+  const titles = plain.map(changeTitle).map((title) => (CHANGE_RE.test(title) ? title : ""));
+  const isAsked = plain.some((line, at) => titles[at] && headingLevel(line) === 2);
+  return isAsked ? lines.map((line, at) => (titles[at] ? `## ${titles[at]}` : line)).join("\n") : text;
 }

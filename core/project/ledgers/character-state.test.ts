@@ -6,6 +6,7 @@ import {
   parseStateChanges,
   pickCharacterStateLines,
   serializeCharacterState,
+  updatesWithoutPerson,
 } from "./character-state.ts";
 
 function person(name: string, fields: Record<string, string> = {}): CharacterState {
@@ -39,6 +40,11 @@ test.each([
     "**## 更新：张三**\n- 位置：山\n### 新增：王五\n- 位置：城头\n**移除：李四**",
     ["update 张三", "add 王五", "remove 李四"],
   ],
+  [
+    "one heading as it should be is enough",
+    "### 更新：沈青\n- 位置：山\n## 更新：韩七\n- 位置：城头",
+    ["update 沈青", "update 韩七"],
+  ],
   ["three hashes are no heading", "### 更新：张三\n- 甲：1", []],
 ])("change lists: %s", (_, reply, changes) => {
   expect(parseStateChanges(reply).map(({ op, name }) => `${op} ${name}`)).toEqual(changes);
@@ -65,6 +71,21 @@ test("a name is matched loosely only where one person can be meant", () => {
   expect(rename(namesakes, "张三")).toEqual(["张三"]);
   expect(rename(namesakes, "张　三")).toEqual([]);
   expect(rename(namesakes, "__proto__")).toEqual([]);
+});
+
+test("who is there is known by his other names, and with what he is behind his name", () => {
+  const entities = [
+    { title: "张三", aliases: ["三哥", "大哥"] },
+    { title: "李四", aliases: ["大哥"] },
+  ];
+  const names = ["三哥", "三哥（镖师）", "李四（掌柜）", "李四（少年）", "大哥"];
+  const changes = names.map((name) => ({ op: "update" as const, name, fields: [{ label: "心情", value: name }] }));
+  const moods = (change: (typeof changes)[number]) =>
+    parseCharacterState(applyStateChanges(serializeCharacterState(BEFORE), [change], entities)).flatMap((state) =>
+      state.fields.some(({ label }) => label === "心情") ? state.name : [],
+    );
+  expect(changes.map(moods)).toEqual([["张三"], ["张三"], ["李四"], [], []]);
+  expect(updatesWithoutPerson(serializeCharacterState(BEFORE), changes, entities)).toEqual(["李四（少年）", "大哥"]);
 });
 
 test("the file reads back as it was written, people without fields aside", () => {

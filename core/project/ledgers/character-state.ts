@@ -2,13 +2,15 @@
 import { type ExtraField, fieldLine } from "../../text/field-lines.ts";
 import { replyLines, withoutBold } from "../../text/generated-document.ts";
 import { detectLineEnding, lineSpans, splitLines } from "../../text/lines.ts";
-import { headingSpans, sectionTitle } from "../../text/markdown-sections.ts";
+import { headingSpans, type SectionSpan, sectionTitle } from "../../text/markdown-sections.ts";
 import { collapseBlanks, joinLines } from "../../text/one-line.ts";
 import { titleOf } from "../../text/reply-headings.ts";
 import { insertSection, removeSections } from "../../text/section-edits.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
+import type { NamedEntity } from "../bible/entities.ts";
+import { withoutNameNote } from "../bible/person-names.ts";
 import { CHANGE_VERBS, type ChangeOp, withEqualHeadings } from "./change-headings.ts";
-import { nameKey, stripNameQuotes, titleFinder } from "./name-keys.ts";
+import { nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "./name-keys.ts";
 
 export interface CharacterState {
   name: string;
@@ -84,15 +86,50 @@ function openChange(title: string): StateChange | undefined {
 }
 
 /**
- * "state.md" after a chapter. Names match exactly, or loosely when only one person can be meant. The author notes more about
- * his people than fields: those lines stay, even when the person goes.
+ * "state.md" after a chapter. Names match exactly, or loosely when only one person can be meant; who is there already is also
+ * known by his other names among the `entities`. The author notes more about his people than fields: those lines stay, even
+ * when the person goes.
  */
-export function applyStateChanges(text: string, changes: readonly StateChange[]): string {
-  return changes.reduce(applyStateChange, text);
+export function applyStateChanges(
+  text: string,
+  changes: readonly StateChange[],
+  entities: readonly NamedEntity[] = [],
+): string {
+  return changes.reduce((state, change) => applyStateChange(state, change, entities), text);
 }
 
-function applyStateChange(text: string, { op, name, fields }: StateChange): string {
-  const person = titleFinder(headingSpans(text), ({ heading }) => heading)(name);
+/** Names of the updates that had nobody to change. `text` is the ledger after all changes. */
+export function updatesWithoutPerson(
+  text: string,
+  changes: readonly StateChange[],
+  entities: readonly NamedEntity[],
+): string[] {
+  return changes.flatMap((change) =>
+    change.op === "update" && !findPerson(text, change, entities) ? change.name.trim() : [],
+  );
+}
+
+function findPerson(
+  text: string,
+  { op, name }: Pick<StateChange, "op" | "name">,
+  entities: readonly NamedEntity[],
+): SectionSpan | undefined {
+  const people = headingSpans(text);
+  const find = titleFinder(people, ({ heading }) => heading);
+  if (op === "add") return find(name);
+  const found = notedTitleFinder(people, ({ heading }) => heading)(name);
+  if (found) return found;
+  const names = [name.trim(), withoutNameNote(name)];
+  const called = entities
+    .map(({ title, aliases }) => [title, ...aliases])
+    .filter((all) => all.some((other) => names.includes(other)));
+  const known = new Set(called.length === 1 ? called[0]?.flatMap((other) => find(other) ?? []) : []);
+  return known.size === 1 ? [...known][0] : undefined;
+}
+
+function applyStateChange(text: string, change: StateChange, entities: readonly NamedEntity[]): string {
+  const { op, name, fields } = change;
+  const person = findPerson(text, change, entities);
   if (!person) {
     if (op !== "add") return text;
     const started = text.trim() ? text : serializeCharacterState([]);

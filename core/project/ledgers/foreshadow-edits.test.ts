@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import {
   appendLedgerEntries,
   applyForeshadowUpdates,
+  closedWithoutEntry,
   collectOutlineForeshadow,
   movePlannedEntries,
   parseForeshadowUpdates,
@@ -103,6 +104,31 @@ test("a title is matched loosely only where one entry and one update can be mean
   expect(afterChapter(two, "- 提及：玉佩", 9)).toBe("## 伏笔：玉佩\n- 埋设章：9\n- 最近提及：9\n## 伏笔：《玉佩》\n");
   const other = "## 伏笔：玉佩（母亲）\r\n- 状态：埋设\r\n";
   expect(afterChapter(other, update, 9)).toBe(other);
+});
+
+test.each([
+  ["a remark in brackets", "- 提及：断香木匣（林舟、苏瑶打开了它）", ["断香木匣"]],
+  ["a remark behind a dash", "- 提及：「断香木匣」——林舟打开了它。", ["断香木匣"]],
+  ["several in one line", "- 提及：断香木匣、玉佩（残）、没有的", ["断香木匣", "玉佩（残）"]],
+  ["a title that says it all", "- 提及：玉佩", ["玉佩"]],
+  ["a title of many parts", "- 提及：刀、剑与书", ["刀、剑与书"]],
+  ["another one's remark", "- 提及：灯（灭）", []],
+])("a clue is found by %s", (_, reply, titles) => {
+  const ledger = ["断香木匣", "玉佩", "玉佩（残）", "刀、剑与书", "灯（亮）"]
+    .map((title) => `## 伏笔：${title}`)
+    .join("\n");
+  const mentioned = parseForeshadowLedger(afterChapter(ledger, reply, 9)).filter((entry) => entry.lastMentionAt === 9);
+  expect(mentioned.map(({ title }) => title)).toEqual(titles);
+});
+
+test("a line that names the clue alone counts for more than one with a remark", () => {
+  const reply = "- 提及：玉佩（碎了）\n- 回收：玉佩";
+  expect(afterChapter("## 伏笔：玉佩", reply, 9)).toContain("- 状态：回收");
+});
+
+test("what was closed without an entry is named; a mention isn't", () => {
+  const reply = "- 回收：断香木盒（打开了）\n- 废弃：玉佩、旧灯\n- 提及：别的\n- 回收：无";
+  expect(closedWithoutEntry("## 伏笔：玉佩", parseForeshadowUpdates(reply))).toEqual(["断香木盒", "旧灯"]);
 });
 
 test("clues named in the outline count once, from the first chapter on", () => {

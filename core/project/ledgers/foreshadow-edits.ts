@@ -7,7 +7,9 @@ import { detectLineEnding, splitLines } from "../../text/lines.ts";
 import { headingSpans, sectionTitle } from "../../text/markdown-sections.ts";
 import { removeSections } from "../../text/section-edits.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
+import { isNoChangeSection } from "../canon/section-patches.ts";
 import { splitChapterSummary } from "../outline/scene-beats.ts";
+import { keyedEntries, titleLookup, titlesIn, updateFinder } from "./clue-titles.ts";
 import {
   FORESHADOW_FIELD_LABELS,
   FORESHADOW_LEDGER_TITLE,
@@ -83,6 +85,14 @@ export function applyForeshadowUpdates(
   return applyUpdatesByChapter(text, [{ chapter, since, updates }]);
 }
 
+/** Titles of what a chapter has resolved or dropped, but the ledger doesn't have. A mention of something else is no loss. */
+export function closedWithoutEntry(ledger: string, updates: readonly ForeshadowUpdate[]): string[] {
+  const isKnown = titleLookup(keyedEntries(splitLedger(ledger).entries));
+  return updates
+    .filter(({ status, title }) => (status === "回收" || status === "废弃") && !isNoChangeSection(title))
+    .flatMap(({ title }) => titlesIn(title, isKnown).filter((other) => !isKnown(other)));
+}
+
 /** The same for many chapters, in their order, in one pass over the ledger. */
 export function applyUpdatesByChapter(
   text: string,
@@ -90,21 +100,17 @@ export function applyUpdatesByChapter(
 ): string {
   if (!text || chapters.every(({ updates }) => updates.length === 0)) return text;
   const ledger = splitLedger(text);
-  const entries = ledger.entries.map((entry) => ({ ...entry, key: titleKey(entry.title) }));
-  const namesakes = new Map<string, number>();
-  for (const { key } of entries) namesakes.set(key, (namesakes.get(key) ?? 0) + 1);
-
+  const entries = keyedEntries(ledger.entries);
+  const isKnown = titleLookup(entries);
   for (const { chapter, since = chapter, updates } of chapters) {
-    const exact = new Map<string, ForeshadowUpdate>();
-    const loose = new Map<string, ForeshadowUpdate | null>();
-    for (const update of updates) {
-      const title = update.title.trim();
-      if (!exact.has(title)) exact.set(title, update);
-      const key = titleKey(title);
-      loose.set(key, loose.has(key) ? null : update);
-    }
-    for (const { title, key, lines } of entries) {
-      const update = exact.get(title) ?? (key && namesakes.get(key) === 1 ? loose.get(key) : null);
+    const find = updateFinder(updates);
+    const others = updates.filter(({ title }) => !isKnown(title));
+    const findOther = updateFinder(
+      others.flatMap((update) => titlesIn(update.title, isKnown).map((title) => ({ ...update, title }))),
+    );
+    for (const entry of entries) {
+      const { lines } = entry;
+      const update = find(entry) ?? findOther(entry);
       if (!update) continue;
       // Of several chapters nobody says which one it was, but the notes made after each of them may know.
       const noted = readChapter(lines, "lastMentionAt");

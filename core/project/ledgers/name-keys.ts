@@ -3,6 +3,7 @@
  * two clues apart, in a name they only hold an aside.
  */
 import { trimEndOf } from "../../text/trim-end.ts";
+import { withoutNameNote } from "../bible/person-names.ts";
 
 const QUOTES = "「」『』【】《》\"'“”‘’";
 const TITLE_NOISE_RE = new RegExp(`[\\s${QUOTES}]`, "g");
@@ -38,4 +39,17 @@ export function titleFinder<Item>(
     const key = nameKey(name);
     return exact.get(name.trim()) ?? (key ? loose.get(key) : null) ?? undefined;
   };
+}
+
+/** The same for changes to what is there: models note behind a name who its bearer is, 苏瑶（将军）. */
+export function notedTitleFinder<Item>(
+  items: readonly Item[],
+  titleOf: (item: Item) => string,
+): (name: string) => Item | undefined {
+  const find = titleFinder(items, titleOf);
+  const findNoted = (name: string): Item | undefined => {
+    const bare = withoutNameNote(name);
+    return find(name) ?? (bare ? findNoted(bare) : undefined);
+  };
+  return findNoted;
 }

@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import { isOwnAside, isOwnRemark } from "./own-remarks.ts";
+
+test.each([
+  "以上为本次全部内容，如上。",
+  "以上为需要改动的两个小节，其余小节保持不变。",
+  "以上是修改后的世界观设定。",
+  "以上内容已按您的要求整理。",
+  "其余章节保持不变。",
+  "（其余小节保持不变）",
+  "（其余内容保持不变）",
+  "（其他人物状态均无变化）",
+  "*（未提及的设定均未改动）*",
+  "（注：已按要求压缩到两千字。）",
+  "注：本次只改了地理，其余小节维持原样。",
+  "（注：以上内容已按你的要求整理，未改动其他设定。）",
+])("the model speaks of its reply: %s", (line) => expect(isOwnRemark(line)).toBe(true));
+
+test.each([
+  "以上三卷秘籍早已失传。",
+  "以上人物不得入城。",
+  "以上是守城的规矩。",
+  "以上为本次科举的全部考题。",
+  "（注：守城须按旧例要求三日一换）",
+  "（注：施法只动一处，其余部分保持不变）",
+  "其余设定保持原作不变。",
+  "其余人物都留在城里。",
+  "其余卷宗原样封存。",
+  "（其他部分略有不同）",
+  "（本章完）",
+  "信使已按你的要求把地图修改好。",
+])("the author speaks of his book: %s", (line) => expect(isOwnRemark(line)).toBe(false));
+
+test("a story's last line may sound alike, but doesn't stand in brackets", () => {
+  expect(isOwnAside("其余条目不变。")).toBe(false);
+  expect(isOwnAside("（其余段落未改动）")).toBe(true);
+});

@@ -1,0 +1,38 @@
+/**
+ * Models close a reply with a word about it: 以上为本次全部内容。（其余小节保持不变）（注：已按要求压缩到两千字。） Authors write such lines,
+ * too, about their books: 以上人物不得入城。 What the model says names what was asked for, or the parts of a document.
+ */
+
+const WORK = "压缩|整理|修改|改动|调整|补充|更新|精简|改写|输出|生成|扩写|完善|新增|删减|优化";
+/** 其余卷宗原样封存 speaks of something else. */
+const SECTIONS = "小节|章节|字段|卷块|各[章节卷]|[章节卷](?=[均都皆也保维不未无])";
+const PARTS = `${SECTIONS}|条目|内容|部分|设定|人物|角色|段落|大纲|主线|世界观|档案`;
+const UNCHANGED =
+  "不变|原样|照旧|同原文|从?略(?=[。）)]|$)|[未无没](?:有|作|做|需)?(?:任何)?(?:改动|修改|变动|变化|调整)";
+
+/** 其余小节保持不变 */
+const othersStay = (parts: string) =>
+  `(?:其[余他它]|未提及|未列出)的?(?:所有|全部)?(?:${parts})[^，。；]{0,8}(?:${UNCHANGED})`;
+/** 已按你的要求整理, 已按要求压缩 */
+const AS_ASKED = `已经?[按照依据根]+(?:[你您]|(?:作者|修改|字数|格式|约定)?的?要求.{0,6}(?:${WORK}))`;
+/** 以上为本次全部内容, 以上是需要改动的两个小节 */
+const ALL_DONE = `以上[就即便]?[为是](?:(?:本次|这次)的?(?:全部|所有|完整)?的?(?:内容|回复|补丁|${WORK})|(?:本次|需要?|要)?(?:${WORK})[后过]?的.{0,6}(?:${PARTS}))`;
+
+const REMARK_RE = new RegExp(
+  `^(?:${ALL_DONE}|(?:以上|上述|本次|全文)[^，。]{0,6}${AS_ASKED}|${othersStay(SECTIONS)}|以上.{1,40}${othersStay(SECTIONS)})`,
+);
+const ASIDE_RE = new RegExp(
+  `^${othersStay(PARTS)}|${othersStay(`${SECTIONS}|内容|设定`)}|${AS_ASKED}|[未没]有?(?:改动|修改|变动|调整)(?:其[余他它]|未提及)`,
+);
+/** In brackets, or behind 注：. */
+const ASIDE_START_RE = /^[*>\s]{0,4}(?:[（(【][*]{0,2}(?:(?:备?注|说明)[：:]\s?)?|(?:备?注|说明)[：:]\s?)/;
+
+export function isOwnAside(line: string): boolean {
+  const opening = ASIDE_START_RE.exec(line)?.[0] ?? "";
+  const text = line.slice(opening.length);
+  return opening !== "" && (ASIDE_RE.test(text) || REMARK_RE.test(text));
+}
+
+export function isOwnRemark(line: string): boolean {
+  return isOwnAside(line) || REMARK_RE.test(line.replace(/^[*>\s]{0,4}/, ""));
+}
