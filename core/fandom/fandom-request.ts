@@ -4,6 +4,9 @@ import type { GenerationRequest, OneShotResult } from "../ai/generation/generati
 import { generateOnlyOneShot } from "../ai/generation/one-shot.ts";
 import { getSettings } from "../ai/settings/settings-model.ts";
 import type { Prompt } from "../craft/prompt.ts";
+import { ROSTER_SUBFIELD_LABELS, subFieldLabel } from "../project/bible/fandom-roster.ts";
+import { isAboutPerson, isNameAlone, withFieldsBelowNames, withPersonPart } from "../project/bible/person-lines.ts";
+import type { Folding } from "../text/folded-lines.ts";
 import { replyLines } from "../text/generated-document.ts";
 import { splitLines } from "../text/lines.ts";
 import { withKnownTitles } from "../text/reply-headings.ts";
@@ -28,10 +31,38 @@ const SECTION_TITLES = [
 /** "**总体判断**：可靠" is a title, too, and what stands below it. */
 const TITLE_LINE_RE = new RegExp(`^(?:- )?(${SECTION_TITLES.join("|")})(?:[：:](.*))?$`, "s");
 
+/** The title of a section with a list below it. */
+const LIST_TITLE_RE = new RegExp(
+  `^\\s*(?:[-*]\\s+|[0-9]{1,2}[.、．]\\s*)?(?:\\*\\*)?(${SECTION_TITLES.join("|")})(?:\\*\\*|[：:])*$`,
+);
+
+const VERDICT_RE = /^(?:矛盾|相符|查不到)$/;
+
+const FOLDING: Folding = {
+  between: withArchivePart,
+  standsAlone: (line, above) =>
+    // Why an entry is corrected is no part of it.
+    above.includes("｜") ? /^(?:理由|原因|说明|依据|来源|出处)\s?[：:]/.test(line) : isSubfield(line, above),
+  isField: (name, below) => ROSTER_SUBFIELD_LABELS.has(name) || VERDICT_RE.test(name) || isAboutPerson(below),
+};
+
+/** The parts of a correction have marks of their own. */
+function withArchivePart(line: string, part: string): string {
+  const [verdict = ""] = line.split(/[：｜]/, 1);
+  if (VERDICT_RE.test(verdict)) return `${line.replace(/：$/, "")}｜${part}`;
+  return /^(?:名单|设定|事件)｜[^：:]+$/.test(line) ? `${line}：${part}` : withPersonPart(line, part);
+}
+
+/** How he speaks, what he never does: such lines stay below him. */
+function isSubfield(line: string, above: string): boolean {
+  return subFieldLabel(line) !== null && !(above && isAboutPerson(line) && isNameAlone(above));
+}
+
 /** The reply as it was asked for: its readers know sections by their titles, entries by their dash, parts by "｜" alone. */
 export function archivistReply(reply: string): string {
-  const lines = replyLines(reply).map((line) =>
-    /^-? ?(?:名单|设定|事件|矛盾|相符|查不到)\s*\|/.test(line) ? line.replace(/\s*\|\s*/g, "｜") : line,
+  const titled = splitLines(withFieldsBelowNames(reply)).map((line) => line.replace(LIST_TITLE_RE, "## $1"));
+  const lines = replyLines(titled.join("\n"), FOLDING).map((line) =>
+    /^-? ?(?:名单|设定|事件|矛盾|相符|查不到)\s*\|/.test(line) ? joinParts(line) : line,
   );
   const sections = lines.map((line) => bulletedEntry(line).replace(TITLE_LINE_RE, "## $1\n$2"));
   return withPlainKinds(withKnownTitles(sections.join("\n"), SECTION_TITLES));
@@ -58,6 +89,11 @@ function withPlainKinds(reply: string): string {
     return /^[^：:]{1,30}[：:]/.test(text) ? `${opening}${text}` : line;
   });
   return lines.join("\n");
+}
+
+function joinParts(line: string): string {
+  const parts = line.split("|").map((part) => part.trim());
+  return parts.join("｜");
 }
 
 /** "1. 楚子航：会长", "- （2）诺诺：师姐" */

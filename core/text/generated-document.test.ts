@@ -114,6 +114,14 @@ test.each([
   ["+ 3 点力量", "+ 3 点力量"],
 ])("a line in marks of its own: %s", (line, plain) => expect(replyLines(line)).toEqual([plain]));
 
+test("entries in a list get their headings, but not the groups below one", () => {
+  const ledger = (reply: string) => generatedLedger(reply, ["类型", "别名"]);
+  expect(
+    ledger("# 词表\n- **阿瑶**\n  - 类型：人物\n  - 别名：\n    - 瑶儿\n    - 苏瑶\n1. 祠堂\n   - 类型：地点"),
+  ).toBe("# 词表\n## 阿瑶\n- 类型：人物\n- 别名：瑶儿、苏瑶\n## 祠堂\n- 类型：地点");
+  expect(ledger("## 阿瑶\n- 基本：\n  - 类型：人物")).toBe("## 阿瑶\n- 基本：\n- 类型：人物");
+});
+
 test("bare labels get their dash, but not beside a line that has one", () => {
   expect(replyLines("## 甲\n位置：祠堂\n他说完就走。\n## 乙\n- 位置：渡口\n注：无")).toEqual([
     "## 甲",

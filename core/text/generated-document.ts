@@ -7,10 +7,12 @@ import { NUMERAL_PATTERN, parseChineseNumber } from "./chinese-number.ts";
 import { stripCodeFence, withoutFenceLines } from "./code-fence.ts";
 import { escapeRegExp } from "./escape-regexp.ts";
 import { fieldLine } from "./field-lines.ts";
+import { type Folding, foldedLines } from "./folded-lines.ts";
 import { splitLines } from "./lines.ts";
 import { sectionTitles } from "./markdown-sections.ts";
 import { isOwnAside, isOwnRemark } from "./own-remarks.ts";
 import { headingLevel, titleOf, withKnownTitles, withPlainHeadings } from "./reply-headings.ts";
+import { trimEndOf } from "./trim-end.ts";
 
 // Documents
 
@@ -37,8 +39,11 @@ export function generatedLedger(
   labels: readonly string[],
   choices: Readonly<Record<string, readonly string[]>> = {},
 ): string {
-  const lines = withLedgerFields(plainLines(generatedDocument(reply)), labels, choices);
-  return withEntryHeadings(lines, 2, (line) => labels.includes(fieldLine(line)?.label ?? "")).join("\n");
+  const isField = (line: string) => labels.includes(fieldLine(line)?.label ?? "");
+  const written = withListedEntries(splitLines(generatedDocument(reply)), 2, (line) => isField(withoutBold(line)));
+  const folded = foldedLines(written, { isField: (name) => labels.includes(name) });
+  const lines = withLedgerFields(plainLines(folded.join("\n")), labels, choices);
+  return withEntryHeadings(lines, 2, isField).join("\n");
 }
 
 /** The lines with the fields of a ledger as it keeps them: of 第3章 the number, of a choice the word alone. */
@@ -135,9 +140,9 @@ export function withoutRemarks(reply: string): string {
 
 // Replies that are read line by line
 
-/** Without marks that would become part of a name or a value, and with a dash before each label. */
-export function replyLines(reply: string): string[] {
-  const lines = splitLines(tidyReply(reply)).map((line) =>
+/** Without marks that would become part of a name or a value, each entry in one line, and with a dash before each label. */
+export function replyLines(reply: string, folding?: Folding): string[] {
+  const lines = foldedLines(splitLines(tidyReply(reply)), folding).map((line) =>
     withoutBold(line.replace(BOLD_LABEL_RE, "- $1："))
       .replaceAll("`", "")
       .replace(/^\s+(?=[-*]\s)/, ""),
@@ -314,6 +319,27 @@ export function withEntryHeadings(
     // The title of the whole came down along with the entries.
     const own = headingLevel(line);
     return levels.length > 0 && own > raise ? line.slice(raise) : line;
+  });
+}
+
+/**
+ * A list line above its indented fields is the heading of an entry, where headings were asked for. Below such a heading it is
+ * the name of a group.
+ */
+export function withListedEntries(
+  lines: readonly string[],
+  level: 2 | 3,
+  isField: (line: string) => boolean,
+): string[] {
+  let isInEntry = false;
+  return lines.map((line, at) => {
+    const own = headingLevel(line);
+    if (own > 0) isInEntry = own >= level;
+    const [, indent = "", title = ""] = /^(\s*)(?:[-*]|\d{1,2}[.、．)）])\s*(\S.*)$/s.exec(line) ?? [];
+    const next = lines.slice(at + 1, at + 3).find((other) => other.trim()) ?? "";
+    const isAbove = title !== "" && next.search(/\S/) > indent.length && isField(next.trimStart());
+    if (isInEntry || !isAbove || isField(line.trimStart())) return line;
+    return `${"#".repeat(level)} ${trimEndOf(withoutBold(title).trim(), "：: ")}`;
   });
 }
 

@@ -1,7 +1,7 @@
 /** Replies that make up the reviews and teardown reports. */
 
 import { parseDeviationReport, validateDeviationReport } from "../../core/checks/reports/deviation-report.ts";
-import { parseDriftLines } from "../../core/checks/reports/drift-report.ts";
+import { DRIFT_FOLDING, parseDriftLines } from "../../core/checks/reports/drift-report.ts";
 import {
   FANDOM_CHAPTER_REVIEW_ADDENDUM,
   FULL_REVIEW_ROLE,
@@ -170,7 +170,7 @@ export const REVIEW_SAMPLES: readonly ReplySample[] = [
     fixedWords: ["第<章号>章｜<失效 / 冲突 / 微调>｜<说明>｜<建议>", "只输出三个字：无漂移"],
     reply:
       "第12章｜冲突｜第9章沈清已得知密信，梗概仍写她被蒙在鼓里｜改成沈清追查写信人\n第11章｜微调｜渡口已改名｜「落霞渡」换成「旧渡」",
-    read: (reply) => parseDriftLines(replyLines(reply).join("\n")),
+    read: (reply) => parseDriftLines(replyLines(reply, DRIFT_FOLDING).join("\n")),
     record: [
       { chapterIndex: 11, kind: "微调", detail: "渡口已改名", suggestion: "「落霞渡」换成「旧渡」" },
       {

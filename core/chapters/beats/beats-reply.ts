@@ -1,10 +1,43 @@
 /** Reads the scene beats of a reply. */
 import { withPlainBeats } from "../../project/outline/outline-reply.ts";
 import { formatBeatLine, splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { type Folding, foldedLines } from "../../text/folded-lines.ts";
 import { splitLines } from "../../text/lines.ts";
+
+const BEAT_RE = /^(?:[-*•]\s?)?(?:\d+\s?[.、)]\s?)?(?:\*\*)?节拍/;
+
+const FOLDING: Folding = { between: withBeatPart, standsAlone: isBeat };
 
 /** The beats as the outline keeps them, and what is left of the reply. */
 export function splitBeatsReply(reply: string): { lines: string[]; prose: string } {
-  const { beats, prose } = splitChapterSummary(withPlainBeats(splitLines(reply)).join("\n"));
+  const { beats, prose } = splitChapterSummary(withPlainBeats(withWholeBeats(splitLines(reply))).join("\n"));
   return { lines: beats.map(formatBeatLine), prose };
+}
+
+/** Around the beats there may be the story itself, whose lines are left alone. */
+function withWholeBeats(lines: readonly string[]): string[] {
+  const written: string[] = [];
+  let beats: string[] = [];
+  for (const line of [...lines, ""]) {
+    if (isBeat(line) || (beats.length > 0 && isPart(line))) beats.push(line);
+    else {
+      written.push(...foldedLines(beats, FOLDING), line);
+      beats = [];
+    }
+  }
+  return written.slice(0, -1);
+}
+
+function isBeat(line: string): boolean {
+  return BEAT_RE.test(line.trimStart());
+}
+
+/** An indented line of a list, or one with bars. A paragraph of the story may be indented, too. */
+function isPart(line: string): boolean {
+  const text = line.trimStart();
+  return text.length < line.length && /^(?:[-*•]|\d+[.、)])|[｜|]/.test(text);
+}
+
+function withBeatPart(line: string, part: string): string {
+  return /[：:]$/.test(line) ? line + part : `${line}｜${part}`;
 }

@@ -108,6 +108,19 @@ test("a registration stops at a refusal that every further chapter would get", a
   expect(desk.told()[0]).toMatch(/^补登记停在第1章：账户余额不足（402）/);
 });
 
+test("a chapter is registered as one without changes only on the model's word", async () => {
+  const table = "| 人物 | 关键词 |\n|---|---|\n| 林舟 | 族谱 |";
+  const desk = await openWritingDesk({
+    answers: ["开始补登记", "开始补登记"],
+    replies: ["- 已知：\n  - 林舟｜族谱缺页\n  - 苏瑶｜城门", table, "本章没有新的知情变化。"],
+  });
+  expect(await backfillKnowledge(desk.context, desk.project)).toMatchObject({ total: 2, registered: 1, failed: 1 });
+  expect(await backfillKnowledge(desk.context, desk.project)).toMatchObject({ total: 1, registered: 1, failed: 0 });
+  const { chapters } = JSON.parse(desk.read(".novel/knowledge.json") ?? "");
+  expect(chapters["1"].known.map(({ person }: { person: string }) => person)).toEqual(["林舟", "苏瑶"]);
+  expect(chapters["2"]).toEqual({ known: [], unknown: [] });
+});
+
 test("a cancelled registration keeps the reply that was under way, and says what is left", async () => {
   const chapters = [1, 2, 3, 4, 5].map((n) => ({
     title: `旧事${n}`,

@@ -6,7 +6,7 @@ import { requireApiKey } from "../../ai/api-key-dialog.ts";
 import { withProject } from "../../ai/command-kit.ts";
 import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { formatLlmError, LlmError } from "../../ai/llm-errors.ts";
-import { listKnowledgeChapters } from "../../project/knowledge/ledger.ts";
+import { listKnowledgeChapters, parseKnowledgeNote } from "../../project/knowledge/ledger.ts";
 import { readKnowledgeLedger, writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
 import { chaptersInStep } from "../../project/restructure/follow-outline-text.ts";
 import { buildKnowledgeScanPrompt } from "./ledger-prompts.ts";
@@ -72,6 +72,9 @@ export async function backfillKnowledge(ctx: ProjectContext, project: Project): 
         // The key is gone: no further chapter would fare better.
         if (!reply) break;
         if (!reply.text.trim()) throw new Error("模型没有返回内容。");
+        const { known, unknown } = parseKnowledgeNote(reply.text);
+        // Registered as a chapter without changes, it would never be asked about again.
+        if (known.length + unknown.length === 0 && /[｜|]/.test(reply.text)) throw new Error("模型的回复认不出来。");
         await writeKnowledgeChapter(fs, root, index, reply.text);
         result.registered++;
       } catch (error) {

@@ -71,3 +71,16 @@ test("a book without chapters is told so", async () => {
   );
   expect((await check(empty, [])).texts.at(-1)).toBe("还没有任何已写正文的章节，无法做主线偏差体检。");
 });
+
+test("events in a list are events, but a finding without its event keeps the whole report out", async () => {
+  const fields = "- 判定：疑似缺失\n- 依据：第7章已是三天后";
+  const reply = (pending: string) => `## 体检结论\n- 结论：两处\n\n## 待处理\n${pending}\n\n## 已确认正常\n（无）`;
+  const below = fields.replace(/^/gm, "  ");
+  const events = reply(`1. 学院祭\n${below}\n- **三峡之战**\n${below}`);
+  const accepted = await check({}, [events], "accept");
+  expect(accepted.stored(/雨夜\/canon-deviation\.md$/)[0]?.match(/^### .*$/gm)).toEqual(["### 学院祭", "### 三峡之战"]);
+
+  const refused = await check({ "canon-deviation.md": "旧报告" }, [reply(fields)]);
+  expect(refused.stored(/雨夜\/canon-deviation\.md$/)).toEqual(["旧报告"]);
+  expect(refused.texts.at(-1)).toMatch(/^体检报告不符合约定格式（「第 1 条」缺少事件名（### 小节标题））/);
+});

@@ -5,10 +5,10 @@ import {
   DEVIATION_SECTIONS,
   DEVIATION_VERDICTS,
 } from "../../project/review/report-terms.ts";
-import { type ExtraField, parseLabeledFields } from "../../text/field-lines.ts";
+import { type ExtraField, fieldLine, parseLabeledFields } from "../../text/field-lines.ts";
 import { withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
-import { headingSpans, splitSubsections } from "../../text/markdown-sections.ts";
+import { headingSpans, splitSubsections, subsectionTitle } from "../../text/markdown-sections.ts";
 import { shortHash36 } from "../../text/text-hash.ts";
 
 export interface DeviationIssue {
@@ -28,6 +28,7 @@ interface DeviationReport {
   normal: { event: string; note: string }[];
 }
 
+const VERDICT_LABEL = "判定";
 const NORMAL_EVENT_MAX = 40;
 const RANGE_MAX = 200;
 
@@ -40,6 +41,10 @@ export function parseDeviationReport(text: string): DeviationReport {
       report.summary = firstLine(fields.summary) || report.summary;
       report.scopeText = firstLine(fields.scopeText) || report.scopeText;
     } else if (heading === DEVIATION_SECTIONS.pending) {
+      const first = lines.findIndex((line) => subsectionTitle(line) !== null);
+      const loose = lines.slice(0, first < 0 ? undefined : first);
+      // An event whose name is missing: the report isn't whole.
+      if (loose.some((line) => fieldLine(line)?.label === VERDICT_LABEL)) report.issues.push(readIssue("", loose));
       report.issues.push(...splitSubsections(lines).map(({ title, lines: block }) => readIssue(title, block)));
     } else if (heading === DEVIATION_SECTIONS.normal) {
       report.normal.push(...lines.flatMap((line) => readNormalEvent(line) ?? []));

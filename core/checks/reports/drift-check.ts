@@ -31,7 +31,7 @@ import { failureClause } from "../../text/failure-text.ts";
 import { replyLines } from "../../text/generated-document.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { promptWithinBudget } from "../passage-canon.ts";
-import { parseDriftLines, renderDriftReport } from "./drift-report.ts";
+import { DRIFT_FOLDING, parseDriftLines, renderDriftReport } from "./drift-report.ts";
 import { saveReport } from "./report-files.ts";
 
 const REPLY_MAX_TOKENS = 2048;
@@ -99,7 +99,7 @@ export async function maybeCheckOutlineDrift(
     return;
   }
 
-  const text = replyLines(reply.text).join("\n");
+  const text = replyLines(reply.text, DRIFT_FOLDING).join("\n");
   const items = parseDriftLines(text);
   if (items.length === 0 && !text.includes(NO_DRIFT_MARKER)) {
     notify.warn("漂移检测输出无法解析（既无条目也未声明「无漂移」），本次不更新报告与游标，下轮再检。");

@@ -1,6 +1,7 @@
 /** "outline-drift.md": planned chapters that no longer fit what has been written. Each check writes the report anew. */
 import { DRIFT_KINDS, type DriftKind } from "../../project/review/report-terms.ts";
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
+import type { Folding } from "../../text/folded-lines.ts";
 import { plainChoice } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 
@@ -55,6 +56,11 @@ export function parseDriftLines(text: string): DriftItem[] {
 }
 
 const CHAPTER_RE = new RegExp(`^第\\s?(${NUMERAL_PATTERN})(?:[~～—-]第?${NUMERAL_PATTERN})?\\s?章`);
+
+const ENTRY_RE = new RegExp(`${CHAPTER_RE.source}\\s?(?:《[^《》]*》\\s?)?(?:[：:｜|]|$)`);
+
+/** The parts of a finding may stand below its chapter. */
+export const DRIFT_FOLDING: Folding = { between: "｜", standsAlone: (line) => ENTRY_RE.test(line) };
 
 /** Cut at its bars: one pattern for the whole line takes minutes over a long row of blanks. */
 function readItem(written: string): DriftItem | undefined {

@@ -64,6 +64,33 @@ test("people who share a title all stay, however the model counts them and cites
   ]);
 });
 
+test("how somebody speaks, and what he never does, stays below him; all else is told in his line", () => {
+  const reply = [
+    "- **楚子航**",
+    "  - 身份：狮心会会长",
+    "  - 能力：君焰",
+    "  - 说话：句子短",
+    "  - 关系：",
+    "    - 路明非：师弟",
+    "    - 恺撒：对手",
+    "  - **绝不**",
+    "    - 复活死者",
+    "- 诺诺：师姐",
+  ];
+  expect(dedupeRosterBlocks(roster(archivistReply(reply.join("\n"))))).toEqual([
+    "- 楚子航：狮心会会长；能力：君焰\n- 说话：句子短\n- 关系：路明非：师弟；恺撒：对手\n- 绝不：复活死者",
+    "- 诺诺：师姐",
+  ]);
+});
+
+test("why an entry is corrected doesn't come into the archive", () => {
+  const reply = "## 错误修正\n- 名单｜路明非：\n  - 学生\n- 事件｜自由一日：乱斗\n  - 理由：原文如此";
+  expect(parseCanonAudit(archivistReply(reply)).fixes).toEqual([
+    { kind: "roster", name: "路明非", line: "学生" },
+    { kind: "events", name: "自由一日", line: "乱斗" },
+  ]);
+});
+
 test("a review is read whose titles are labels in bold", () => {
   const reply = "**总体判断**：可靠\n\n**遗漏人物**：无\n\n**错误修正**：\n- 名单｜路明非：学生\n\n**误收条目**：无";
   expect(parseCanonAudit(archivistReply(reply))).toEqual({

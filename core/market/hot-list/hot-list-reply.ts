@@ -1,13 +1,9 @@
 /** Reads the list of current books that a model made from a search: what can't be read is left out, nothing fails. */
 
 import { bareTitle } from "../../text/bare-title.ts";
-import {
-  bulletText,
-  findHeadingLine,
-  isMarkdownHeading,
-  reportLines,
-  sectionText,
-} from "../web-teardown/report-sections.ts";
+import type { Folding } from "../../text/folded-lines.ts";
+import { replyLines } from "../../text/generated-document.ts";
+import { bulletText, findHeadingLine, isMarkdownHeading, sectionText } from "../web-teardown/report-sections.ts";
 
 /** One book of a scanned list. */
 export interface HotListEntry {
@@ -43,11 +39,29 @@ const HOT_LIST_FIELDS = {
 } as const satisfies Partial<Record<keyof HotListEntry, readonly string[]>>;
 
 const TITLE_MAX_LENGTH = 60;
+const FIELD_RE = new RegExp(`^(?:${Object.values(HOT_LIST_FIELDS).flat().join("|")})\\s?[：:]`);
+
+/** The fields of a book may stand below its title, and the books below the name of their platform. */
+const FOLDING: Folding = {
+  between: withBookPart,
+  standsAlone: isBook,
+  isField: (_, below) => FIELD_RE.test(below),
+  isGroup: () => true,
+};
+
+function isBook(line: string): boolean {
+  return /^《|[｜|]/.test(line);
+}
+
+function withBookPart(line: string, part: string): string {
+  if (isBook(line) || FIELD_RE.test(part)) return `${line.replace(/：$/, "")}｜${part}`;
+  return line.endsWith("：") ? line + part : `${line}；${part}`;
+}
 
 /** A list that was cut off ends in half a book, which is left out. */
 export function parseRankScanReport(reply: string, { truncated = false } = {}): RankScanReport {
   const rawText = reply.trim();
-  const lines = reportLines(rawText);
+  const lines = replyLines(rawText, FOLDING);
   const entries = readEntries(truncated ? lines.slice(0, -1) : lines);
   const overview = sectionText(lines, HOT_LIST_SECTIONS.overview);
   return { overview, entries, unparsed: entries.length === 0, rawText };
@@ -65,7 +79,8 @@ function readEntries(lines: readonly string[]): HotListEntry[] {
 
 function readEntry(text: string): HotListEntry | undefined {
   const [name = "", ...fields] = text.split(/[｜|]/).map((field) => field.trim());
-  const title = bareTitle(name);
+  // 《甲书》（完结）
+  const title = bareTitle(name.replace(/^(《.+》)\s?[（(][^（()）]*[）)]$/, "$1"));
   if (!title || title.length > TITLE_MAX_LENGTH) return undefined;
   const entry: HotListEntry = { title };
   for (const [name, labels] of Object.entries(HOT_LIST_FIELDS)) {

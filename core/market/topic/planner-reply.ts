@@ -3,9 +3,12 @@
  * none with a title behind the number: what the model adds there must not cost the author the whole round.
  */
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
-import { replyLines, withEntryHeadings } from "../../text/generated-document.ts";
+import type { Folding } from "../../text/folded-lines.ts";
+import { replyLines, withEntryHeadings, withoutBold } from "../../text/generated-document.ts";
+import { splitLines } from "../../text/lines.ts";
 import { headingLevel } from "../../text/reply-headings.ts";
 import { withoutTables } from "../../text/reply-tables.ts";
+import { trimEndOf } from "../../text/trim-end.ts";
 
 const CANDIDATE_RE = new RegExp(`^#{1,4} 候选\\s*(${NUMERAL_PATTERN})[\\s：:·—-]*(.*)$`, "s");
 const CHAPTER_RE = new RegExp(`^#{1,4} 第\\s*(${NUMERAL_PATTERN})\\s*章[\\s：:·—-]*(.*)$`, "s");
@@ -13,13 +16,26 @@ const CHAPTER_IN_LABEL_RE = new RegExp(`^([^#：:]*?)第\\s*(${NUMERAL_PATTERN})
 /** "## 问题" has them below it. */
 const ISSUE_RE = /^#{1,4} (?=问题\s*[0-9])/;
 
+/** Below them stand values that have labels of their own. */
+const FIELD_RE = new RegExp(
+  `^(?:第\\s*${NUMERAL_PATTERN}\\s*章|结构处方|机制[形代边][态价界]|(?:三种)?冲突用法|主角内核|对手与升级|可持续性|最大风险)$`,
+);
+
+/** Its readers part values at semicolons, lists among them. */
+const FOLDING: Folding = {
+  between: (line, part) => (/[：:]$/.test(line) ? line + part : `${trimEndOf(line, "；;。 ")}；${part}`),
+  isField: (name) => FIELD_RE.test(name),
+  // It has a line for each of its chapters.
+  isGroup: (name) => name !== "黄金三章",
+};
+
 export function plannerReply(reply: string): string {
   const listed = withoutTables(reply, ([name, ...parts]) =>
     parts.some(({ label }) => label === "状态")
       ? [`### ${name?.value}`, ...parts.map(({ label, value }) => `- ${label}：${value}`)]
       : [`- ${name?.value}：${parts.map(({ value }) => value).join("——")}`],
   );
-  const written = replyLines(listed);
+  const written = replyLines(withListedTitles(listed), FOLDING);
   // With the sections on the level of their parts, none of them would end where the next begins.
   const extra = Math.max(0, Math.min(...written.flatMap((line) => headingLevel(line) || [])) - 2);
   const lines = written.map((line) => (headingLevel(line) > 0 && extra < 9 ? line.slice(extra) : line));
@@ -39,6 +55,31 @@ export function plannerReply(reply: string): string {
     /^[0-9]/.test(line) && isPromise(planned.slice(at + 1).find((other) => other.trim())) ? `### ${line}` : line,
   );
   return withEntryHeadings(titled, 3, isPromise).join("\n");
+}
+
+const LIST_TITLE_RE = /^(?:[-*•]\s*|[0-9]{1,2}[.、．)]\s*)(\S.*)$/s;
+const NUMBERED_TITLE_RE = new RegExp(`^(?:候选|问题)\\s*${NUMERAL_PATTERN}`);
+
+/** "- **候选 1**" above its indented fields is a heading, and so is every such title in a reply that has no others. */
+function withListedTitles(text: string): string {
+  const lines = splitLines(text);
+  const headings = lines.filter((line) => line.startsWith("#"));
+  // In a list of beats a chapter is a line of its own.
+  const hasBeats = headings.some((line) => line.includes("节拍"));
+  const isTitle = (title: string, label: string) =>
+    NUMBERED_TITLE_RE.test(title) ||
+    (headings.length === 0 && !/[：:]\s*\S/.test(title)) ||
+    (label === "目标" && !hasBeats && CHAPTER_RE.test(`# ${title}`));
+  return lines
+    .map((line, at) => {
+      const title = withoutBold(LIST_TITLE_RE.exec(line)?.[1] ?? "").trim();
+      const next = lines[at + 1] ?? "";
+      if (!title || !/^\s+\S/.test(next)) return line;
+      const label = withoutBold(next.split(/[：:]/, 1)[0] ?? "").replace(/^[\s\-*•]+/, "");
+      const isPromise = label === "承诺" && !lines[at - 1]?.startsWith("###");
+      return isPromise || isTitle(title, label) ? `### ${title}` : line;
+    })
+    .join("\n");
 }
 
 function withTitleLine(heading: string, label: string, title = ""): string[] {

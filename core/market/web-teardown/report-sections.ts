@@ -41,9 +41,9 @@ export function teardownPayoffSectionTitle(genre: string): string {
   return PAYOFF_SECTION_TITLES[chapterProfileOf(genre)];
 }
 
-/** The lines of a report, without the stars of bold text. */
+/** The lines of a report, without the stars of bold text. Who learns a secret when may stand below it. */
 export function reportLines(text: string): string[] {
-  return replyLines(text);
+  return replyLines(text, { between: "｜", standsAlone: (line) => /^秘密\s?[：:]\s?\S/.test(line) });
 }
 
 export function isMarkdownHeading(line: string): boolean {

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { type BookAtWork, openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.ts";
 import { charactersTemplate } from "../../project/bible/new-book-documents.ts";
-import { generateCharacters, generateMissingCharacterCards } from "./generate-characters.ts";
+import { generateCharacters, generateMissingCharacterCards, rosterLines } from "./generate-characters.ts";
 import { regenerateCharacterCard } from "./regenerate-card.ts";
 
 const PREMISE = "# 创作要求\n\n## 一句话简介\n\n逃出城的人\n";
@@ -138,6 +138,46 @@ test("a cast that the model dressed up is a plain list, and its people get their
     /^# 人物设定\n\n## 人物总览\n\n- 林青：医女（主角）\n- 苏瑶：剑客\n\n## 林青\n\n守规矩。/,
   );
 });
+
+test("what stands below a person is told of him, and gets no card", async () => {
+  const book = await openBook({
+    files: { "characters.md": charactersTemplate() },
+    replies: [
+      "- 林舟：守祠人的儿子（主角）\n  - 性格：倔\n- 苏瑶：船家女（配角）",
+      card("林舟", "苏瑶"),
+      card("苏瑶", "林舟"),
+    ],
+    answers: ["accept", "accept"],
+  });
+  await generateCharacters(book.context);
+  expect(book.requests).toHaveLength(3);
+  expect(book.read("characters.md")).toContain(
+    "- 林舟：守祠人的儿子；性格：倔（主角）\n- 苏瑶：船家女（配角）\n\n## 林舟\n",
+  );
+});
+
+test.each([
+  [
+    "groups",
+    "- 主角：\n  - 林舟：守祠人的儿子\n- **配角**\n  - 苏瑶：船家女\n  - 骆平：船夫",
+    ["- 林舟：守祠人的儿子", "- 苏瑶：船家女", "- 骆平：船夫"],
+  ],
+  [
+    "fields in place of a sentence",
+    "1. **林舟**\n   - 身份：守祠人的儿子\n   - 性格：倔（其实心软）\n   - 档级：主角\n2. 姓名：苏瑶\n   - 定位：船家女",
+    ["- 林舟：守祠人的儿子；性格：倔（其实心软）（主角）", "- 苏瑶：船家女"],
+  ],
+  [
+    "fields on one level",
+    "- 姓名：林舟\n- 身份：守祠人的儿子\n- 性格：倔\n\n- 姓名：苏瑶\n- 身份：船家女",
+    ["- 林舟：守祠人的儿子；性格：倔", "- 苏瑶：船家女"],
+  ],
+  [
+    "people below one another",
+    "- 林舟：守祠人的儿子（主角）\n  - 林远山：他的二伯（反派）",
+    ["- 林舟：守祠人的儿子（主角）", "- 林远山：他的二伯（反派）"],
+  ],
+])("a cast in %s", (_, reply, people) => expect(rosterLines(reply).split("\n")).toEqual(people));
 
 test("a card that the author adds while the cast is written stays", async () => {
   const before = `${cast("林青")}\n## 林青\n\n医女。\n`;

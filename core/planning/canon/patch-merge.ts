@@ -227,5 +227,5 @@ function readClue(body: string): { status: ClueStatus; content: string } {
   const status =
     known === undefined && word.length <= SHORT_WORD_LENGTH ? STATUS_CHARACTERS.get(word.charAt(0)) : known;
   if (status === undefined) return { status: "埋设", content: body };
-  return { status, content: text.slice(known === undefined ? word.length : 2).replace(/^[，,：:\s]+/, "") };
+  return { status, content: text.slice(known === undefined ? word.length : 2).replace(/^[，,、；：:\s]+/, "") };
 }

@@ -7,7 +7,7 @@ import { parseFandomArchive } from "./fandom-archive.ts";
 import { personNameForms, sameCharacterName } from "./person-names.ts";
 
 /** Labels of the lines below a main character's name line. */
-const ROSTER_SUBFIELD_LABELS: ReadonlySet<string> = new Set([
+export const ROSTER_SUBFIELD_LABELS: ReadonlySet<string> = new Set([
   "身份",
   "性格",
   "说话",

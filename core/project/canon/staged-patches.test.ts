@@ -53,6 +53,26 @@ test("reads a patch as models write it", () => {
   });
 });
 
+test("what a chapter brought along is one item, however it is spread", () => {
+  const patch = [
+    "### 人物状态",
+    "- 主角：",
+    "  - 苏瑶：位置 雁门关",
+    "    - 状态 左臂负伤",
+    "- **林青**",
+    "  - 位置：渡口",
+    "  - 状态：昏迷",
+    "### 新实体",
+    "- 寒铁令：物品",
+    "  - 别名：",
+    "    - 铁令",
+    "    - 令牌",
+  ].join("\n");
+  const { people, entities } = parseCanonPatch(patch).sections;
+  expect(people).toEqual(["苏瑶：位置 雁门关；状态 左臂负伤", "林青：位置：渡口；状态：昏迷"]);
+  expect(entities).toEqual(["寒铁令：物品；别名：铁令、令牌"]);
+});
+
 describe("the staging file", () => {
   const full = [3, 12, 13].reduce((stage, chapter) => stageBlock(stage, block(chapter)), "");
 

@@ -4,6 +4,7 @@
  * read are merged; the others stay for him.
  */
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
+import type { Folding } from "../../text/folded-lines.ts";
 import { replyLines } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { headingSpans, type SectionSpan } from "../../text/markdown-sections.ts";
@@ -70,10 +71,15 @@ export function splitCanonPatch(text: string): { prose: string; patch?: string }
   return { prose: text.slice(0, separator.start), ...(patch && { patch }) };
 }
 
+/** Above one of these stands somebody, or something, and no group. */
+const PART_RE = /^(?:位置|状态|伤势|持有|身份|目标|关系|类型|别名|又名|亦称)[\s：:]/;
+
+const FOLDING: Folding = { between: "；", isField: (_, below) => PART_RE.test(below), isGroup: () => true };
+
 export function parseCanonPatch(patch: string): CanonPatch {
   const sections: CanonPatch["sections"] = { people: [], entities: [], timeline: [], foreshadow: [] };
   let current: PatchSection | undefined;
-  for (const raw of replyLines(patch)) {
+  for (const raw of replyLines(patch, FOLDING)) {
     const line = raw.trim();
     const section = PATCH_SECTION_ALIASES.get(plainTitle(line));
     // Some models set a heading in bold instead of marking it.

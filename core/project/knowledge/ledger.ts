@@ -29,6 +29,7 @@ export interface KnowledgeChapter extends KnowledgeNote {
 const KNOWLEDGE_KEYWORDS_MAX = 4;
 /** A keyword that is any shorter occurs in every text by chance. */
 const MIN_KEYWORD_LENGTH = 2;
+const VERB_RE = /^[-*\s]*(?:已知|知道|未知|不知道)\s*[：:]\s?\S/;
 const NOTE_LINE_RE = /^(?:[-*]{1,2}|[0-9]{1,2}[.、．)])\s*(已知|知道|未知|不知道)\s*[：:](.*)$/s;
 
 export function emptyKnowledgeLedger(): KnowledgeLedger {
@@ -38,7 +39,7 @@ export function emptyKnowledgeLedger(): KnowledgeLedger {
 /** Reads a model's note, "- 未知：林青｜密信、玉佩" line by line. Whatever has another form is left out. */
 export function parseKnowledgeNote(text: string): KnowledgeNote {
   const note: KnowledgeNote = { known: [], unknown: [] };
-  for (const line of replyLines(text)) {
+  for (const line of replyLines(text, { between: "｜", standsAlone: (line) => VERB_RE.test(line) })) {
     const [, verb = "", value = ""] = NOTE_LINE_RE.exec(line.trim()) ?? [];
     // "沈晚：玉佩、出城" says the same.
     const bar = value.search(/[｜|]/.test(value) ? /[｜|]/ : /[：:]/);

@@ -23,9 +23,30 @@ function changeTitle(line: string): string {
   return titleOf(line).replace(DRESSED_CHANGE_RE, "$1：");
 }
 
+const LISTED_CHANGE_RE = new RegExp(
+  `^(?:[-*]|[0-9]{1,2}[.、．)])\\s*(?:\\*\\*)?((?:${VERBS})(?:伏笔|悬念)?\\s?[：:].*)$`,
+  "s",
+);
+
+/** "- **更新：林舟**" above his indented fields is such a heading, too. */
+function withListedChanges(lines: readonly string[]): readonly string[] {
+  let indent = "";
+  return lines.map((line, at) => {
+    if (/^\S/.test(line)) indent = "";
+    const change = LISTED_CHANGE_RE.exec(line)?.[1];
+    const [, below = ""] = (change && /^(\s+)[-*]/.exec(lines[at + 1] ?? "")) || [];
+    if (!change || !below) return line.startsWith(indent) ? line.slice(indent.length) : line;
+    indent = below;
+    return `## ${change.replaceAll("**", "").trim()}`;
+  });
+}
+
 /** The text with each of these headings as it was asked for. All others belong to the new text, and stay below them. */
 export function withChangeHeadings(text: string): string {
-  const lines = splitLines(text);
+  const written = splitLines(text);
+  // Below a heading such a line belongs to the new text.
+  const isListed = !written.some((line) => headingLevel(line) > 0 && CHANGE_RE.test(changeTitle(line)));
+  const lines = isListed ? withListedChanges(written) : written;
   const titles = lines.map((line) => (/更|改|增|添|移|删|退|新/.test(line) ? changeTitle(line) : ""));
   const levels = lines.flatMap((line, at) => (CHANGE_RE.test(titles[at] ?? "") ? headingLevel(line) : []));
   const level = levels.includes(2) || levels.length === 0 ? 2 : Math.min(...levels);
@@ -46,7 +67,7 @@ export function withChangeHeadings(text: string): string {
  * alone; what stands under them must not be taken for somebody else's.
  */
 export function withEqualHeadings(text: string): string {
-  const lines = splitLines(text);
+  const lines = withListedChanges(splitLines(text));
   // "**## 更新：林舟**"
   const plain = lines.map((line) => line.replace(/^\s*\*\*(#.*)\*\*$/, "$1"));
   const titles = plain.map(changeTitle).map((title) => (CHANGE_RE.test(title) ? title : ""));

@@ -1,4 +1,5 @@
 /** Replies that hold volumes or chapters: models set labels in bold, number beats, leave bullets out and put titles in 《》. */
+import { type Folding, foldedLines } from "../../text/folded-lines.ts";
 import { tidyReply, withoutBold, withoutChangeNotes } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 
@@ -7,6 +8,14 @@ const BEAT = "节拍(?:\\s*[0-9一二三四五六七八九十]+)?\\s*[:：]";
 /** Without a bullet it takes the bar between two parts of a beat: the line may be prose. */
 const BEAT_START_RE = new RegExp(`^\\s*(?:${BULLET}${BEAT}|${BEAT}(?=.*[｜|]))`);
 const CLUE_START_RE = new RegExp(`^\\s*(?:${BULLET})?伏笔\\s*[:：]\\s*(?=[埋收])`);
+
+/** Their values may have a bar, and the parts may stand below them. */
+const FIELD_RE = /^(?:细度|目的|钩子|伏笔|建议章数|节奏相位|原作进度)$/;
+const FOLDING: Folding = {
+  between: "｜",
+  standsAlone: (line) => /^(?:节拍|钩子)\s?[：:]\s?\S/.test(line),
+  isField: (name) => FIELD_RE.test(name),
+};
 
 const SUMMARY_LABEL_RE = /^(?:[-*]\s+)?(?:\*\*)?[^\s，。：:*]{0,6}梗概(?:\*\*)?[：:](?:\*\*)?\s*(?=\S)/;
 
@@ -35,7 +44,7 @@ export function withoutSummaryLabel(text: string): string {
 
 /** Chapters stand under "### " here, on whatever level the model set them below their volume. */
 export function outlineReplyLines(reply: string): string[] {
-  const lines = withPlainBeats(withoutChangeNotes(splitLines(tidyReply(reply)))).map((line) =>
+  const lines = withPlainBeats(foldedLines(withoutChangeNotes(splitLines(tidyReply(reply))), FOLDING)).map((line) =>
     withoutSummaryLabel(line)
       .replace(/^(#{2,4} 第[^《》：:]{1,12}章)\s*[：:]\s*/, "$1 ")
       .replace(/^(#{2,4} (?:第[^《》]{1,12}章\s*)?)《([^《》]+)》$/, "$1$2"),

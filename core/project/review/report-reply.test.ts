@@ -27,6 +27,13 @@ test.each([
   expect(withPlainFields(reply).replaceAll("\n\n", "\n")).toBe("## 分维度评估\n### 爽点密度\n- 评分：7/10"),
 );
 
+test("what is said below a verdict goes behind the field that follows", () => {
+  const reply = (verdict: string) => `## 编辑判定\n${verdict}\n- 总评：钩子够快。`;
+  const plain = "## 编辑判定\n- 判定：打磨后再提交\n- 总评：钩子够快；补充：第二章塌了";
+  expect(withPlainFields(reply("- 判定：打磨后再提交\n  - 补充：第二章塌了"))).toBe(plain);
+  expect(withPlainFields(reply("- **判定**\n  - 打磨后再提交\n  - 补充：第二章塌了"))).toBe(plain);
+});
+
 test.each([
   ["无问题", true],
   ["好的，以下是体检结果：\n\n**无问题**\n\n如需深入检查，请告诉我。", true],

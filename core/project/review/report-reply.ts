@@ -3,12 +3,15 @@
  * set a heading on another level. Whoever reads a review looks for the word alone, below its "## " and "### ": without this a
  * paid report would be refused for a star.
  */
+import { LIST_MARKER_RE } from "../../text/field-lines.ts";
+import { foldedLines } from "../../text/folded-lines.ts";
 import {
   generatedText,
   plainChoice,
   tidyReply,
   withEntryHeadings,
   withFieldLines,
+  withListedEntries,
   withoutBold,
 } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
@@ -87,10 +90,10 @@ export function withPlainFields(reply: string): string {
       ? [`### ${name?.value}`, ...fields.map(({ label, value }) => `- ${label}：${value}`)]
       : [`- ${row.map(({ value }) => value).join("：")}`];
   });
-  const written = splitLines(listed).map((line) => line.replace(/^(\s*-\s+)\*\*([^*]+)\*\*$/, "$1$2"));
-  const titled = splitLines(withKnownTitles(withPlainHeadings(written).join("\n"), SECTION_TITLES));
+  const titled = splitLines(withKnownTitles(withPlainHeadings(splitLines(listed)).join("\n"), SECTION_TITLES));
+  const whole = withWholeLines(titled).map((line) => line.replace(/^(\s*-\s+)\*\*([^*]+)\*\*$/, "$1$2"));
   const isPreview = titled.includes(`## ${TEARDOWN_PREVIEW_SECTIONS.dimension}`);
-  const lines = withFieldLines(titled, LABELS).map((line) => {
+  const lines = withFieldLines(whole, LABELS).map((line) => {
     const [, label = "", value = ""] = /^- ([^：]+)：(.*)$/s.exec(line) ?? [];
     if (label === "评分") return `- 评分：${plainScore(value, isPreview ? 5 : 10)}`;
     return CHOICES.has(label) ? `- ${label}：${plainChoice(value, CHOICES.get(label))}` : line;
@@ -99,6 +102,98 @@ export function withPlainFields(reply: string): string {
   // Some sections have fields of their own.
   const sections = entries.map((line, at) => (SECTION_TITLES.includes(titleOf(line)) ? (lines[at] ?? line) : line));
   return withPlainTeardownLists(sections);
+}
+
+/** Sections without entries: each line is one of a list, and what stands below it belongs to it. */
+const LISTS: readonly string[] = [
+  CONTRACT_SECTIONS.verdict,
+  CONTRACT_SECTIONS.priority,
+  TEARDOWN_REVIEW_SECTIONS.verdict,
+  TEARDOWN_REVIEW_SECTIONS.dontImitate,
+  TEARDOWN_REVIEW_SECTIONS.uncertain,
+  TEARDOWN_PREVIEW_SECTIONS.borrowables,
+  TEARDOWN_PREVIEW_SECTIONS.verdict,
+  DEVIATION_SECTIONS.conclusion,
+  DEVIATION_SECTIONS.normal,
+];
+
+/** With each value in the line of its label, however the model spread them. */
+function withWholeLines(lines: readonly string[]): string[] {
+  const labelled = lines.map((line) => {
+    const [, mark = "", label = ""] = /^(\s*[-*]\s+)\*\*([^*：:]+)\*\*$/.exec(line) ?? [];
+    return LABELS.includes(label) ? `${mark}${label}：` : line;
+  });
+  const starts = lines.flatMap((line, at) => (line.startsWith("## ") ? at : []));
+  return [0, ...starts].flatMap((start, i) => wholeSection(labelled.slice(start, starts[i])));
+}
+
+function wholeSection(lines: readonly string[]): readonly string[] {
+  const isField = (name: string) => LABELS.includes(name);
+  const title = lines[0]?.slice(3).trim() ?? "";
+  if (title === TEARDOWN_REVIEW_SECTIONS.structures) return lines;
+  if (LISTS.includes(title)) {
+    // "1. 砍掉回忆" with "建议：直接进祠堂" below it is one thing to do.
+    const isItem = (name: string, below: string) => isField(name) || /^(?:问题|建议|依据|分析)\s?[：:]/.test(below);
+    return foldedLines(withChoicesAlone(lines), { between: "；", isField: isItem });
+  }
+  // "1. 学院祭" above its fields is "### 学院祭".
+  const titled = withListedEntries(lines, 3, (line) => labelOf(line) !== undefined);
+  return foldedLines(withChoicesAlone(titled), { isField });
+}
+
+/** One of ours, whatever marks stand around it. */
+function labelOf(line: string): string | undefined {
+  const [field = ""] = withFieldLines([line], LABELS);
+  const label = field.slice(2, Math.max(2, field.indexOf("：")));
+  return LABELS.includes(label) ? label : undefined;
+}
+
+/** What stands below a word or a number says more about it, and goes behind the field that follows. */
+function withChoicesAlone(lines: readonly string[]): string[] {
+  const written: string[] = [];
+  let said: string[] = [];
+  let choiceAt = 0;
+  /** Without a field behind the word, what is said goes behind the one before it. */
+  const close = () => {
+    const isBehindField = labelOf(written[choiceAt - 1] ?? "") !== undefined;
+    written.splice(isBehindField ? choiceAt : written.length, 0, ...said);
+    said = [];
+  };
+  for (let at = 0; at < lines.length; at++) {
+    const line = lines[at] ?? "";
+    const label = labelOf(line);
+    if (line.startsWith("#")) close();
+    if (!label) {
+      written.push(line);
+      continue;
+    }
+    const below = linesBelow(lines, at);
+    at += below.length;
+    // A quote is looked for in the text.
+    if (label === "引文") {
+      written.push(line, ...below);
+      continue;
+    }
+    if (!["评分", "类型"].includes(label) && !CHOICES.has(label)) {
+      written.push(line, ...below, ...said);
+      said = [];
+      continue;
+    }
+    const isEmpty = /[：:】]\**$/.test(line.trimEnd());
+    const [word = "", ...more] = isEmpty ? below : ["", ...below];
+    choiceAt = written.length;
+    written.push(line.trimEnd() + word.trim().replace(LIST_MARKER_RE, ""));
+    said.push(...more);
+  }
+  close();
+  return written;
+}
+
+/** The indented lines behind a field, up to the next. */
+function linesBelow(lines: readonly string[], at: number): readonly string[] {
+  const depth = (lines[at] ?? "").search(/\S/);
+  const end = lines.findIndex((line, i) => i > at && (line.search(/\S/) <= depth || labelOf(line) !== undefined));
+  return lines.slice(at + 1, end < 0 ? undefined : end);
 }
 
 /** A review of a chapter that found no fault, whatever stands around these words. */
