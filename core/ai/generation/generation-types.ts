@@ -102,4 +102,11 @@ export type OneShotResult =
       webSearchUsed: boolean;
       error?: undefined;
     }
-  | { ok: false; text: string; truncated: boolean; error: LlmError };
+  | {
+      ok: false;
+      text: string;
+      truncated: boolean;
+      error: LlmError;
+      /** What had arrived of a reply that broke off. */
+      partialText?: string;
+    };

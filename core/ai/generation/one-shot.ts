@@ -30,8 +30,12 @@ async function generateOnce(
   signal: AbortSignal | undefined,
   withProgress: boolean,
 ): Promise<OneShotResult> {
-  const { result, error } = await streamGeneration(ctx, request, signal, withProgress);
-  if (error) return { ok: false, text: "", truncated: false, error };
+  const outcome = await streamGeneration(ctx, request, signal, withProgress);
+  if (outcome.error) {
+    const { error, partialText } = outcome;
+    return { ok: false, text: "", truncated: false, error, ...(error.kind !== "aborted" && { partialText }) };
+  }
+  const { result } = outcome;
   const reply = readReply(request, result.text, isCutOff(result));
   if (!reply.text) return { ok: false, text: "", truncated: false, error: emptyReplyError() };
   const { text, truncated } = request.autoContinue

@@ -204,8 +204,19 @@ test("half a new version takes the place of nothing that is whole", async () => 
   for (const type of ["stitch-premise", "stitch-bible", "stitch-world", "stitch-reroll"] as const) {
     breakOff();
     await host.press({ type, ...R });
-    expect(host.stitch).toMatchObject({ ...whole, error, rawText: half });
+    expect(host.stitch).toMatchObject({ ...whole, error, rawText: half, isPart: true });
   }
+  // The page may die before he has read them.
+  const copies = Object.entries(host.store.snapshot()).filter(([path]) => path.includes("pending-"));
+  expect(copies).toEqual(
+    ["世界与结构", "人物圣经", "创作要求", "故事引擎"].map((step) => [
+      `.novel/pending-选题开发 · ${step}.raw.md`,
+      half,
+    ]),
+  );
+  provider.answer([{ text: "林青在堂上", finishReason: null }]);
+  await host.press({ type: "stitch-premise" });
+  expect(host.stitch).toMatchObject({ ...whole, rawText: "林青在堂上", isPart: true });
   // After a look at another engine the premise of this one stands among the versions only.
   await host.press({ type: "stitch-select", index: 2 });
   await host.press({ type: "stitch-select", index: 1 });

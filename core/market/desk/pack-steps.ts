@@ -6,6 +6,7 @@ import {
   reviewDevelopmentPack,
   reviseDevelopmentPack,
 } from "../topic/calls/pack-calls.ts";
+import { refuseReply } from "../topic/calls/planning-call.ts";
 import { type RankscanWork, runTopicStep } from "./rankscan-work.ts";
 import { devPackText, devStepInspiration, requireEngine } from "./references.ts";
 
@@ -95,11 +96,11 @@ export async function runDevPackRevision(work: RankscanWork): Promise<boolean> {
       baseline: { bible, world },
     });
     if (!result.ok) return result;
-    const { revision, warnings, bibleWarnings, worldWarnings } = result;
+    const { revision, brokeOff, warnings, bibleWarnings, worldWarnings } = result;
     if (!revision.parsed) {
       notice = "这次修订没有覆盖开发包：红队意见仍在，可重试或重做人物/世界。";
       const error = "修订稿解析不完整（人物圣经或世界/结构缺失）：v1 原样保留，可重试或换更稳的模型。";
-      return { ok: false, error, text: revision.raw };
+      return refuseReply(work.ctx, { step: "开发包修订", error, text: revision.raw, isPart: brokeOff });
     }
     const revised = { bible: revision.bible, bibleWarnings, world: revision.world, worldWarnings };
     panel.setDevPackRevision({ ...revised, revision, warnings, previousText });

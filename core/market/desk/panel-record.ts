@@ -84,8 +84,14 @@ export function createPanelRecord(outlet: PanelOutlet): RankscanPanel {
 
     setStitchBudget: (used, cap) => tell({ type: "stitch-budget", used, cap }),
     setStitchBusy: (stage) => tell({ type: "stitch-status", state: "busy", stage }),
-    setStitchError: (message, rawText) =>
-      tell({ type: "stitch-status", state: "error", stage: stitch.stage, message, ...(rawText && { rawText }) }),
+    setStitchError: (message, rawText, isPart = false) =>
+      tell({
+        type: "stitch-status",
+        state: "error",
+        stage: stitch.stage,
+        message,
+        ...(rawText && { rawText, isPart }),
+      }),
     setStitchNotice: (message, focus = false) => tell({ type: "stitch-notice", message, focus }),
     setStitchRunStage: (stage) => tell({ type: "stitch-stage-run", state: stage > 0 ? "start" : "done", stage }),
     resetStitch: () => tell({ type: "stitch-reset" }),

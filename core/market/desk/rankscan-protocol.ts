@@ -113,7 +113,8 @@ export interface RankscanPanel {
   // Topic development
   setStitchBudget(used: number, cap: number): void;
   setStitchBusy(stage: StitchStage): void;
-  setStitchError(message: string, rawText?: string): void;
+  /** `isPart`: the reply broke off there. */
+  setStitchError(message: string, rawText?: string, isPart?: boolean): void;
   /** `focus` brings it before the author's eyes. */
   setStitchNotice(message: string, focus?: boolean): void;
   /** 0 when it has ended. */

@@ -101,7 +101,7 @@ export async function runTopicStep(
       panel.setStitchBusy(stage);
       try {
         const result = await action(signal);
-        if (!result.ok) panel.setStitchError(result.error, result.text);
+        if (!result.ok) panel.setStitchError(result.error, result.text, result.isPart);
         // A stage that runs as a whole ends with the step that the author has stopped, however far that had come.
         isDone = result.ok && !signal.aborted;
       } catch (error) {

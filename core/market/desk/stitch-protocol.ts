@@ -73,8 +73,10 @@ export interface StitchState {
   /** Of the running or the failed step. */
   stage: StitchStage;
   error: string;
-  /** A reply that couldn't be read; it exists nowhere else. */
+  /** A reply that was of no use. */
   rawText: string;
+  /** It broke off there. */
+  isPart: boolean;
   notice: string;
   /** The stage that runs as a whole, 0 for none. */
   stageRun: number;
@@ -133,7 +135,14 @@ export interface StitchState {
 }
 
 export type StitchMessage =
-  | { type: "stitch-status"; state: "busy" | "error"; stage: StitchStage; message?: string; rawText?: string }
+  | {
+      type: "stitch-status";
+      state: "busy" | "error";
+      stage: StitchStage;
+      message?: string;
+      rawText?: string;
+      isPart?: boolean;
+    }
   | { type: "stitch-stage-run"; state: "start" | "done"; stage: number }
   /** `focus` brings it before the author's eyes. */
   | { type: "stitch-notice"; message: string; focus?: boolean }
@@ -227,7 +236,7 @@ const NO_ENGINE_WORK = {
 const NO_ENGINE_REVIEW = { engineReview: undefined, engineReviewWarnings: [] };
 
 /** A step has brought what it was asked for. */
-const STEP_DONE = { busy: false, error: "", rawText: "" };
+const STEP_DONE = { busy: false, error: "", rawText: "", isPart: false };
 
 export const EMPTY_STITCH: Readonly<StitchState> = {
   ...STEP_DONE,
@@ -255,10 +264,10 @@ export function stitchAfter(state: Readonly<StitchState>, message: StitchMessage
 function changeBy(message: StitchMessage, state: Readonly<StitchState>): Partial<StitchState> {
   switch (message.type) {
     case "stitch-status": {
-      const { stage, message: error = "", rawText = state.rawText } = message;
+      const { stage, message: error = "", rawText = state.rawText, isPart = state.isPart } = message;
       return message.state === "busy"
-        ? { busy: true, stage, error: "", notice: "", rawText }
-        : { busy: false, stage, error: error || "生成失败。", rawText };
+        ? { busy: true, stage, error: "", notice: "", rawText, isPart }
+        : { busy: false, stage, error: error || "生成失败。", rawText, isPart };
     }
     case "stitch-stage-run":
       return { stageRun: message.state === "start" ? message.stage : 0 };
@@ -416,11 +425,11 @@ export function stitchReplay(state: Readonly<StitchState>): StitchMessage[] {
   send(count > 0, () => ({ type: "stitch-inspiration", count, text }));
   messages.push(...packReplay(state), ...premiseReplay(state));
 
-  const { busy, error, stage, notice, premiseFeedback, trialResult, stageRun } = state;
+  const { busy, error, isPart, stage, notice, premiseFeedback, trialResult, stageRun } = state;
   send(trialResult, () => ({ type: "stitch-trial-result", result: trialResult }));
   // The results above end a step, and its beginning takes the notice away.
-  if (busy) messages.push({ type: "stitch-status", state: "busy", stage, rawText });
-  else if (error) messages.push({ type: "stitch-status", state: "error", stage, message: error, rawText });
+  if (busy) messages.push({ type: "stitch-status", state: "busy", stage, rawText, isPart });
+  else if (error) messages.push({ type: "stitch-status", state: "error", stage, message: error, rawText, isPart });
   send(notice, () => ({ type: "stitch-notice", message: notice }));
   send(premiseFeedback, () => ({ type: "stitch-feedback", text: premiseFeedback }));
   send(stageRun > 0, () => ({ type: "stitch-stage-run", state: "start", stage: stageRun }));

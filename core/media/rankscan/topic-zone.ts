@@ -43,7 +43,7 @@ const RUNNING: Readonly<Record<StitchStage, readonly [badge: string, note: strin
 
 export function drawTopicZone(): Markup[] {
   if (!hasTopicContent(desk)) return [drawPlaceholder()];
-  const { busy, stage: running, notice, error, rawText, candidates, warnings: doubts, stageRun } = desk.stitch;
+  const { busy, stage: running, notice, error, rawText, isPart, candidates, warnings: doubts, stageRun } = desk.stitch;
   const isFailed = error !== "";
   return [
     drawHead(),
@@ -59,7 +59,7 @@ export function drawTopicZone(): Markup[] {
       )
     }`,
     html`${isFailed && html`<div data-failure>${failure(error)}</div>`}`,
-    html`${rawText && (isFailed || candidates.length === 0) && fold("stitch-raw", "模型原始输出（解析降级）", verbatim(rawText))}`,
+    html`${rawText && (isFailed || candidates.length === 0) && fold("stitch-raw", isPart ? "已写出的部分" : "模型原始输出（解析降级）", verbatim(rawText))}`,
     drawDoubts(doubts),
     ...drawStages(),
     drawPayoffCard(),

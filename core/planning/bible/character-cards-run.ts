@@ -3,7 +3,11 @@
  * people: what is finished is kept beside the book until it stands in the document, and whatever the author saves in that
  * time stays.
  */
-import { dropPendingArchive, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import {
+  dropPendingArchive,
+  leavePendingArchive,
+  writePendingArchive,
+} from "../../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { docPath } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
@@ -172,6 +176,8 @@ async function writeCards(
       }
       let body = bodyOf(first, entry);
       if (!body) {
+        // One that broke off has left its copy already.
+        if (first.ok) await leavePendingArchive(ctx, request.label, first.text);
         written.failed.push(name);
         continue;
       }

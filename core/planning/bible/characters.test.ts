@@ -78,6 +78,16 @@ describe("missing cards", () => {
     expect(copies(book).map(book.read)).toEqual(["昨天写完的人物"]);
   });
 
+  test("stay beside the book when they are cut off or can't be read", async () => {
+    const book = await openBook({ files: { "characters.md": cast("甲一", "乙二") } });
+    const unreadable = "## 乙二\n## 身份\n医女\n## 性格\n冷";
+    const cut = { text: "## 甲一\n\n守规", finishReason: "length" };
+    book.provider.answer([cut, { status: 402 }, unreadable]);
+    await generateMissingCharacterCards(book.context);
+    expect(book.told()).toEqual(["人物卡全部生成失败（甲一、乙二），人物设定未变。"]);
+    expect(copies(book).map(book.read).sort()).toEqual([unreadable, "## 甲一\n\n守规"]);
+  });
+
   test("ask for a key once, not for each person", async () => {
     const files = { "characters.md": cast("甲一", "乙二", "丙三", "丁四", "戊五") };
     const book = await openBook({ files, answers: [undefined] });

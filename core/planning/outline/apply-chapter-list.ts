@@ -48,7 +48,7 @@ interface ChapterListTask {
   doneNotice(planned: number, total: number): string;
 }
 
-/** `declined`: the author changed his mind. `failed`: he would have it, and may try again. */
+/** `declined`: the author has seen it and changed his mind. `failed`: it never came to that, and he may try again. */
 export type ChapterListOutcome = { kind: "committed"; chapters: number } | { kind: "declined" } | { kind: "failed" };
 
 export async function applyVolumeChapterList(
@@ -73,7 +73,7 @@ export async function applyVolumeChapterList(
   const isStopped = !result.ok && result.reason === "cancelled" && result.text !== "";
   if (!result.ok && !isStopped) {
     reportFailure(ctx, result);
-    return { kind: result.reason === "failed" ? "failed" : "declined" };
+    return { kind: "failed" };
   }
   // In a long book it takes a while until the comparison shows, which then has a copy of its own by this name.
   await writePendingArchive(ctx, label, result.text);

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import { openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.ts";
+import type { ScriptedAuthor } from "../../../testing/scripted-author.ts";
+import type { ScriptedReply } from "../../../testing/scripted-provider.ts";
 import { BOOK, textsByChapter } from "../../../testing/written-book.ts";
 import { PLACEHOLDER_CHAPTER_SUMMARY } from "../../project/outline/outline-model.ts";
 import { reviseOutlineVolume, reviseVolumeDiversity } from "./revise-volume.ts";
@@ -265,11 +267,20 @@ test("a small volume can be revised however long the replies may be", async () =
   expect(requests).toHaveLength(1);
 });
 
-test("an accepted direction is kept when its chapters fail", async () => {
-  const { context, read, leftovers } = await desk({
-    replies: ["本卷走向：出城。\n节奏相位：攀升", { status: 401, body: "no" }],
+test.each<[string, (author: ScriptedAuthor) => ScriptedReply]>([
+  ["fail", () => ({ status: 401, body: "no" })],
+  [
+    "are cancelled",
+    (author) => {
+      author.cancel();
+      return { text: "", ending: "silence" };
+    },
+  ],
+])("an accepted direction is kept when its chapters %s", async (_, reply) => {
+  const { context, read, leftovers, provider, author } = await desk({
     answers: [({ diff }) => (diff?.modified === "出城。" ? "accept" : "reject")],
   });
+  provider.answer((_request, at) => (at === 0 ? "本卷走向：出城。\n节奏相位：攀升" : reply(author)));
   await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "改成出城" });
   expect(read("outline.md")).toBe(BOOK["outline.md"]);
   expect(leftovers()).toEqual([expect.stringMatching(/^pending-AI 修改本卷 · 卷走向/)]);

@@ -81,6 +81,12 @@ export function keepPendingArchive(ctx: ProjectContext, label: string): void {
   ownCopies(ctx.adapter.fs).delete(pendingPath(ctx, label));
 }
 
+/** For a reply that came to nothing, and is paid for: the author finds it when the book is next opened. */
+export async function leavePendingArchive(ctx: ProjectContext, label: string, text: string): Promise<void> {
+  await writePendingArchive(ctx, label, text);
+  keepPendingArchive(ctx, label);
+}
+
 /**
  * Deletes the copy if this task has written it, and the file still holds that text. Who works without the lock, while
  * others take it and give it back, tells by `taskNumber()` when his own work began.

@@ -19,7 +19,14 @@ import {
   type EngineReviewRequest,
   type StoryEngineRequest,
 } from "../prompts/engine-prompts.ts";
-import { askPlanner, planningTemperature, type RedoInput, type StepInput, type StepResult } from "./planning-call.ts";
+import {
+  askPlanner,
+  planningTemperature,
+  type RedoInput,
+  refuseReply,
+  type StepInput,
+  type StepResult,
+} from "./planning-call.ts";
 
 interface EnginesInput extends RedoInput, Omit<StoryEngineRequest, "pack"> {
   pack: MarketIntelPack;
@@ -47,7 +54,7 @@ export async function generateStoryEngines(
   const { candidates: parsed, unparsed, rawText } = parseStoryEngines(plannerReply(reply.text));
   if (unparsed) {
     const error = "故事引擎解析不足 2 个候选，可能被截断或格式跑偏。可换一批重试。";
-    return { ok: false, error, text: rawText };
+    return refuseReply(ctx, { step: call.step, error, text: rawText, ...(reply.truncated && { isPart: true }) });
   }
   const candidates = withOwnNumbers(parsed);
   return {

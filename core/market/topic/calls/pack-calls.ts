@@ -75,6 +75,7 @@ interface PackRevisionInput extends StepInput, PackRevisionRequest {
 interface RevisedPack {
   /** Not `parsed` when the reply broke off or misses a half: then the pack stays as it was. */
   revision: PackRevision;
+  brokeOff: boolean;
   warnings: string[];
   bibleWarnings: string[];
   worldWarnings: string[];
@@ -93,6 +94,7 @@ export async function reviseDevelopmentPack(
   return {
     ok: true,
     revision,
+    brokeOff,
     warnings: validatePackRevision(revision, baseline),
     bibleWarnings: validateCharacterBible(revision.bible),
     worldWarnings: validateWorldStructure(revision.world),

@@ -1,5 +1,6 @@
 /** The one way in which topic development asks a model. A step changes nothing by itself and never throws a model's failure. */
 
+import { leavePendingArchive } from "../../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../../src/platform/platform-adapter.ts";
 import { generateOnlyOneShot } from "../../../ai/generation/one-shot.ts";
 import { formatLlmError } from "../../../ai/llm-errors.ts";
@@ -12,6 +13,8 @@ export interface StepFailure {
   error: string;
   /** What the model had said. */
   text: string;
+  /** It broke off there. */
+  isPart?: boolean;
 }
 
 export type StepResult<Fields> = ({ ok: true } & Fields) | StepFailure;
@@ -40,6 +43,17 @@ interface PlanningCall extends Prompt, Pick<RedoInput, "isThere"> {
 const TOPIC_CATEGORY = "选题开发";
 const NOT_FINISHED = "这次没有写完：原来的一版原样保留，可重试或换更稳的模型。";
 
+/** For a reply that takes no place among the results. The panel shows it, but the phone may end the page at any moment. */
+export async function refuseReply(
+  ctx: ProjectContext,
+  { step, ...failure }: { step: string } & Omit<StepFailure, "ok">,
+): Promise<StepFailure> {
+  await leavePendingArchive(ctx, labelOf(step), failure.text);
+  return { ok: false, ...failure };
+}
+
+const labelOf = (step: string) => `${TOPIC_CATEGORY} · ${step}`;
+
 /** Fails rather than give half of what is there whole. */
 export async function askPlanner(
   ctx: ProjectContext,
@@ -48,11 +62,12 @@ export async function askPlanner(
 ): Promise<StepResult<{ text: string; truncated: boolean }>> {
   const reply = await generateOnlyOneShot(
     ctx,
-    { ...request, autoContinue, label: `${TOPIC_CATEGORY} · ${step}`, tier: "planning", category: TOPIC_CATEGORY },
+    { ...request, autoContinue, label: labelOf(step), tier: "planning", category: TOPIC_CATEGORY },
     signal,
   );
-  if (!reply.ok) return { ok: false, error: formatLlmError(reply.error), text: reply.text };
-  return reply.truncated && isThere ? { ok: false, error: NOT_FINISHED, text: reply.text } : reply;
+  if (!reply.ok) return { ok: false, error: formatLlmError(reply.error), text: reply.partialText ?? "", isPart: true };
+  if (!reply.truncated || !isThere) return reply;
+  return refuseReply(ctx, { step, error: NOT_FINISHED, text: reply.text, isPart: true });
 }
 
 /** The author's planning temperature, for steps that must not be more careful than this. */

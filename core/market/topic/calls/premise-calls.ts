@@ -33,7 +33,14 @@ import {
   type PremiseRedTeamRequest,
   type PremiseRevisionRequest,
 } from "../prompts/premise-prompts.ts";
-import { askPlanner, planningTemperature, type RedoInput, type StepInput, type StepResult } from "./planning-call.ts";
+import {
+  askPlanner,
+  planningTemperature,
+  type RedoInput,
+  refuseReply,
+  type StepInput,
+  type StepResult,
+} from "./planning-call.ts";
 
 interface PremiseInput extends RedoInput {
   title: string;
@@ -103,7 +110,8 @@ export async function revisePremise(
   const revision = parsePremiseRevision(sanitizePremiseDraft(reply.text));
   const brokeOff = reply.truncated && !revision.hasExplanation;
   if (brokeOff || !isPremiseFilled(parsePremise(revision.text))) {
-    return { ok: false, error: "修订稿解析不完整：v1 原样保留，可重试或换更稳的模型。", text: reply.text };
+    const error = "修订稿解析不完整：v1 原样保留，可重试或换更稳的模型。";
+    return refuseReply(ctx, { step: call.step, error, text: reply.text, isPart: brokeOff });
   }
   return { ok: true, revision, warnings: validatePremiseRevision(request.premiseText, revision, redteam) };
 }
