@@ -35,3 +35,9 @@ export function splitSentences(text: string): SentenceSpan[] {
   add(start, text.length);
   return spans;
 }
+
+/** A text that broke off, up to its last whole sentence; all of it when there is none. */
+export function wholeSentences(text: string): string {
+  const last = [...text.matchAll(SENTENCE_END_RE)].findLast(([mark]) => mark.trim() !== "");
+  return last ? text.slice(0, last.index + last[0].length) : text;
+}

@@ -4,6 +4,7 @@ import type { Project } from "../../../src/platform/book/project.ts";
 import { saveVolumeSummary } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { runCheapTask } from "../../ai/generation/cheap-task.ts";
+import { isCutOff } from "../../ai/generation/reply-text.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { pickRecapEntries, toldChapters } from "../../project/ledgers/recap.ts";
 import {
@@ -14,6 +15,7 @@ import {
 import { type OutlineVolume, volumeOfChapter } from "../../project/outline/outline-model.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { generatedText } from "../../text/generated-document.ts";
+import { wholeSentences } from "../../text/sentences.ts";
 import { buildVolumeSummaryPrompt } from "./ledger-prompts.ts";
 
 const VOLUME_SUMMARY_REPLY_TOKENS = 1024;
@@ -72,9 +74,11 @@ async function summarizeVolume(
   try {
     const range = { fromChapter, toChapter, untold };
     const prompt = buildVolumeSummaryPrompt({ volumeIndex: number, title, ...range, recapEntries });
-    const reply = await runCheapTask(ctx, prompt, VOLUME_SUMMARY_REPLY_TOKENS, { category: "卷摘要" });
+    const options = { retryOnTruncate: true, category: "卷摘要" } as const;
+    const reply = await runCheapTask(ctx, prompt, VOLUME_SUMMARY_REPLY_TOKENS, options);
     if (!reply) return;
-    const summary = generatedText(reply.text);
+    const text = generatedText(reply.text);
+    const summary = isCutOff(reply) ? wholeSentences(text) : text;
     if (!summary) notify.warn(`「${title}」卷摘要生成失败：模型没有返回内容。`);
     else {
       const entry = { volumeIndex: number, title: stripVolumePrefix(title), fromChapter, toChapter, summary };

@@ -60,6 +60,22 @@ test("after ten chapters the plan is compared, and the report lists what no long
   ]);
 });
 
+test("a conflict without advice is one, whatever is said of the other chapters", async () => {
+  const book = await openBook({ reply: "第12章｜冲突｜沈清已得知密信，梗概作废\n其余章节无漂移" });
+  await autoDriftCheckAfterChapter(book.context, 10);
+  expect(book.report()).toContain("- 第12章｜冲突｜沈清已得知密信，梗概作废｜建议：照已写剧情改这一章的梗概\n");
+});
+
+test.each([
+  ["无漂移", 10],
+  ["第11~26章均未发现失效、冲突或微调，无漂移。", 10],
+  ["第12章冲突：沈清已得知密信。\n其余章节无漂移。", 0],
+])("of %j the check is done with the chapters up to %i", async (reply, cursor) => {
+  const book = await openBook({ reply });
+  await autoDriftCheckAfterChapter(book.context, 10);
+  expect(book.meta().driftCheckedThrough).toBe(cursor);
+});
+
 test.each<[string, ScriptedReply, number, string]>([
   [
     "talk",

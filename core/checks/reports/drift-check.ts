@@ -26,12 +26,11 @@ import {
 } from "../../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { DRIFT_PROPOSAL_PREFIX } from "../../project/review/issue-numbers.ts";
-import { NO_DRIFT_MARKER } from "../../project/review/report-terms.ts";
 import { failureClause } from "../../text/failure-text.ts";
 import { replyLines } from "../../text/generated-document.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { promptWithinBudget } from "../passage-canon.ts";
-import { DRIFT_FOLDING, parseDriftLines, renderDriftReport } from "./drift-report.ts";
+import { DRIFT_FOLDING, parseDriftLines, renderDriftReport, saysNoDrift } from "./drift-report.ts";
 import { saveReport } from "./report-files.ts";
 
 const REPLY_MAX_TOKENS = 2048;
@@ -101,7 +100,7 @@ export async function maybeCheckOutlineDrift(
 
   const text = replyLines(reply.text, DRIFT_FOLDING).join("\n");
   const items = parseDriftLines(text);
-  if (items.length === 0 && !text.includes(NO_DRIFT_MARKER)) {
+  if (items.length === 0 && !saysNoDrift(text)) {
     notify.warn("漂移检测输出无法解析（既无条目也未声明「无漂移」），本次不更新报告与游标，下轮再检。");
     return;
   }

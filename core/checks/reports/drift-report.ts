@@ -1,5 +1,5 @@
 /** "outline-drift.md": planned chapters that no longer fit what has been written. Each check writes the report anew. */
-import { DRIFT_KINDS, type DriftKind } from "../../project/review/report-terms.ts";
+import { DRIFT_KINDS, type DriftKind, NO_DRIFT_MARKER } from "../../project/review/report-terms.ts";
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import type { Folding } from "../../text/folded-lines.ts";
 import { plainChoice } from "../../text/generated-document.ts";
@@ -55,6 +55,9 @@ export function parseDriftLines(text: string): DriftItem[] {
     .sort((a, b) => a.chapterIndex - b.chapterIndex);
 }
 
+/** For a finding that says nothing of what to do. */
+const DEFAULT_SUGGESTION = "照已写剧情改这一章的梗概";
+
 const CHAPTER_RE = new RegExp(`^第\\s?(${NUMERAL_PATTERN})(?:[~～—-]第?${NUMERAL_PATTERN})?\\s?章`);
 
 const ENTRY_RE = new RegExp(`${CHAPTER_RE.source}\\s?(?:《[^《》]*》\\s?)?(?:[：:｜|]|$)`);
@@ -67,7 +70,7 @@ function readItem(written: string): DriftItem | undefined {
   // A row of a table has a bar at each end, too.
   const line = written.trim().replace(/^\||\|$/g, "");
   const [first, second, third] = [...line.matchAll(/[｜|]/g)].map(({ index }) => index);
-  if (first === undefined || second === undefined || third === undefined) return undefined;
+  if (first === undefined || second === undefined) return undefined;
   const part = (start: number, end?: number) => line.slice(start, end).trim();
   // Models copy the title along, 第12章《夜雨》, or have one finding for two chapters, 第12~13章.
   const chapter = CHAPTER_RE.exec(
@@ -78,11 +81,20 @@ function readItem(written: string): DriftItem | undefined {
   const wanted = plainChoice(part(first + 1, second), DRIFT_KINDS);
   const kind = DRIFT_KINDS.find((name) => name === wanted);
   const detail = part(second + 1, third);
-  const suggestion = part(third + 1)
-    .replace(/^建议\s*[：:]/, "")
-    .trim();
-  if (!chapter || !kind || !detail || !suggestion) return undefined;
+  const advice = third === undefined ? "" : part(third + 1).replace(/^建议\s*[：:]/, "");
+  if (!chapter || !kind || !detail) return undefined;
+  const suggestion = advice.trim() || DEFAULT_SUGGESTION;
   return { chapterIndex: parseChineseNumber(chapter) ?? 0, kind, detail, suggestion };
+}
+
+const NAMED_CHAPTER_RE = new RegExp(`第\\s?${NUMERAL_PATTERN}\\s?章`);
+const NAMED_KIND_RE = new RegExp(`^[^无没未不]*(?:${DRIFT_KINDS.join("|")})`);
+
+/** 无漂移, and no line beside it that speaks of a chapter's conflict: such a line is a finding that couldn't be read. */
+export function saysNoDrift(reply: string): boolean {
+  const speaksOfDrift = (line: string) =>
+    NAMED_CHAPTER_RE.test(line) && line.split(/[，。；,;]/).some((clause) => NAMED_KIND_RE.test(clause));
+  return reply.includes(NO_DRIFT_MARKER) && !splitLines(reply).some(speaksOfDrift);
 }
 
 /** `checkedThrough` is 0 for a text that is no report. */

@@ -25,6 +25,7 @@ import { failureText } from "../../text/failure-text.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { promptWithinRoom } from "../passage-canon.ts";
 import { dropPatchCopy, generatePatch } from "./generate-patch.ts";
+import { restoreOmittedChapters, withoutOmissions } from "./omitted-chapters.ts";
 import {
   mergeOutlinePatch,
   outlineNamedIn,
@@ -180,7 +181,9 @@ async function preparePatch(
   instruction: string,
 ): Promise<PreparedOutline | undefined> {
   const { notify } = ctx.adapter;
-  const patch = parseOutlinePatch(reply, currentText);
+  const current = parseOutline(currentText);
+  const { text, omits } = withoutOmissions(reply);
+  const patch = parseOutlinePatch(text, currentText);
   const unread = patch ? takeUnreadVolumes(patch, sent) : [];
   if (unread.length > 0) notify.warn(`AI 改写了没给它看的「${unread.join("」「")}」，这部分没有采用。`);
   if (!patch?.volumes.length) {
@@ -188,7 +191,14 @@ async function preparePatch(
     await rejectToRawFile(ctx, project, RAW_NAME, reply, message, copy);
     return undefined;
   }
-  const current = parseOutline(currentText);
+  const unclear = omits ? restoreOmittedChapters(patch, current) : [];
+  if (unclear.length > 0) {
+    const message = (path: string) =>
+      `AI 没有写全「${unclear.join("」「")}」，这${unclear.length > 1 ? "几" : "一"}卷保持不变；原样保存到 ${path}。`;
+    // What is left of the reply still needs its copy.
+    await rejectToRawFile(ctx, project, RAW_NAME, reply, message, patch.volumes.length > 0 ? undefined : copy);
+    if (patch.volumes.length === 0) return undefined;
+  }
   // Models drop the scenes of chapters that they only copy. Whoever speaks of scenes may want them gone.
   const keepScenes = !/节拍|场景|伏笔/.test(instruction);
   const { outline, skippedEmpty, settleIds } = mergeOutlinePatch(current, patch, { keepScenes });

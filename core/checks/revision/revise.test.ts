@@ -125,6 +125,53 @@ test("a new chapter in the outline moves the written ones along, each with its t
   expect(book.leftovers()).toEqual([]);
 });
 
+const FIVE = ["开端", "追兵", "翻墙", "渡口", "出城"];
+const PLAN = FIVE.map(
+  (title, at) => `### 第${at + 1}章 ${title} <!-- cid:${"abcde"[at]?.repeat(8)} -->\n\n梗概${at + 1}。\n`,
+);
+const outlineOfFive = `# 雨夜\n\n## 第一卷 起\n\n${PLAN.join("\n")}`;
+
+test.each([
+  ["behind the one that changes", "### 翻墙\n他没有翻墙。\n\n（其余章节保持不变）"],
+  ["around it", "（第1~2章同原文）\n### 第3章 翻墙\n他没有翻墙。\n……（后续章节略）"],
+  [
+    "below their titles",
+    FIVE.map((title) => `### ${title}\n${title === "翻墙" ? "他没有翻墙。" : "（同原文）"}`).join("\n"),
+  ],
+])("chapters that a reply leaves out stay as they are: %s", async (_, reply) => {
+  const book = await openBookAtWork({
+    files: { "outline.md": outlineOfFive },
+    replies: [`## 第一卷 起\n${reply}`],
+    answers: ["accept"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "第三章改成不翻墙");
+  expect(book.read("outline.md")?.trimEnd()).toBe(outlineOfFive.replace("梗概3。", "他没有翻墙。").trimEnd());
+  expect(book.read("chapters/002-追兵.md")).toContain("正文二");
+});
+
+test("a chapter that the author wants gone goes, whatever is said of the others", async () => {
+  const left = FIVE.filter((title) => title !== "翻墙").map((title) => `### ${title}\n${title}。`);
+  const book = await openBookAtWork({
+    files: { "outline.md": outlineOfFive, "chapters/003-翻墙.md": undefined },
+    replies: [`## 第一卷 起\n${left.join("\n")}\n\n（其余章节保持不变）`],
+    answers: ["accept", "继续"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "删掉第三章");
+  expect(book.read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(["开端", "追兵", "渡口", "出城"]);
+});
+
+test("a volume of which nobody can tell what is to change stays, and the reply is kept", async () => {
+  const book = await openBookAtWork({
+    files: { "outline.md": outlineOfFive },
+    replies: ["## 第一卷 起\n### 夜宿\n他住下了。\n\n（其余章节保持不变）"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "添一章夜宿");
+  expect(book.read("outline.md")).toBe(outlineOfFive);
+  const [kept = ""] = book.leftovers();
+  expect(book.read(kept)).toContain("他住下了。");
+  expect(book.told()).toEqual([`AI 没有写全「第一卷 起」，这一卷保持不变；原样保存到 雨夜/${kept}。`]);
+});
+
 test("the outline is sent by the numbers that its chapters have now", async () => {
   const outline = BOOK["outline.md"].replace("### 第2章", "### 渡口\n\n船没来。\n\n### 第2章");
   const book = await openBookAtWork({ files: { "outline.md": outline }, replies: [{ status: 401 }] });

@@ -99,12 +99,33 @@ test.each([
   );
 });
 
+const PARTS = "### 身份\n船夫\n### 性格\n贪财\n### 外貌\n驼背\n### 目标\n还债";
+const CARDS = `# 人物设定\n\n## 林舟\n${PARTS}\n\n## 骆平\n${PARTS}\n`.replace("贪财", "倔").replace("船夫", "守祠人");
+const LOST_PARTS = "缺少原文的 3 个小节：骆平·身份、骆平·外貌、骆平·目标";
+
 test.each([
   ["two sections gone", "world", "## 甲\n\n### 乙 ##\n", "# 世界", false, ["缺少原文的 2 个小节：甲、乙"]],
   ["much shorter", "world", "字".repeat(7000), "字".repeat(4000), false, ["修改稿比原文少了约 3000 字"]],
   ["a story line may get shorter", "synopsis", "字".repeat(7000), "字", false, []],
   ["cut off", "synopsis", "甲", "乙", true, ["生成达到输出上限，自动续写补全后仍可能不完整"]],
   ["a little shorter", "world", "字".repeat(7000), "字".repeat(5000), false, []],
+  [
+    "a card of which one part is left",
+    "characters",
+    CARDS,
+    CARDS.replace(PARTS, "### 性格\n胆小"),
+    false,
+    [LOST_PARTS],
+  ],
+  ["a card that came whole", "characters", CARDS, CARDS.replace("贪财", "胆小"), false, []],
+  [
+    "a card that is gone",
+    "characters",
+    CARDS,
+    CARDS.replace(`## 骆平\n${PARTS}`, ""),
+    false,
+    ["缺少原文的 1 个小节：骆平"],
+  ],
 ] as const)("a draft looks incomplete: %s", (_, kind, current, draft, truncated, warnings) => {
   expect(assessRevisionRisk(kind, current, draft, truncated)).toEqual(warnings);
 });

@@ -3,7 +3,14 @@
 import { bareTitle } from "../../text/bare-title.ts";
 import type { Folding } from "../../text/folded-lines.ts";
 import { replyLines } from "../../text/generated-document.ts";
-import { bulletText, findHeadingLine, isMarkdownHeading, sectionText } from "../web-teardown/report-sections.ts";
+import {
+  bulletText,
+  endsSection,
+  findHeadingLine,
+  HOT_LIST_SECTIONS,
+  isMarkdownHeading,
+  sectionText,
+} from "../web-teardown/report-sections.ts";
 
 /** One book of a scanned list. */
 export interface HotListEntry {
@@ -26,8 +33,6 @@ interface RankScanReport {
   unparsed: boolean;
   rawText: string;
 }
-
-export const HOT_LIST_SECTIONS = { overview: "榜单速览", books: "热门书目" } as const;
 
 /** How the fields of a book are labelled, in their order. A model may use the second name. */
 const HOT_LIST_FIELDS = {
@@ -69,9 +74,16 @@ export function parseRankScanReport(reply: string, { truncated = false } = {}): 
 
 function readEntries(lines: readonly string[]): HotListEntry[] {
   const entries: HotListEntry[] = [];
-  for (const line of lines.slice(findHeadingLine(lines, HOT_LIST_SECTIONS.books) + 1)) {
-    if (isMarkdownHeading(line) && entries.length > 0) break;
-    const entry = readEntry(bulletText(line) ?? "");
+  const heading = findHeadingLine(lines, HOT_LIST_SECTIONS.books);
+  let isFurtherGroup = false;
+  for (const line of lines.slice(heading + 1)) {
+    if (isMarkdownHeading(line) && entries.length > 0) {
+      if (heading < 0 || endsSection(line, lines[heading])) break;
+      isFurtherGroup = true;
+    }
+    const text = bulletText(line) ?? "";
+    // The last group may be the model's notes on its list.
+    const entry = isFurtherGroup && !/^《|[｜|]/.test(text) ? undefined : readEntry(text);
     if (entry) entries.push(entry);
   }
   return entries;
@@ -79,8 +91,8 @@ function readEntries(lines: readonly string[]): HotListEntry[] {
 
 function readEntry(text: string): HotListEntry | undefined {
   const [name = "", ...fields] = text.split(/[｜|]/).map((field) => field.trim());
-  // 《甲书》（完结）
-  const title = bareTitle(name.replace(/^(《.+》)\s?[（(][^（()）]*[）)]$/, "$1"));
+  // Behind the title there may be the author's name, or how far the book has come.
+  const title = bareTitle(name.replace(/^(《.*》)\s*[（(][^（()）]*[）)]$/s, "$1"));
   if (!title || title.length > TITLE_MAX_LENGTH) return undefined;
   const entry: HotListEntry = { title };
   for (const [name, labels] of Object.entries(HOT_LIST_FIELDS)) {

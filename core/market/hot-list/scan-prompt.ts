@@ -2,7 +2,7 @@
 
 import type { Prompt } from "../../craft/prompt.ts";
 import { materialSection } from "../../craft/prompts/material-section.ts";
-import { HOT_LIST_SECTIONS } from "./hot-list-reply.ts";
+import { HOT_LIST_SECTIONS } from "../web-teardown/report-sections.ts";
 
 /** "host": the pages were searched beforehand and stand in the request; "inline": the model searches while it answers. */
 export type SearchMode = "host" | "inline";

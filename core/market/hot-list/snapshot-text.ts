@@ -5,8 +5,8 @@
 
 import { maskMaterialHeaders } from "../../../src/platform/book/materials.ts";
 import { splitLines } from "../../text/lines.ts";
-import { findHeadingLine } from "../web-teardown/report-sections.ts";
-import { HOT_LIST_SECTIONS, type HotListEntry, hotListFieldTexts } from "./hot-list-reply.ts";
+import { findHeadingLine, HOT_LIST_SECTIONS } from "../web-teardown/report-sections.ts";
+import { type HotListEntry, hotListFieldTexts } from "./hot-list-reply.ts";
 import { type HotListScope, snapshotScopeLine } from "./scan-scope.ts";
 
 /** One stored list. */

@@ -135,7 +135,7 @@ export function parseGreenlightDoctor(reply: string): GreenlightReview {
   );
   return {
     verdict: lightOf(conclusion),
-    reason: conclusion.replace(/^(?:绿灯|黄灯|红灯|green|yellow|red)\s*[：:]/i, "").trim(),
+    reason: conclusion.replace(/^(?:绿灯|黄灯|红灯|green|yellow|red)\s*[：:\n]/i, "").trim(),
     items,
     crashPoints: replyListItems(replySection(lines, "三个最可能写崩的点")),
     suggestions: replyListItems(replySection(lines, "三条修改建议")),

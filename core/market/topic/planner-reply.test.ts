@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { parseOpeningPlan } from "./opening-test.ts";
 import { plannerReply } from "./planner-reply.ts";
+import { parseWorldStructure } from "./world-structure.ts";
 
 test.each([
   ["a candidate with its name", "## 候选 2：夜行方\n- 机制代价：无", "## 候选 2\n- 暂定名：夜行方\n- 机制代价：无"],
@@ -19,6 +21,12 @@ test.each([
     "## 核对\n| 编号 | 标签 | 承诺 | 状态 |\n|---|---|---|---|\n| 1 | 对手 | 他来买药 | 未兑现 |",
     "## 核对\n### 对手\n- 承诺：他来买药\n- 状态：未兑现",
   ],
+  [
+    "beats below chapters of their own",
+    "## 前 12 章节拍\n### 第一章 收信\n- 目标：进城\n## 修改说明\n- 无",
+    "## 前 12 章节拍\n### 第 1 章\n- 标题：收信\n- 目标：进城\n## 修改说明\n- 无",
+  ],
+  ["a conclusion in its heading", "## 结论：黄灯\n差一点到绿灯", "## 结论\n黄灯\n差一点到绿灯"],
   ["beats in numerals", "- 第十二章：目标：进城", "- 第 12 章：目标：进城"],
   [
     "sections among their parts",
@@ -51,3 +59,12 @@ test.each([
     "## 候选 1\n- 暂定名：夜行方\n- 机制代价：无代价：麻烦在人",
   ],
 ])("%s", (_, reply, plain) => expect(plannerReply(reply)).toBe(plain));
+
+test("chapters below headings of their own are found, as beats of the world and as an opening", () => {
+  const chapters = (count: number) =>
+    Array.from({ length: count }, (_, at) => `### 第 ${at + 1} 章\n- 目标：进城\n- 章末钩子：门开了`).join("\n");
+  const world = (level: string) => parseWorldStructure(plannerReply(`${level} 前 12 章节拍\n${chapters(12)}`));
+  expect([world("##"), world("###")].map(({ first12Beats }) => first12Beats.length)).toEqual([12, 12]);
+  const plan = parseOpeningPlan(plannerReply(`# 开篇\n${chapters(3)}\n### 三章整体\n- 最大的风险：慢`));
+  expect(plan.chapters.map(({ goal }) => goal)).toEqual(["进城", "进城", "进城"]);
+});

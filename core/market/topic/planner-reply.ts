@@ -13,6 +13,9 @@ import { trimEndOf } from "../../text/trim-end.ts";
 const CANDIDATE_RE = new RegExp(`^#{1,4} 候选\\s*(${NUMERAL_PATTERN})[\\s：:·—-]*(.*)$`, "s");
 const CHAPTER_RE = new RegExp(`^#{1,4} 第\\s*(${NUMERAL_PATTERN})\\s*章[\\s：:·—-]*(.*)$`, "s");
 const CHAPTER_IN_LABEL_RE = new RegExp(`^([^#：:]*?)第\\s*(${NUMERAL_PATTERN})\\s*章`);
+/** "## 前 12 章节拍" has its chapters below it, not beside it. */
+const BEATS_RE = /^#{1,3} .*节拍/;
+const CONCLUSION_RE = /^(#{1,4} 结论)\s*[：:]\s*(?=\S)/;
 /** "## 问题" has them below it. */
 const ISSUE_RE = /^#{1,4} (?=问题\s*[0-9])/;
 
@@ -39,12 +42,20 @@ export function plannerReply(reply: string): string {
   // With the sections on the level of their parts, none of them would end where the next begins.
   const extra = Math.max(0, Math.min(...written.flatMap((line) => headingLevel(line) || [])) - 2);
   const lines = written.map((line) => (headingLevel(line) > 0 && extra < 9 ? line.slice(extra) : line));
+  let beatsLevel = 0;
   const planned = lines.flatMap((line, at) => {
     const [, candidate, name] = CANDIDATE_RE.exec(line) ?? [];
     if (candidate) return withTitleLine(`## 候选 ${parseChineseNumber(candidate)}`, "暂定名", name);
     const next = lines.slice(at + 1, at + 3).find((other) => other.trim());
     const [, chapter, title] = (next?.startsWith("- 目标") && CHAPTER_RE.exec(line)) || [];
-    if (chapter) return withTitleLine(`## 第 ${parseChineseNumber(chapter)} 章`, "标题", title);
+    if (chapter) {
+      const marks = beatsLevel > 0 ? "#".repeat(beatsLevel + 1) : "##";
+      return withTitleLine(`${marks} 第 ${parseChineseNumber(chapter)} 章`, "标题", title);
+    }
+    if (BEATS_RE.test(line)) beatsLevel = headingLevel(line);
+    else if (headingLevel(line) > 0 && headingLevel(line) <= beatsLevel) beatsLevel = 0;
+    const [conclusion = "", heading] = CONCLUSION_RE.exec(line) ?? [];
+    if (heading) return [heading, line.slice(conclusion.length)];
     return line
       .replace(ISSUE_RE, "### ")
       .replace(CHAPTER_IN_LABEL_RE, (_, before = "", number = "") => `${before}第 ${parseChineseNumber(number)} 章`);

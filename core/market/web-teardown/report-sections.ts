@@ -32,6 +32,13 @@ export const TEARDOWN_SECTIONS = {
   timeline: "读者知道的和角色知道的",
 } as const;
 
+/** Those of the list of current books. */
+export const HOT_LIST_SECTIONS = { overview: "榜单速览", books: "热门书目" } as const;
+
+const SECTION_TITLES: readonly string[] = [TEARDOWN_SECTIONS, PAYOFF_SECTION_TITLES, HOT_LIST_SECTIONS].flatMap(
+  (sections) => Object.values(sections),
+);
+
 /** Without one of the first four a report is of little use; the others may be missing. */
 const REQUIRED_SECTIONS = 4;
 
@@ -67,18 +74,31 @@ export function findHeadingLine(lines: readonly string[], title: string): number
   return heading?.at ?? -1;
 }
 
-/** What stands between the heading and the next one; "" without such a heading. */
+/** What stands below the heading, without the marks of the headings within; "" without such a heading. */
 export function sectionText(lines: readonly string[], ...titles: string[]): string {
   for (const title of titles) {
     const heading = findHeadingLine(lines, title);
     if (heading < 0) continue;
-    const next = lines.findIndex((line, i) => i > heading && isMarkdownHeading(line));
+    const next = lines.findIndex((line, at) => at > heading && endsSection(line, lines[heading]));
     return lines
       .slice(heading + 1, next < 0 ? undefined : next)
+      .map((line) => (isMarkdownHeading(line) ? cleanHeadingText(line) : line))
       .join("\n")
       .trim();
   }
   return "";
+}
+
+/** Models group long lists: a deeper heading belongs to the section, unless it is the title of another one. */
+export function endsSection(line: string, opening = ""): boolean {
+  if (!isMarkdownHeading(line)) return false;
+  const [title, own] = [cleanHeadingText(line), cleanHeadingText(opening)];
+  const isAnother = SECTION_TITLES.some((name) => title.includes(name) && !own.includes(name));
+  return isAnother || markCount(line) <= markCount(opening);
+}
+
+function markCount(heading: string): number {
+  return /^\s*(#*)/.exec(heading)?.[1]?.length ?? 0;
 }
 
 export function payoffSectionText(lines: readonly string[]): string {

@@ -87,6 +87,17 @@ test("ideas and books are found in numbered lists, too", () => {
   ]);
 });
 
+test("a list that the model has grouped is read to its end", () => {
+  const books =
+    "## 热门书目\n### 番茄\n- 《甲书》｜题材：古言\n- 《乙书》（菜包子）｜题材：悬疑\n### 其他平台\n- 《丙书》｜题材：种田\n### 说明\n- 以上来自公开榜单\n### 榜单速览\n古言在涨。\n- 《丁书》在掉";
+  const { entries, overview } = parseRankScanReport(books);
+  expect(entries.map(({ title }) => title)).toEqual(["甲书", "乙书", "丙书"]);
+  expect(overview).toContain("古言在涨。");
+  const ideas =
+    "## 可借鉴灵感清单\n### 结构类\n- 停在门响\n### 人物类\n- 让配角先看穿\n### 情节结构拆解\n- 开篇钩子类型：悬念";
+  expect(extractTeardownInsight(ideas, "").inspirations).toEqual(["停在门响", "让配角先看穿"]);
+});
+
 test("a text without sections gives nothing", () => {
   expect(Object.values(extractTeardownInsight("没有报告", "")).flat().join("")).toBe("");
   expect(Object.values(parseTeardownPlot("")).join("")).toBe("");

@@ -20,6 +20,15 @@ test("the author picks the volume to sum up, and sees which of them are finished
   expect(told()).toEqual(["「第一卷 起」的卷摘要已生成，写后面各卷时会带上它。"]);
 });
 
+test("a summary that breaks off is asked for again, and never ends in half a sentence", async () => {
+  const cutOff = (text: string) => ({ text, finishReason: "length" });
+  const replies = [cutOff("林舟进了"), cutOff("林舟进了城。「走。」卷末他翻")];
+  const { context, read, requests } = await openBookAtWork({ replies });
+  await generateVolumeSummaryCommand(context, { volumeIndex: 1 });
+  expect(requests).toHaveLength(2);
+  expect(read("volume-summaries.md")?.trimEnd()).toMatch(/林舟进了城。「走。」$/);
+});
+
 test.each([0, 2, 1.5])("there is no volume %s", async (volumeIndex) => {
   const { context, told, requests } = await openBookAtWork();
   await generateVolumeSummaryCommand(context, { volumeIndex });
