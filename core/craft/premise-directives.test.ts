@@ -38,10 +38,13 @@ test.each([
       "无感情线",
       "无女主",
       "独狼",
+      "无",
+      "无，主打兄弟情",
+      "不写（事业线为主）",
     ],
   ],
   ["cp", ["有CP", "言情", "双CP", "慢热恋爱"]],
-  [undefined, ["待定"]],
+  [undefined, ["待定", "无缝切换，先婚后爱"]],
 ])("the romance is %s for %j", (relationship, values) => {
   expect(values.map((value) => parseDirectives(`关系线：${value}`).relationship)).toEqual(
     values.map(() => relationship),
@@ -50,7 +53,7 @@ test.each([
 
 test.each([
   ["dark", ["偏暗", "黑深残", "压抑", "特别压抑"]],
-  ["bright", ["偏亮", "轻松，不要太压抑", "温暖，不黑暗"]],
+  ["bright", ["明", "偏亮", "轻松，不要太压抑", "温暖，不黑暗"]],
   [undefined, ["不要太压抑", "不太暗", "别太暗"]],
 ])("the tone is %s for %j", (tone, values) => {
   expect(values.map((value) => parseDirectives(`明暗：${value}`).tone)).toEqual(values.map(() => tone));

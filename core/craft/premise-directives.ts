@@ -22,8 +22,9 @@ const DIRECTIVE_KEYS: ReadonlyMap<string, keyof Directives> = new Map([
   ["色调", "tone"],
 ]);
 
-/** 「没有CP」 contains 「有CP」: the refusal is looked for first. */
-const NO_CP_RE = /(?:无|没有?|(?:不要?|别)[写谈设]?|非)(?:cp|言情|感情线|恋爱)|nocp|无[男女]主|独狼/;
+/** 「没有CP」 contains 「有CP」: the refusal is looked for first. It may stand alone, or before a remark. */
+const NO_CP_RE =
+  /(?:无|没有?|(?:不要?|别)[写谈设]?|非)(?:cp|言情|感情线|恋爱)|nocp|无[男女]主|独狼|^(?:无|没有?|不[要设写])(?=$|[\p{P}\p{S}])/u;
 const REFUSED_DARKNESS_RE = /(?:不要?|(?<!特)别)太?(?:偏暗|黑深残|黑暗|阴暗|灰暗|暗|压抑|阴郁)/g;
 
 /** What a value says, blanks gone and in lower case; the first word that fits decides. */
@@ -39,7 +40,7 @@ const VALUE_READERS: { [Field in keyof Directives]-?: (value: string) => Directi
   },
   tone: (value) => {
     if (/黑深残|暗|压抑|阴郁/.test(value.replace(REFUSED_DARKNESS_RE, ""))) return "dark";
-    return /亮|轻松|温暖/.test(value) ? "bright" : undefined;
+    return /^明|亮|轻松|温暖/.test(value) ? "bright" : undefined;
   },
 };
 

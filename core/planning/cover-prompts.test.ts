@@ -12,6 +12,8 @@ test("a reply gives each picture once, without what stands around it", () => {
 test("a large cast is cut, and the model told so", () => {
   expect(truncateCharacters(` ${"人".repeat(1500)} `)).toBe("人".repeat(1500));
   expect(truncateCharacters("人".repeat(2000))).toMatch(/^人{1500}\n……（人物众多，仅附前 1500 字/);
+  const cards = "## 林青\n\n- 外貌：左眉有疤\n\n## 苏瑶\n\n- 外貌：红衣";
+  expect(truncateCharacters(`# 人物设定\n\n## 人物总览\n\n${"- 某人：配角\n".repeat(250)}\n${cards}`)).toBe(cards);
 });
 
 test("the author gets another batch, a little freer, and takes one picture along", async () => {

@@ -2,6 +2,7 @@
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import { requireApiKey } from "../ai/api-key-dialog.ts";
 import { withProject } from "../ai/command-kit.ts";
+import { characterDocument } from "../ai/context/setting-cards.ts";
 import { runCheapTask } from "../ai/generation/cheap-task.ts";
 import { formatLlmError } from "../ai/llm-errors.ts";
 import { getSettings } from "../ai/settings/settings-model.ts";
@@ -116,8 +117,12 @@ export function buildCoverPromptPrompt({ bookTitle, context, characters }: Cover
   return { system: COVER_PROMPT_SYSTEM, user: lines.join("\n") };
 }
 
+/** Of a large cast the cards begin: who looks how stands there, and the hero's is the first. */
 export function truncateCharacters(text: string): string {
-  const characters = text.trim();
+  const whole = text.trim();
+  if (whole.length <= COVER_CHARACTERS_MAX_CHARS) return whole;
+  const cards = characterDocument(whole).cards.map(({ section }) => section);
+  const characters = cards.join("").trim() || whole;
   if (characters.length <= COVER_CHARACTERS_MAX_CHARS) return characters;
   const note = `……（人物众多，仅附前 ${COVER_CHARACTERS_MAX_CHARS} 字，封面以主要角色为准）`;
   return `${cutToLength(characters, COVER_CHARACTERS_MAX_CHARS)}\n${note}`;

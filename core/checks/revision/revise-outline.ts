@@ -207,7 +207,7 @@ async function preparePatch(
     notify.warn(`AI 输出的「${skippedEmpty.join("」「")}」没有任何章节，已按未改动处理（防止整卷章节被抹空）。`);
   }
   try {
-    return await prepareApplyOutline(ctx, project, outline, settleIds);
+    return await prepareApplyOutline(ctx, project, outline, { settleIds });
   } catch (error) {
     notify.error(`无法规划大纲联动：${failureText(error, "未知错误")}`);
     await rejectToRawFile(ctx, project, RAW_NAME, reply, (path) => `AI 返回的大纲原样保存到 ${path}。`, copy);

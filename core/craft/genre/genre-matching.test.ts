@@ -24,6 +24,9 @@ test.each([
   ["现实主义", "文学向 / 现实向"],
   ["修仙 种田", "力量向 / 爽文"],
   ["古代种田", "情感向"],
+  ["三国种田", "历史 / 权谋"],
+  ["星际种田", "科幻 / 赛博"],
+  ["玄幻 无恋爱", "力量向 / 爽文"],
 ])("chapter profile of 「%s」: %s", (genre, label) => {
   expect(resolveChapterProfile(genre).label).toBe(label);
 });
@@ -39,6 +42,10 @@ test.each([
   ["古代言情 年代", "古代言情", undefined],
   ["年代 甜宠", "年代文", undefined],
   ["玄幻 种田", undefined, "xuanhuan"],
+  ["都市 年代 种田", "年代文", "urban"],
+  ["现言", "现代言情", undefined],
+  ["现言脑洞", "现代言情", undefined],
+  ["双女主", "现代言情", undefined],
   ["玄幻悬疑", undefined, "xuanhuan"],
   ["科幻悬疑", undefined, "suspense"],
   ["校园", undefined, "realistic"],
@@ -49,7 +56,7 @@ test.each([
 });
 
 test.each([
-  [["现代言情", "年代文", "都市职场", "民国"], true],
+  [["现代言情", "现言", "年代文", "都市职场", "民国"], true],
   [["", "悬疑", "古代言情", "都市修仙"], false],
   [["都市 灵气复苏", "都市超能", "都市科幻", "机甲 校园", "现代魔法", "都市长生"], false],
   [["都市异闻 / 悬疑", "都市怪谈", "现代捉鬼"], false],

@@ -5,6 +5,11 @@ export const EMOTION_GENRE_SYNONYMS = {
   era: ["年代", "知青", "七零", "八零", "九零", "六零", "种田", "改革开放", "厂矿"],
   romance: [
     "言情",
+    "现言",
+    "纯爱",
+    "耽美",
+    "百合",
+    "双女主",
     "甜宠",
     "婚恋",
     "豪门",
@@ -25,9 +30,13 @@ export const EMOTION_GENRE_SYNONYMS = {
   ],
 } as const;
 
-/** The one era word that cultivation novels use too, and the words beside which it says nothing about the era. */
+/** The one era word that novels of every kind use too, and the words beside which it says nothing about the era. */
 export const FARMING_WORD = "种田";
-export const FARMING_ELSEWHERE_MARKERS = ["修仙", "修真", "仙侠", "玄幻", "奇幻"];
+export const FARMING_ELSEWHERE_MARKERS = [
+  ...["修仙", "修真", "仙侠", "玄幻", "奇幻", "洪荒", "长生", "西幻", "领主"],
+  ...["历史", "三国", "大明", "大唐", "争霸"],
+  ...["星际", "科幻", "网游", "游戏", "都市"],
+];
 
 export const MECHANISM_GENRE_SYNONYMS = {
   xianxia: ["修仙", "仙侠", "修真", "洪荒", "飞升", "炼气", "筑基", "金丹", "元婴", "剑修", "仙门", "长生"],
@@ -105,6 +114,7 @@ export const NON_REALISTIC_SETTING_MARKERS = [
 ];
 export const REALISTIC_SETTING_MARKERS = [
   "现代",
+  "现言",
   "当代",
   "都市",
   "现实",

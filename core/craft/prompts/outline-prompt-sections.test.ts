@@ -9,9 +9,11 @@ import {
 
 test.each([
   [0, "全书 3~6 卷、每卷约 10~20 章"],
-  [8, "全书 2 卷、"],
+  [12, "全书 2 卷、每卷约 6 章"],
+  [20, "全书 2 卷、每卷约 10~20 章"],
   [100, "全书 5~10 卷"],
   [101, "全书不超过 10 卷、每卷约 20~40 章"],
+  [600, "全书不超过 10 卷、每卷约 60 章"],
 ])("a book of %i chapters is told its scale", (total, words) => expect(volumeScaleHint(total)).toContain(words));
 
 test("intentions of several lines stay below their volume", () => {

@@ -37,19 +37,29 @@ export interface VolumePhase {
   phase: string;
 }
 
+/** A plan of the volumes, and what the editor has to say of it. */
+export interface ReviewedPlan {
+  plan: string;
+  feedback: string;
+}
+
 const OPENING_CHAPTERS = 12;
 /** Up to here a book's volumes are short ones. */
 const SHORT_BOOK_CHAPTERS = 100;
+/** A shorter book has two small volumes, and a longer one ten large ones. */
+const USUAL_LENGTH = { from: 20, to: 400 };
 
 /** How many volumes a book of this length is likely to need. */
 export function volumeScaleHint(plannedTotal: number): string {
   const total = plannedTotal || DEFAULT_PLANNED_TOTAL;
   if (total > SHORT_BOOK_CHAPTERS) {
-    return "结合计划章数，建议全书不超过 10 卷、每卷约 20~40 章（供把握规模，以内容需要为准）。";
+    const size = total > USUAL_LENGTH.to ? Math.ceil(total / 10) : "20~40";
+    return `结合计划章数，建议全书不超过 10 卷、每卷约 ${size} 章（供把握规模，以内容需要为准）。`;
   }
   const [fewest, most] = [Math.max(2, Math.ceil(total / 20)), Math.ceil(total / 10)];
   const count = most > fewest ? `${fewest}~${most}` : fewest;
-  return `结合计划章数，建议全书 ${count} 卷、每卷约 10~20 章（供把握规模，以内容需要为准）。`;
+  const size = total < USUAL_LENGTH.from ? Math.ceil(total / 2) : "10~20";
+  return `结合计划章数，建议全书 ${count} 卷、每卷约 ${size} 章（供把握规模，以内容需要为准）。`;
 }
 
 const CLUE_RULES = {
@@ -102,12 +112,16 @@ function indentedValue(label: string, text = ""): string[] {
   return [`  ${label}：${first}`, ...rest.map((line) => `  ${line}`)];
 }
 
-export function editorFeedbackSection(feedback = ""): string[] {
-  return section(
-    "资深编辑对上一版卷规划的评审意见",
-    feedback,
-    "每条意见都要落实，然后重新输出完整的卷规划。意见没提到、本来就合理的设计，照旧保留。",
-  );
+/** What the review doesn't mention is to stay, so the plan stands above it. */
+export function editorFeedbackSection({ plan, feedback }: ReviewedPlan): string[] {
+  return [
+    ...section("上一版卷规划", plan),
+    ...section(
+      "资深编辑对上一版卷规划的评审意见",
+      feedback,
+      "每条意见都要落实，然后重新输出完整的卷规划。意见没提到、本来就合理的设计，照旧保留。",
+    ),
+  ];
 }
 
 export function hotspotSection(hotspots = ""): string[] {

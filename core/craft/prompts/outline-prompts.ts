@@ -20,6 +20,7 @@ import {
   hotspotSection,
   openForeshadowSection,
   phasePlanSection,
+  type ReviewedPlan,
   type VolumeIntention,
   type VolumePhase,
   volumeDifferentiationSection,
@@ -52,7 +53,8 @@ interface SkeletonPromptInput {
   plotReference?: string;
   writtenDigest?: string;
   existingVolumes?: readonly VolumeIntention[];
-  editorFeedback?: string;
+  /** For a plan that takes the place of this one. */
+  reviewed?: ReviewedPlan | undefined;
   hotspots?: string;
   inspiration?: string | undefined;
 }
@@ -164,7 +166,7 @@ export function buildOutlineSkeletonPrompt(input: SkeletonPromptInput): Prompt {
     "",
     "请按约定的格式输出卷级规划。",
     ...existingVolumesSection(input.existingVolumes ?? []),
-    ...editorFeedbackSection(input.editorFeedback),
+    ...(input.reviewed ? editorFeedbackSection(input.reviewed) : []),
     ...hotspotSection(input.hotspots),
     ...inspirationSection(input.inspiration),
   ]);

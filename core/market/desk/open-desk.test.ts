@@ -12,6 +12,10 @@ import { type ScriptedProvider, startScriptedProvider } from "../../../testing/s
 import { createTestContext, type TestContextOptions } from "../../../testing/test-context.ts";
 import { registerDocDraftSender } from "../../ai/host-registry.ts";
 import { withTaskLock } from "../../ai/task-lock.ts";
+import { PREMISE_ROLE } from "../../craft/prompts/bible-roles.ts";
+import { OPENING_PLAN_ROLE } from "../topic/prompts/opening-prompts.ts";
+import { CHARACTER_BIBLE_ROLE, DEV_PACK_REVISION_ROLE, WORLD_STRUCTURE_ROLE } from "../topic/prompts/pack-prompts.ts";
+import { PREMISE_REVISION_ROLE } from "../topic/prompts/premise-prompts.ts";
 import { commandRankScanBook, type RankScanOptions } from "./open-desk.ts";
 import { isStitchMessage, type RankscanMessage, type RankscanRequest } from "./rankscan-protocol.ts";
 import { EMPTY_RESEARCH, researchAfter } from "./research-protocol.ts";
@@ -122,6 +126,33 @@ test("a closed desk opens again as it was left", async () => {
   await host.press({ type: "stitch-review" });
   const [attack] = provider.requests.slice(-2);
   expect(attack?.body.messages[1].content).toContain("《长夜》：");
+});
+
+test("what the author rules out is told to every step that builds on his engine", async () => {
+  const host = await openTopicDesk();
+  await host.press({ type: "stitch-generate", ...R, constraints: "女主不嫁人" });
+  await host.press({ type: "stitch-select", index: 1 });
+  provider.requests.length = 0;
+  await host.press({ type: "stitch-bible" });
+  await host.press({ type: "stitch-world" });
+  await host.press({ type: "stitch-dev-review" });
+  await host.press({ type: "stitch-dev-revise" });
+  await host.press({ type: "stitch-premise" });
+  await host.press({ type: "stitch-review" });
+  await host.press({ type: "stitch-opening" });
+  const told = provider.requests.filter(({ body }) =>
+    body.messages[1].content.includes("\n\n## 作者补充约束\n女主不嫁人\n"),
+  );
+  expect(told.map(({ body }) => body.messages[0].content.split("\n")[0])).toEqual(
+    [
+      CHARACTER_BIBLE_ROLE,
+      WORLD_STRUCTURE_ROLE,
+      DEV_PACK_REVISION_ROLE,
+      PREMISE_ROLE,
+      PREMISE_REVISION_ROLE,
+      OPENING_PLAN_ROLE,
+    ].map((role) => role.split("\n")[0]),
+  );
 });
 
 test("a page that comes back while a step runs shows everything, and then the result", async () => {

@@ -18,6 +18,7 @@ export async function runCharacterBible(work: RankscanWork): Promise<boolean> {
       signal,
       isThere: work.panel.stitch.bible !== undefined,
       engine,
+      constraints: work.lastRequest?.constraints,
       inspiration: await devStepInspiration(work),
     });
     if (result.ok) {
@@ -34,8 +35,14 @@ export async function runWorldStructure(work: RankscanWork): Promise<boolean> {
   return runTopicStep(work, "world", 1, async (signal) => {
     const inspiration = await devStepInspiration(work);
     const { bible, worldStructure } = work.panel.stitch;
-    const isThere = worldStructure !== undefined;
-    const result = await generateWorldStructure(work.ctx, { signal, isThere, engine, bible, inspiration });
+    const result = await generateWorldStructure(work.ctx, {
+      signal,
+      isThere: worldStructure !== undefined,
+      engine,
+      constraints: work.lastRequest?.constraints,
+      bible,
+      inspiration,
+    });
     if (result.ok) {
       work.panel.setWorldStructure(result.pack, result.warnings);
       work.saveSession();
@@ -89,6 +96,7 @@ export async function runDevPackRevision(work: RankscanWork): Promise<boolean> {
     const result = await reviseDevelopmentPack(ctx, {
       signal,
       engine,
+      constraints: work.lastRequest?.constraints,
       characterBibleText: bible.raw,
       worldStructureText: world.raw,
       redteamText: devReview.raw,

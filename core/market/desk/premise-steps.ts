@@ -83,7 +83,12 @@ export async function runPremiseRedTeam(work: RankscanWork): Promise<boolean> {
     const { redteam, warnings } = review;
     panel.setPremiseReview(redteam, warnings);
     work.saveSession();
-    const revised = await revisePremise(ctx, { ...request, redteam, extraFeedback: panel.stitch.premiseFeedback });
+    const revised = await revisePremise(ctx, {
+      ...request,
+      constraints: work.lastRequest?.constraints,
+      redteam,
+      extraFeedback: panel.stitch.premiseFeedback,
+    });
     if (!revised.ok) {
       panel.setStitchNotice("红队已完成；修订失败，可保留 v1 手改或重试。");
       return revised;
@@ -108,8 +113,13 @@ export async function runOpeningTest(work: RankscanWork): Promise<boolean> {
     return false;
   }
   return runTopicStep(work, "opening", 2, async (signal) => {
-    const beats = panel.stitch.worldStructure?.first12Beats;
-    const result = await testOpening(ctx, { signal, premiseText, engine, beats });
+    const result = await testOpening(ctx, {
+      signal,
+      premiseText,
+      engine,
+      constraints: work.lastRequest?.constraints,
+      beats: panel.stitch.worldStructure?.first12Beats,
+    });
     if (result.ok) {
       panel.setOpeningTest(result.plan, result.reader, result.verdict);
       work.saveSession();

@@ -5,7 +5,7 @@
 
 import { maskMaterialHeaders } from "../../../src/platform/book/materials.ts";
 import { splitLines } from "../../text/lines.ts";
-import { findHeadingLine, HOT_LIST_SECTIONS } from "../web-teardown/report-sections.ts";
+import { findHeadingLine, HOT_LIST_SECTIONS, mainGenre } from "../web-teardown/report-sections.ts";
 import { type HotListEntry, hotListFieldTexts } from "./hot-list-reply.ts";
 import { type HotListScope, snapshotScopeLine } from "./scan-scope.ts";
 
@@ -57,7 +57,7 @@ export function renderSnapshotMaterial(
   ].join("\n");
 }
 
-/** Each title once, with the genre of its first line. Older lists have no heading: then every line counts. */
+/** Each title once, with the main genre of its first line. Older lists have no heading: then every line counts. */
 export function parseSnapshotBooks(text: string): SnapshotBook[] {
   const lines = splitLines(text);
   const books = new Map<string, SnapshotBook>();
@@ -65,7 +65,7 @@ export function parseSnapshotBooks(text: string): SnapshotBook[] {
     const [, name = "", rest = ""] = /^[-*·]\s*《([^》]{1,60})》(.*)$/s.exec(line.trim()) ?? [];
     const title = name.trim();
     if (!title || books.has(title)) continue;
-    const genre = /题材[：:]([^｜|]*)/.exec(rest)?.[1]?.trimStart().slice(0, GENRE_MAX_LENGTH).trim();
+    const genre = mainGenre(/题材[：:]([^｜|]*)/.exec(rest)?.[1] ?? "").slice(0, GENRE_MAX_LENGTH);
     books.set(title, { title, ...(genre && { genre }) });
   }
   return [...books.values()];

@@ -72,7 +72,7 @@ test.each([
 });
 
 test("an idea is judged by the genre that names it most exactly", () => {
-  const trend = buildSnapshotTrend(series("甲:都市", "甲:都市 乙:都市 丙:都市异能"));
+  const trend = buildSnapshotTrend(series("甲:都市", "甲:都市 乙:都市 丙:都市异能/系统流"));
   const verdict = (genre: string) => engineFeasibility({ ...EMPTY_STORY_ENGINE, genre }, trend)?.reasons;
   expect(verdict("都市异能")?.[0]).toContain("同方向 1 本");
   expect(verdict("都市")).toContain("同口径上一期在涨");

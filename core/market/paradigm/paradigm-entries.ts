@@ -1,6 +1,7 @@
 /** The entries of the pattern library: ideas that worked in successful books, one line each, in a file per category. */
 
 import { splitLines } from "../../text/lines.ts";
+import { mentionedText } from "../web-teardown/report-sections.ts";
 
 /** In the order in which they are listed everywhere. */
 export const PARADIGM_CATEGORIES = [
@@ -38,11 +39,6 @@ export function emptyParadigmFile(category: ParadigmCategory, date: string): str
   return `${paradigmHead(category, 0, date)}\n`;
 }
 
-/** One of the lines that `paradigmFileHeader` writes. */
-export function isParadigmHeader(line: string): boolean {
-  return /^(?:# 范式库 · |> 最后更新：)/.test(line);
-}
-
 function paradigmHead(category: ParadigmCategory, count: number, date: string): string {
   const { title } = PARADIGM_CATEGORIES.find(({ id }) => id === category) ?? PARADIGM_CATEGORIES[0];
   return `# 范式库 · ${title}（拆书沉淀，只借机制与结构；不会注入正文）\n> 最后更新：${date} · 条目 ${count} 条`;
@@ -56,29 +52,39 @@ export function formatParadigmEntry({ genre, text, books, crossBook }: Omit<Para
 
 /** Lines of any other form are the author's notes. */
 export function parseParadigmEntries(text: string, category: ParadigmCategory): ParadigmEntry[] {
-  return splitLines(text).flatMap((rawLine) => {
-    const line = rawLine.trim();
-    const item = line.startsWith("-") ? line.slice(1).trimStart() : "";
-    const tag = TAG_RE.exec(item)?.[0];
-    const content = item.slice(tag?.length);
-    const bar = content.search(/[｜|]/);
-    if (!tag || bar < 0) return [];
-    const genre = content.slice(0, bar).trim();
-    const [idea = "", source = ""] = splitOnce(content.slice(bar + 1), SOURCE_LABEL);
-    const books = source
-      .split("《")
-      .slice(1)
-      .flatMap((title) => title.split("》", 1)[0]?.trim() || []);
-    if (!idea.trim()) return [];
-    return {
-      category,
-      genre: genre === ANY_GENRE ? "" : genre,
-      text: idea.trim(),
-      books,
-      // The number in the tag may be older than a change by hand.
-      crossBook: books.length > 1,
-    };
+  return splitLines(text).flatMap((line) => {
+    const entry = readEntry(line);
+    // Older versions took the reports at their word where they knew nothing.
+    return entry && mentionedText(entry.text) ? { category, ...entry } : [];
   });
+}
+
+/** Neither an entry nor one of the lines that `paradigmFileHeader` writes. */
+export function isParadigmNote(line: string): boolean {
+  return !readEntry(line) && !/^(?:# 范式库 · |> 最后更新：)/.test(line);
+}
+
+function readEntry(rawLine: string): Omit<ParadigmEntry, "category"> | undefined {
+  const line = rawLine.trim();
+  const item = line.startsWith("-") ? line.slice(1).trimStart() : "";
+  const tag = TAG_RE.exec(item)?.[0];
+  const content = item.slice(tag?.length);
+  const bar = content.search(/[｜|]/);
+  if (!tag || bar < 0) return undefined;
+  const genre = content.slice(0, bar).trim();
+  const [idea = "", source = ""] = splitOnce(content.slice(bar + 1), SOURCE_LABEL);
+  const books = source
+    .split("《")
+    .slice(1)
+    .flatMap((title) => title.split("》", 1)[0]?.trim() || []);
+  if (!idea.trim()) return undefined;
+  return {
+    genre: genre === ANY_GENRE ? "" : genre,
+    text: idea.trim(),
+    books,
+    // The number in the tag may be older than a change by hand.
+    crossBook: books.length > 1,
+  };
 }
 
 function splitOnce(text: string, separator: string): string[] {

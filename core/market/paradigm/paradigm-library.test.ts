@@ -14,6 +14,7 @@ test.each([
   ["- 2、**先欠**后还再翻案", "先欠后还再翻案"],
   ["像《长夜》那样｜先压后扬", "像那样／先压后扬"],
   ["先欠后还", ""],
+  ["- 资料未提及，可能每 3 章一次", ""],
   ["长".repeat(121), ""],
 ])("an idea keeps its facts and loses its marks: %s", (text, cleaned) => {
   expect(cleanParadigmText(text)).toBe(cleaned);
@@ -103,6 +104,12 @@ test("the author's notes stay beside the entries that they are about", () => {
   expect(merge(noted, idea("先欠后还，再翻案", "乙"), idea("当众验货后反转", "乙")).text).toBe(
     `${title}\n${count?.replace("2 条", "3 条")}\n${first}\n  ↑ 我试过，读者买账\n\n## 自己的想法\n- 〔跨书×2〕都市｜先欠后还，再翻案｜来源：《甲》《乙》\n- 〔单书〕都市｜当众验货后反转｜来源：《乙》\n`,
   );
+});
+
+test("entries of reports that knew nothing leave the library", () => {
+  const before = `- 〔跨书×2〕都市｜资料未提及。｜来源：《甲》《乙》\n- 〔单书〕都市｜先欠后还，再翻案｜来源：《甲》\n`;
+  expect(parseParadigmEntries(before, "plot").map(({ text }) => text)).toEqual(["先欠后还，再翻案"]);
+  expect(merge(before, idea("当众验货后反转", "乙")).text).not.toContain("资料未提及");
 });
 
 test("two reports stored at once both arrive", async () => {

@@ -8,7 +8,7 @@ import { splitLines } from "../../text/lines.ts";
 import { compareKey } from "../topic/text-likeness.ts";
 import {
   formatParadigmEntry,
-  isParadigmHeader,
+  isParadigmNote,
   type ParadigmCategory,
   type ParadigmEntry,
   paradigmFileHeader,
@@ -62,7 +62,7 @@ function mergedLines(fileText: string, category: ParadigmCategory, known: Readon
   const left = new Map(known);
   const lines = splitLines(fileText).flatMap((line) => {
     const [written] = parseParadigmEntries(line, category);
-    if (!written) return isParadigmHeader(line) ? [] : [line];
+    if (!written) return isParadigmNote(line) ? [line] : [];
     const key = entryKey(written);
     const entry = left.get(key)?.entry;
     left.delete(key);

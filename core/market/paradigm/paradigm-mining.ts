@@ -2,7 +2,13 @@
 
 import { splitLines } from "../../text/lines.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
-import { plainIdea, reportLines, sectionText, TEARDOWN_SECTIONS } from "../web-teardown/report-sections.ts";
+import {
+  mentionedText,
+  plainIdea,
+  reportLines,
+  sectionText,
+  TEARDOWN_SECTIONS,
+} from "../web-teardown/report-sections.ts";
 import { extractTeardownInsight, parseTeardownPlot } from "../web-teardown/teardown-insight.ts";
 import type { ParadigmCategory } from "./paradigm-entries.ts";
 
@@ -52,7 +58,7 @@ export function extractParadigmEntries(report: { title: string; genre: string; t
 
 /** "" for a text that is too short or too long to be an idea. */
 export function cleanParadigmText(text: string): string {
-  const plain = plainIdea(text)
+  const plain = mentionedText(plainIdea(text))
     .replace(/《[^《》]{1,40}》/g, "")
     .replace(/[｜|]/g, "／");
   const cleaned = collapseBlanks(plain);

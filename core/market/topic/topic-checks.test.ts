@@ -4,7 +4,7 @@ import { premiseTemplate } from "../../project/bible/premise.ts";
 import { marketFeasibility } from "../hot-list/engine-feasibility.ts";
 import { EMPTY_STORY_ENGINE } from "../story-engine.ts";
 import { compareEnginesAb, comparePremisesAb } from "./ab-comparison.ts";
-import { wantedGenre } from "./genre-hint.ts";
+import { refusesRomance, wantedGenre } from "./genre-hint.ts";
 import { greenlightPrecheck, judgeGreenlight } from "./greenlight.ts";
 import { checkPremiseText } from "./premise-check.ts";
 
@@ -16,6 +16,13 @@ test.each([
   ["不写言情、要悬疑", "、要悬疑"],
   ["仙侠，不想写言情", "仙侠，"],
 ])("a genre that the author refuses isn't asked for: %s", (hint, wanted) => expect(wantedGenre(hint)).toBe(wanted));
+
+test.each([
+  ["女频，不要言情", true],
+  ["不写年代文", true],
+  ["古言，不要虐恋、替身", false],
+  ["言情，不要系统", false],
+])("%s refuses romance: %s", (hint, refused) => expect(refusesRomance(hint)).toBe(refused));
 
 test("the light turns green on the author's word alone", () => {
   const precheck = greenlightPrecheck(sampleEngine(), ["灯下"]);

@@ -44,6 +44,14 @@ const REQUIRED_SECTIONS = 4;
 
 export const INSPIRATIONS_MAX = 12;
 
+/** What a report says where its sources are silent. */
+export const NOT_MENTIONED = "资料未提及";
+
+/** "" for a value that says it knows nothing. */
+export function mentionedText(value: string): string {
+  return value.startsWith(NOT_MENTIONED) ? "" : value;
+}
+
 export function teardownPayoffSectionTitle(genre: string): string {
   return PAYOFF_SECTION_TITLES[chapterProfileOf(genre)];
 }
@@ -125,7 +133,7 @@ export function plainIdea(line: string): string {
 
 export function teardownInspirationItems(lines: readonly string[]): string[] {
   const items = splitLines(sectionText(lines, TEARDOWN_SECTIONS.inspirations)).map(bulletText);
-  return items.flatMap((item) => item || []).slice(0, INSPIRATIONS_MAX);
+  return items.flatMap((item = "") => mentionedText(item) || []).slice(0, INSPIRATIONS_MAX);
 }
 
 export function missingTeardownSections(report: string): string[] {

@@ -11,7 +11,7 @@ import { joinLines } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { type HotListEntry, hotListFieldTexts } from "../hot-list/hot-list-reply.ts";
 import type { DualTimelineRow } from "./dual-timeline.ts";
-import { extractTeardownGenre, mainGenre, TEARDOWN_SECTIONS } from "./report-sections.ts";
+import { extractTeardownGenre, mainGenre, NOT_MENTIONED, TEARDOWN_SECTIONS } from "./report-sections.ts";
 
 export const TEARDOWN_REPORT_NAME_RE = /^拆书·《(.+)》\.md$/s;
 
@@ -21,7 +21,6 @@ const OVERVIEW_FIELD = "榜单速览：";
 const DATE_LINE_RE = /^>\s*(\d{4}-\d{2}-\d{2})/;
 
 const FILE_TITLE_MAX_LENGTH = 40;
-const NOT_MENTIONED = "资料未提及";
 
 export function teardownReportFileName(title: string): string {
   return `拆书·《${fileTitle(title)}》.md`;

@@ -98,6 +98,22 @@ test("a list that the model has grouped is read to its end", () => {
   expect(extractTeardownInsight(ideas, "").inspirations).toEqual(["停在门响", "让配角先看穿"]);
 });
 
+test("what a report doesn't know is no fact", () => {
+  const silent = report
+    .replace(/^(- (?:\*\*核心钩子\*\*|兑现类型|开篇钩子类型|兑现间距)：).*$/gm, "$1资料未提及。")
+    .replace("类型：当众翻案", "类型：资料未提及")
+    .replace("第一句就有死人。", "资料未提及开篇。")
+    .replace("停在门响", "资料未提及");
+  const insight = extractTeardownInsight(silent, "青灯");
+  expect(insight).toMatchObject({ mechanism: "", payoff: "", opening: "", inspirations: ["让行规从对手嘴里说出来"] });
+  expect(parseTeardownPlot(insight.plotStructure)).toMatchObject({
+    openingHooks: "",
+    payoffSpacing: "",
+    climaxTypes: "",
+  });
+  expect(extractTeardownInsight("## 金手指与爽点结构\n- 爽点类型：资料未提及", "").payoff).toBe("");
+});
+
 test("a text without sections gives nothing", () => {
   expect(Object.values(extractTeardownInsight("没有报告", "")).flat().join("")).toBe("");
   expect(Object.values(parseTeardownPlot("")).join("")).toBe("");

@@ -7,6 +7,7 @@ import type { ReportContent } from "../desk/research-protocol.ts";
 import { type DualTimelineRow, parseDualTimeline } from "./dual-timeline.ts";
 import {
   INSPIRATIONS_MAX,
+  mentionedText,
   missingTeardownSections,
   payoffSectionText,
   reportLines,
@@ -68,11 +69,11 @@ export function extractTeardownInsight(text: string, title: string): TeardownIns
   };
   const insight: TeardownInsight = {
     title,
-    positioning: sectionText(lines, TEARDOWN_SECTIONS.positioning),
+    positioning: mentionedText(sectionText(lines, TEARDOWN_SECTIONS.positioning)),
     mechanism: fact("mechanism"),
     payoff: fact("payoff") || payoffPhrase(payoffSection),
     coupling: fact("coupling"),
-    opening: sectionText(lines, TEARDOWN_SECTIONS.opening),
+    opening: mentionedText(sectionText(lines, TEARDOWN_SECTIONS.opening)),
     inspirations: teardownInspirationItems(lines),
     plotStructure: sectionText(lines, TEARDOWN_SECTIONS.plot),
     dualTimeline: parseDualTimeline(text),
@@ -107,12 +108,13 @@ export function parseTeardownPlot(text: string): TeardownPlot {
   const plain = reportLines(text).join("\n");
   const field = (name: keyof TeardownPlot) => firstLabelled(plain, PLOT_LABELS[name]);
   const volumeTurns = field("volumeTurns");
+  const [, climax = ""] = /卷末高潮类型[：:]([^；;\n]*)/.exec(volumeTurns) ?? [];
   return {
     openingHooks: field("openingHooks"),
     conflictSequence: field("conflictSequence"),
     volumeTurns,
     // Asked for within the line on the turns.
-    climaxTypes: /卷末高潮类型[：:]([^；;\n]*)/.exec(volumeTurns)?.[1]?.trim() || field("climaxTypes"),
+    climaxTypes: mentionedText(climax.trim()) || field("climaxTypes"),
     payoffSpacing: field("payoffSpacing"),
     emotionCurve: field("emotionCurve"),
     formulas: field("formulas"),
@@ -132,14 +134,14 @@ function firstPhrase(text: string, labels: readonly string[]): string {
   });
 }
 
-/** A short phrase such as 打脸爽点 from prose without any label. */
+/** A short phrase such as 打脸爽点 from prose without any label. The mark of a list is none. */
 function payoffPhrase(text: string): string {
-  return /[^，。；\n]{1,12}爽点/.exec(text)?.[0].trim() ?? "";
+  return /[^\s\-*，。；][^，。；\n]{0,11}爽点/.exec(text)?.[0].trim() ?? "";
 }
 
 function firstFound(labels: readonly string[], find: (label: string) => string): string {
   for (const label of labels) {
-    const found = find(label);
+    const found = mentionedText(find(label));
     if (found) return found;
   }
   return "";

@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.ts";
 import { BOOK, textsByChapter } from "../../../testing/written-book.ts";
+import { parseGenreTemplate, templateOpeningInspiration } from "../../project/bible/genre-template.ts";
+import { parseOutline, serializeOutline } from "../../project/outline/outline-document.ts";
 import { generateOutline } from "./generate-outline.ts";
 
 const PREMISE = [
@@ -164,9 +166,40 @@ test("the editor's review can change the plan before chapters are paid for", asy
     text: "资深编辑卷规划评审 · 判定：建议修订",
     choices: [REVISE, expect.anything(), expect.anything()],
   });
-  expect(sent(2)).toContain("## 资深编辑对上一版卷规划的评审意见\n## 编辑判定");
+  expect(sent(2)).toContain(`## 上一版卷规划\n${VOLUMES}\n\n## 资深编辑对上一版卷规划的评审意见\n## 编辑判定`);
   expect(sent(4)).toContain("## 本卷走向\n过河。");
   expect(told()).toEqual(["已放弃本次生成，旧大纲保持不变。"]);
+});
+
+const TEMPLATE =
+  "# 题材模板：都市\n## 创作要求\n### 核心冲突\n母亲住院。他想守住这个家。\n## 黄金三章\n1. 第 1 章：为一笔小钱低头。\n2. 第 2 章：还钱。";
+
+test.each([
+  ["goes with the template's story", "翻墙的人。", "为一笔小钱低头", false],
+  ["stays with a sentence of it", "母亲住院。", "为一笔小钱低头", true],
+  ["stays when the author has changed a word", "翻墙的人。", "为一笔大钱低头", true],
+])("a template's opening %s", async (_, conflict, beat, stays) => {
+  const template = parseGenreTemplate(TEMPLATE);
+  const inspiration = template ? templateOpeningInspiration(template).replace("为一笔小钱低头", beat) : "";
+  const { title, volumes } = parseOutline(BOOK["outline.md"]);
+  const outline = {
+    title,
+    volumes: volumes.map((volume) => ({ ...volume, note: { free: [], brief: "", inspiration } })),
+  };
+  const book = await openBookAtWork({
+    files: {
+      "premise.md": `${PREMISE}\n\n## 核心冲突\n${conflict}\n`,
+      "outline.md": serializeOutline(outline),
+    },
+    settings: { plotDiversityEngine: false, outlineEditorReview: false },
+    replies: [VOLUMES, FIRST, SECOND],
+    answers: ["accept", "继续"],
+  });
+  await book.store.writeFile(".assets/templates/dushi.md", TEMPLATE);
+  await generateOutline(book.context, book.openCandidates);
+  const told = book.requests.map(({ body }) => JSON.stringify(body).includes(beat));
+  expect([told[0], told[1], book.read("outline.md")?.includes(beat)]).toEqual([stays, stays, stays]);
+  expect(book.told().filter((text) => text.includes("旧灵感"))).toEqual([]);
 });
 
 test("a book without a story shape is offered one, and keeps it", async () => {

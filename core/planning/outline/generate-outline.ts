@@ -15,6 +15,7 @@ import { updateGenerationTrace } from "../../chapters/trace/generation-traces.ts
 import type { PlotWeights } from "../../craft/plot/plot-types.ts";
 import { planVolumeRecipes, renderRecipeSummaryLines, suggestVolumeCount } from "../../craft/plot/volume-recipes.ts";
 import type { Prompt } from "../../craft/prompt.ts";
+import type { ReviewedPlan } from "../../craft/prompts/outline-prompt-sections.ts";
 import { buildOutlineSkeletonPrompt } from "../../craft/prompts/outline-prompts.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
@@ -50,6 +51,7 @@ import {
 import { shouldPlanVolumeSequence } from "./plan-volume-sequence.ts";
 import { reviewVolumePlan } from "./review-volume-plan.ts";
 import { chooseStoryShape } from "./story-shape.ts";
+import { strayTemplateOpenings } from "./template-openings.ts";
 import { mayPlanOverTexts } from "./unplanned-chapters.ts";
 import { readBrief } from "./volume-brief.ts";
 import { notifyDiversityWarnings } from "./volume-diversity.ts";
@@ -68,6 +70,7 @@ export async function generateOutline(
     if (!(await mayPlanOverTexts(ctx, project, outlineChapters(project.outline)))) return;
     if (!project.premise.storyShape.trim()) await chooseStoryShape(ctx, project);
     const material = await gatherPlanMaterial(ctx, project);
+    const droppedInspirations = await strayTemplateOpenings(ctx, project);
     const templates = await pickOpeningTemplates(ctx, project);
     const inspiration = normalizeInspiration([args.inspiration, templates].filter(Boolean).join("\n"));
     const pack = await usableDevPack(ctx, project);
@@ -77,11 +80,12 @@ export async function generateOutline(
       inspiration,
       weights,
       packStructure: pack?.structure,
+      droppedInspirations,
     });
     if (planText === undefined) return;
     const plans = parseVolumePlan(planText);
     const counts = sizeVolumes(material, plans);
-    const outline = newOutline(project, plans);
+    const outline = newOutline(project, plans, droppedInspirations);
 
     const persona = planPersona(material, plans.map(({ brief }) => brief).join("\n"));
     const input = {
@@ -111,7 +115,7 @@ export async function generateOutline(
       return;
     }
     if (material.settings.plotDiversityEngine) notifyDiversityWarnings(ctx, outline);
-    await reviewOutline(material, outline, expansion.truncated);
+    await reviewOutline(material, outline, droppedInspirations, expansion.truncated);
   });
 }
 
@@ -127,6 +131,7 @@ interface VolumePlanning {
   inspiration: string | undefined;
   weights: PlotWeights;
   packStructure: string | undefined;
+  droppedInspirations: ReadonlySet<string>;
 }
 
 /** The plan of the volumes that the author goes on with; nothing when there is none. */
@@ -177,13 +182,13 @@ async function planVolumes(
   return reviewed;
 }
 
-/** Builds the request for a plan, again for one that an editor's review is to change. */
+/** Builds the request for a plan, and that for another in place of one that an editor has reviewed. */
 async function skeletonPrompts(
   material: PlanMaterial,
-  { inspiration, weights, packStructure }: VolumePlanning,
+  { inspiration, weights, packStructure, droppedInspirations }: VolumePlanning,
   persona: PersonaDocs,
   writtenDigest: string,
-): Promise<(editorFeedback?: string) => Prompt> {
+): Promise<(reviewed?: ReviewedPlan) => Prompt> {
   const { ctx, project, settings, plannedTotal, hotspots, written } = material;
   const { genre } = project.premise;
   // A book that has outgrown its plan is as long as it is.
@@ -201,12 +206,12 @@ async function skeletonPrompts(
       title,
       brief: note?.brief ?? "",
       canonProgress: note?.canonProgress,
-      inspiration: note?.inspiration ?? "",
+      inspiration: note && !droppedInspirations.has(note.inspiration) ? note.inspiration : "",
     })),
     hotspots,
     inspiration,
   };
-  return (editorFeedback = "") => buildOutlineSkeletonPrompt({ ...input, editorFeedback });
+  return (reviewed) => buildOutlineSkeletonPrompt({ ...input, reviewed });
 }
 
 function sizeVolumes({ ctx, settings, plannedTotal }: PlanMaterial, plans: readonly VolumePlan[]): number[] {
@@ -224,7 +229,7 @@ function sizeVolumes({ ctx, settings, plannedTotal }: PlanMaterial, plans: reado
 }
 
 /** The volumes with their notes; what the author wrote for the old ones comes along. */
-function newOutline(project: Project, plans: readonly VolumePlan[]): Outline {
+function newOutline(project: Project, plans: readonly VolumePlan[], droppedInspirations: ReadonlySet<string>): Outline {
   const volumes = plans.map(({ title, brief, phase, canonProgress }) => ({
     title,
     chapters: [],
@@ -236,17 +241,22 @@ function newOutline(project: Project, plans: readonly VolumePlan[]): Outline {
       inspiration: "",
     },
   }));
-  carryVolumeInspirations(volumes, project.outline.volumes);
+  carryVolumeInspirations(volumes, project.outline.volumes, droppedInspirations);
   return { title: project.meta.title, volumes };
 }
 
-async function reviewOutline(material: PlanMaterial, outline: Outline, truncated: boolean): Promise<void> {
+async function reviewOutline(
+  material: PlanMaterial,
+  outline: Outline,
+  droppedInspirations: ReadonlySet<string>,
+  truncated: boolean,
+): Promise<void> {
   const { ctx, project } = material;
   const { notify } = ctx.adapter;
   const chapters = outlineChapters(outline);
   let plan: PreparedOutline;
   try {
-    plan = await prepareApplyOutline(ctx, project, outline);
+    plan = await prepareApplyOutline(ctx, project, outline, { droppedInspirations });
   } catch (error) {
     keepPendingArchive(ctx, LABEL);
     notify.error(`无法规划大纲联动：${failureText(error, "未知错误")}`);

@@ -4,6 +4,7 @@ import { runGeneration } from "../../ai/generation/run-generation.ts";
 import { formatLlmError } from "../../ai/llm-errors.ts";
 import { rejectToRawFile, reportFailure } from "../../ai/task-reports.ts";
 import type { Prompt } from "../../craft/prompt.ts";
+import type { ReviewedPlan } from "../../craft/prompts/outline-prompt-sections.ts";
 import { buildOutlineReviewPrompt } from "../../craft/prompts/outline-review.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { parseVolumePlan } from "../../project/outline/volume-plan.ts";
@@ -22,8 +23,8 @@ const SHOW = "查看完整评审意见";
 interface VolumePlanReview {
   persona: PersonaDocs;
   planText: string;
-  /** The request for a plan, with what the editor found. */
-  revisionPrompt(feedback: string): Prompt;
+  /** The request for a plan that does what the editor asks. */
+  revisionPrompt(reviewed: ReviewedPlan): Prompt;
   writtenText: string;
 }
 
@@ -79,12 +80,12 @@ async function askWhatToDo({ ctx }: PlanMaterial, review: string): Promise<strin
 
 async function revisePlan(
   material: PlanMaterial,
-  { revisionPrompt, writtenText }: VolumePlanReview,
-  review: string,
+  { planText: plan, revisionPrompt, writtenText }: VolumePlanReview,
+  feedback: string,
 ): Promise<string | undefined> {
   const { ctx, project } = material;
   const trace = { key: "outline", title: "全书卷规划（按评审修订）", writtenText };
-  const prompt = tracedPrompt(material, revisionPrompt(review), trace);
+  const prompt = tracedPrompt(material, revisionPrompt({ plan, feedback }), trace);
   const result = await runGeneration(ctx, planningRequest(material, prompt, "生成大纲 · 卷规划（按评审修订）"));
   closeTrace(material, trace.key, result);
   if (!result.ok) {

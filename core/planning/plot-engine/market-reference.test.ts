@@ -50,6 +50,12 @@ test("what the notes share is told with a warning against copying it, and withou
   ]);
 });
 
+test("a mark between terms is none, nor is a fact that the reports don't know", () => {
+  const plot = ["开篇钩子类型：悬念 + 处境", "兑现间距：资料未提及。"];
+  const { text } = buildMarketReference([note("夜航", { plot }), note("灯火", { plot })], "玄幻", TODAY);
+  expect(text.split("\n").slice(1)).toEqual([expect.stringMatching(/^- 高频开局：悬念 \/ 处境（2\/2）/)]);
+});
+
 test("a romance has payoffs of its own kind", () => {
   const { text } = buildMarketReference(THREE_NOTES, "甜宠", TODAY);
   expect(text).toContain("- 高频情绪兑现：打脸（2/3）——同类情绪兑现尽量不超过 1/3");

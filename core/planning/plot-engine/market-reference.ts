@@ -117,7 +117,9 @@ function termsOf(field: string): string[] {
         .replace(/[。.]$/, "")
         .trim(),
     );
-  return [...new Set(pieces)].filter((term) => term && term.length <= TERM_MAX_LENGTH && !NO_TERMS.has(term));
+  return [...new Set(pieces)].filter(
+    (term) => /[\p{L}\p{N}]/u.test(term) && term.length <= TERM_MAX_LENGTH && !NO_TERMS.has(term),
+  );
 }
 
 /** By the number of notes that name a term; among equals the one met first. */

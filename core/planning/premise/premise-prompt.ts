@@ -6,6 +6,7 @@ import { PREMISE_ROLE } from "../../craft/prompts/bible-roles.ts";
 import { buildSystem, type CanonSection } from "../../craft/prompts/system-prompt.ts";
 import { matchEmotionProfile } from "../../craft/rules/genre-registers.ts";
 import { antagonistWithoutLevels, type StoryEngine } from "../../market/story-engine.ts";
+import { authorConstraintsSection } from "../../market/topic/prompts/engine-lines.ts";
 import { hasFandomArchive } from "../../project/bible/fandom-archive.ts";
 import { PREMISE_SECTION_KEYS, parsePremise } from "../../project/bible/premise.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
@@ -26,7 +27,6 @@ export interface PremisePromptInput {
   reportInsights?: readonly { title: string; text: string }[];
 }
 
-const CONSTRAINTS_MAX_CHARS = 200;
 export const PREMISE_INSIGHTS_MAX = 3;
 const INSIGHT_MAX_CHARS = 1500;
 
@@ -74,11 +74,7 @@ function ideaSections(input: PremisePromptInput): string[] {
   return [...lines, ...(lines.at(-1) === "" ? [] : [""]), order];
 }
 
-function engineSections(
-  { constraints = "", fandom }: PremisePromptInput,
-  engine: StoryEngine,
-  genre: string,
-): string[] {
+function engineSections({ constraints, fandom }: PremisePromptInput, engine: StoryEngine, genre: string): string[] {
   const { structure } = engine;
   const prescription = [
     ["形状", structure.shape],
@@ -111,9 +107,7 @@ function engineSections(
     const text = collapseBlanks(typeof value === "string" ? value : value.join("；"));
     if (text) lines.push(`- ${label}：${text}`);
   }
-  if (constraints.trim()) {
-    lines.push("", "## 作者补充约束", cutToLength(constraints.trim(), CONSTRAINTS_MAX_CHARS));
-  }
+  lines.push(...authorConstraintsSection(constraints));
   const livesOnFeelings = matchEmotionProfile(genre) !== undefined;
   return [...lines, ...anchorLines(fandom), "", "## 展开纪律", ...expansionRules(livesOnFeelings), "", "## 输出结构"];
 }

@@ -3,7 +3,8 @@
 import { LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionTitle, splitSubsections } from "../../text/markdown-sections.ts";
-import { PREMISE_SECTION_KEYS, type PremiseField, premiseFieldOf } from "./premise.ts";
+import { splitSentences } from "../../text/sentences.ts";
+import { PREMISE_SECTION_KEYS, type Premise, type PremiseField, premiseFieldOf } from "./premise.ts";
 
 export interface GenreTemplate {
   name: string;
@@ -71,6 +72,17 @@ function readWorld(template: GenreTemplate, lines: readonly string[]): void {
     const text = subsection.lines.join("\n").trim();
     if (subsection.title && text) template.world.set(subsection.title, text);
   }
+}
+
+/** Whether anything is left of the story that the template gave the book. One without a story fits any. */
+export function tellsTemplateStory(
+  { premise: { conflict = "", hook = "" } }: GenreTemplate,
+  premise: Premise,
+): boolean {
+  const given = `${conflict}\n${hook}`;
+  const sentences = splitSentences(given).map(({ start, end }) => given.slice(start, end));
+  const told = Object.values(premise).join("\n");
+  return sentences.length === 0 || sentences.some((sentence) => told.includes(sentence));
 }
 
 /** The first volume's inspiration in a book that is created from the template. */

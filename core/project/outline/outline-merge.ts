@@ -106,20 +106,21 @@ function volumeTitleKey(title: string): string {
 /**
  * Sets the author's volume inspirations on the volumes of a new outline: by title, then as near as possible to where they
  * stood. A volume that was there before has its own or none, never another's: what he wrote for one would rule the other.
- * Gives back the titles of old volumes whose inspiration found no place.
+ * Those in `dropped` go. Gives back the titles of old volumes whose inspiration found no place.
  */
 export function carryVolumeInspirations(
   volumes: readonly OutlineVolume[],
   old: readonly Pick<OutlineVolume, "title" | "note">[],
+  dropped: ReadonlySet<string> = new Set(),
 ): { unmatched: string[] } {
   // A volume may have no name but its number.
   const nameOf = ({ title }: { title: string }) => volumeTitleKey(title) || withoutBlanks(title);
   const inspirationOf = ({ note }: { note?: VolumeNote }) => (note?.inspiration.trim() ? note.inspiration : undefined);
   const oldNames = new Set(old.map(nameOf));
-  const placed = new Set(volumes.map(inspirationOf));
+  const settled = new Set([...volumes.map(inspirationOf), ...dropped]);
   const open = old.flatMap((volume, place) => {
     const inspiration = inspirationOf(volume);
-    return inspiration && !placed.has(inspiration) ? [{ ...volume, inspiration, place }] : [];
+    return inspiration && !settled.has(inspiration) ? [{ ...volume, inspiration, place }] : [];
   });
   const room = new Set(volumes.filter((volume) => !inspirationOf(volume)));
   const unmatched: string[] = [];

@@ -38,15 +38,19 @@ export interface PreparedOutline {
 
 type PresentChapter = OutlineChapter & ChapterListEntry;
 
-/**
- * For a newly generated outline. Sets ids and volume inspirations on it. Whoever knows which volume is which old one sets the
- * ids himself in `settleIds`, which gets the present chapters, each with its id.
- */
+interface NewOutlineOptions {
+  /** For whoever knows which volume is which old one: sets the ids himself. Gets the present chapters, each with its id. */
+  settleIds?: ((old: readonly ChapterListEntry[]) => void) | undefined;
+  /** Volume inspirations that the new outline is to do without. */
+  droppedInspirations?: ReadonlySet<string>;
+}
+
+/** For a newly generated outline. Sets ids and volume inspirations on it. */
 export async function prepareApplyOutline(
   ctx: ProjectContext,
   project: Project,
   outline: Outline,
-  settleIds?: (old: readonly ChapterListEntry[]) => void,
+  { settleIds, droppedInspirations }: NewOutlineOptions = {},
 ): Promise<PreparedOutline> {
   const snapshot = await readStructureSnapshot(project);
   const current = parseOutlineBlocks(snapshot.outlineRaw);
@@ -59,7 +63,7 @@ export async function prepareApplyOutline(
       title: volumeBlockTitle(volume),
       note: parseVolumeNote(volume.intro),
     }));
-    unmatched = carryVolumeInspirations(outline.volumes, oldVolumes).unmatched;
+    unmatched = carryVolumeInspirations(outline.volumes, oldVolumes, droppedInspirations).unmatched;
   }
   settleIds?.(before);
   lendChapterIds(outlineChapters(outline), before);

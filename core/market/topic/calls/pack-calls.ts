@@ -1,7 +1,6 @@
 /** The steps that make the development pack: people, world and structure, a red team's reading of both, and a revision. */
 
 import type { ProjectContext } from "../../../../src/platform/platform-adapter.ts";
-import type { StoryEngine } from "../../story-engine.ts";
 import { type CharacterBible, parseCharacterBible, validateCharacterBible } from "../character-bible.ts";
 import {
   hasChangeNotes,
@@ -19,6 +18,7 @@ import {
   buildDevelopmentPackReviewPrompt,
   buildDevelopmentPackRevisionPrompt,
   buildWorldStructurePrompt,
+  type CharacterBibleRequest,
   type PackReviewRequest,
   type PackRevisionRequest,
   type WorldStructureRequest,
@@ -26,17 +26,11 @@ import {
 import { parseWorldStructure, validateWorldStructure, type WorldStructure } from "../world-structure.ts";
 import { askPlanner, planningTemperature, type RedoInput, type StepInput, type StepResult } from "./planning-call.ts";
 
-interface CharacterBibleInput extends RedoInput {
-  engine: StoryEngine;
-  /** Ideas borrowed from other books; may be empty. */
-  inspiration: string;
-}
-
 export async function generateCharacterBible(
   ctx: ProjectContext,
-  { signal, isThere, engine, inspiration }: CharacterBibleInput,
+  { signal, isThere, ...request }: RedoInput & CharacterBibleRequest,
 ): Promise<StepResult<{ bible: CharacterBible; warnings: string[] }>> {
-  const prompt = buildCharacterBiblePrompt(engine, inspiration);
+  const prompt = buildCharacterBiblePrompt(request);
   const call = { ...prompt, step: "人物圣经", temperature: planningTemperature(ctx, 0.55), maxTokens: 4096, isThere };
   const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;

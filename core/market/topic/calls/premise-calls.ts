@@ -2,7 +2,6 @@
 
 import { dropPendingArchive } from "../../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../../src/platform/platform-adapter.ts";
-import type { ChapterBeat } from "../../../craft/prompts/outline-prompt-sections.ts";
 import { appendSceneCraftTips } from "../../../craft/tips/tip-injection.ts";
 import { sanitizePremiseDraft } from "../../../planning/premise/premise-draft.ts";
 import { buildPremisePrompt } from "../../../planning/premise/premise-prompt.ts";
@@ -26,7 +25,11 @@ import {
   validatePremiseRedTeam,
   validatePremiseRevision,
 } from "../premise-review.ts";
-import { buildOpeningPlanPrompt, buildReaderSimulationPrompt } from "../prompts/opening-prompts.ts";
+import {
+  buildOpeningPlanPrompt,
+  buildReaderSimulationPrompt,
+  type OpeningPlanRequest,
+} from "../prompts/opening-prompts.ts";
 import {
   buildPremiseRedTeamPrompt,
   buildPremiseRevisionPrompt,
@@ -116,13 +119,6 @@ export async function revisePremise(
   return { ok: true, revision, warnings: validatePremiseRevision(request.premiseText, revision, redteam) };
 }
 
-interface OpeningTestInput extends StepInput {
-  premiseText: string;
-  engine: StoryEngine;
-  /** Of the development pack, where there is one. */
-  beats?: readonly ChapterBeat[] | undefined;
-}
-
 interface OpeningTest {
   plan: OpeningPlan;
   reader: ReaderSimulation;
@@ -131,9 +127,10 @@ interface OpeningTest {
 
 export async function testOpening(
   ctx: ProjectContext,
-  { signal, premiseText, engine, beats }: OpeningTestInput,
+  { signal, ...request }: StepInput & OpeningPlanRequest,
 ): Promise<StepResult<OpeningTest>> {
-  const planPrompt = buildOpeningPlanPrompt(premiseText, engine, beats);
+  const { premiseText, engine } = request;
+  const planPrompt = buildOpeningPlanPrompt(request);
   const pendingSlot = "选题开发 · 开篇三章（未验完）";
   const planCall = { ...planPrompt, step: "开篇三章", temperature: 0.5, maxTokens: 4096, pendingSlot };
   const planned = await askPlanner(ctx, planCall, signal);

@@ -61,6 +61,18 @@ test("three engines, each with a number of its own, asked for with more daring t
   expect(user).not.toContain("情感驱动");
 });
 
+test("whoever refuses romance gets no rules for it from his reference book", async () => {
+  const desk = await openDesk([ENGINES_REPLY, ENGINES_REPLY]);
+  const reference = "古代言情，宅斗重生";
+  for (const genreHint of [`不要言情\n${reference}`, `不要系统\n${reference}`]) {
+    await generateStoryEngines(desk.context, { ...round, genreHint });
+  }
+  expect([0, 1].map((at) => desk.request(at).user.match(/^## 题材口径.*/m)?.[0])).toEqual([
+    undefined,
+    "## 题材口径（古代言情：情感驱动）",
+  ]);
+});
+
 test("one engine is no choice, and can still be read", async () => {
   const desk = await openDesk(["```\n## 候选 1\n- 暂定名：甲\n```"]);
   expect(await generateStoryEngines(desk.context, round)).toEqual({

@@ -1,6 +1,8 @@
 /** What several requests of topic development say about the chosen story engine and its genre. */
 
+import { section } from "../../../craft/prompts/user-sections.ts";
 import { type EmotionGenreProfile, matchEmotionProfile } from "../../../craft/rules/genre-registers.ts";
+import { cutToLength } from "../../../text/word-count.ts";
 import { antagonistWithoutLevels, type StoryEngine } from "../../story-engine.ts";
 
 /** Briefs, borrowings and excerpts come from pages that anybody writes. */
@@ -50,6 +52,13 @@ export function engineSummaryLines(engine: StoryEngine): string[] {
     `- 结构处方：${prescription.filter(Boolean).join("；")}`,
     `- 最大风险：${engine.risk}`,
   ];
+}
+
+const CONSTRAINTS_MAX_CHARS = 200;
+
+/** What the author wants of the book beside the engine: every step that builds on the engine has to keep to it. */
+export function authorConstraintsSection(constraints = ""): string[] {
+  return section("作者补充约束", cutToLength(constraints.trim(), CONSTRAINTS_MAX_CHARS));
 }
 
 type EmotionStage = "redteam" | "revision" | "bible" | "structure";

@@ -12,7 +12,7 @@ import {
 import { STORY_SHAPE_NAMES } from "../../../project/outline/story-vocabulary.ts";
 import { splitLines } from "../../../text/lines.ts";
 import type { StoryEngine } from "../../story-engine.ts";
-import { wantedGenre } from "../genre-hint.ts";
+import { refusesRomance, wantedGenre } from "../genre-hint.ts";
 import type { GreenlightPrecheck } from "../greenlight.ts";
 import { emotionEngineLines, engineSummaryLines, MATERIAL_RULE } from "./engine-lines.ts";
 
@@ -85,7 +85,7 @@ export function buildStoryEnginePrompt({ pack, title, genreHint, paradigm }: Sto
     "请基于下面的拆书情报，为这本书设计 3 个差异明显的故事引擎候选。",
     "",
     `书名：${title}`,
-    ...genreSection(wantedGenre(genreHint)),
+    ...genreSection(genreHint),
     "",
     ...intelligence,
     ...(paradigm.trim() ? ["", paradigm.trim()] : []),
@@ -97,11 +97,16 @@ export function buildStoryEnginePrompt({ pack, title, genreHint, paradigm }: Sto
 
 /** The author's own wishes are the hint's first line: they go before what his reference books are. */
 function genreSection(hint: string): string[] {
-  const sections = splitLines(hint).map((genre) => {
+  let isRomanceRefused = false;
+  for (const line of splitLines(hint)) {
+    const genre = wantedGenre(line);
     const emotion = matchEmotionProfile(genre);
-    return emotion ? emotionEngineLines(emotion) : mechanismProfileSection(matchMechanismProfile(genre));
-  });
-  return sections.find((section) => section.length > 0) ?? [];
+    if (emotion && !isRomanceRefused) return emotionEngineLines(emotion);
+    const mechanism = emotion ? undefined : matchMechanismProfile(genre);
+    if (mechanism) return mechanismProfileSection(mechanism);
+    isRomanceRefused ||= refusesRomance(line);
+  }
+  return [];
 }
 
 export const ENGINE_REVIEW_ROLE = [

@@ -6,6 +6,7 @@ import { beatText, type ChapterBeat } from "../../../craft/prompts/outline-promp
 import { section } from "../../../craft/prompts/user-sections.ts";
 import { cutToLength } from "../../../text/word-count.ts";
 import type { StoryEngine } from "../../story-engine.ts";
+import { authorConstraintsSection } from "./engine-lines.ts";
 
 const OPENING_CHAPTERS = 3;
 const CHAPTER_FORM = ["- 目标：<……>", "- 冲突：<……>", "- 转折：<……>", "- 章末钩子：<……>", "- 对读者的承诺：<……>"];
@@ -38,12 +39,15 @@ export const OPENING_PLAN_ROLE = [
   "- 不写正文，不写第 3 章以后的节拍。",
 ].join("\n");
 
-/** `beats` are those of the development pack: the outline is made from them, so another opening would be tried in vain. */
-export function buildOpeningPlanPrompt(
-  premiseText: string,
-  engine: StoryEngine,
-  beats: readonly ChapterBeat[] = [],
-): Prompt {
+export interface OpeningPlanRequest {
+  premiseText: string;
+  engine: StoryEngine;
+  constraints?: string | undefined;
+  /** Those of the development pack: the outline is made from them, so another opening would be tried in vain. */
+  beats?: readonly ChapterBeat[] | undefined;
+}
+
+export function buildOpeningPlanPrompt({ premiseText, engine, constraints, beats = [] }: OpeningPlanRequest): Prompt {
   const planned = beats.filter(({ chapter }) => chapter <= OPENING_CHAPTERS);
   const lines = [
     "请为这本书设计前三章节拍。",
@@ -56,6 +60,7 @@ export function buildOpeningPlanPrompt(
     `- 核心机制：${engine.mechanism}`,
     `- 结构处方：${engine.structure.goldenThree}`,
     `- 第一卷第 1 个冲突源：${engine.sustainability[0] ?? ""}`,
+    ...authorConstraintsSection(constraints),
     ...section(
       "开发包已定的节拍",
       planned.map((beat) => `- 第${beat.chapter}章：${beatText(beat)}`).join("\n"),

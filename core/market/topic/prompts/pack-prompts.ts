@@ -5,7 +5,7 @@ import { FORM_RULE } from "../../../craft/prompts/outline-formats.ts";
 import { splitLines } from "../../../text/lines.ts";
 import type { StoryEngine } from "../../story-engine.ts";
 import type { CharacterBible } from "../character-bible.ts";
-import { emotionStageLines, engineSummaryLines, MATERIAL_RULE } from "./engine-lines.ts";
+import { authorConstraintsSection, emotionStageLines, engineSummaryLines, MATERIAL_RULE } from "./engine-lines.ts";
 
 const SUPPORTING_LINE = "- 姓名：<……>；身份：<……>；功能：<……>；关系：<……>；弧光：<……>";
 const BIBLE_NOTES_FORM = [
@@ -74,13 +74,21 @@ export const CHARACTER_BIBLE_ROLE = [
   MATERIAL_RULE,
 ].join("\n");
 
-export function buildCharacterBiblePrompt(engine: StoryEngine, inspiration: string): Prompt {
+export interface CharacterBibleRequest {
+  engine: StoryEngine;
+  constraints?: string | undefined;
+  /** Ideas borrowed from other books; may be empty. */
+  inspiration: string;
+}
+
+export function buildCharacterBiblePrompt({ engine, constraints, inspiration }: CharacterBibleRequest): Prompt {
   const limits = "- 借鉴只能用机制与结构；不得把借鉴里的具体桥段、专名、角色关系直接搬成人物圣经。";
   const lines = [
     "请把下面已选引擎展开成人物圣经。",
     "",
     "## 已选引擎（唯一设计依据，不得更换主角/对手/金手指）",
     ...engineSummaryLines(engine),
+    ...authorConstraintsSection(constraints),
     ...emotionStageLines(engine, "bible"),
     ...borrowings(inspiration, limits),
     "",
@@ -111,13 +119,12 @@ export const WORLD_STRUCTURE_ROLE = [
   MATERIAL_RULE,
 ].join("\n");
 
-export interface WorldStructureRequest {
-  engine: StoryEngine;
+export interface WorldStructureRequest extends CharacterBibleRequest {
   bible?: CharacterBible | undefined;
-  inspiration: string;
 }
 
-export function buildWorldStructurePrompt({ engine, bible, inspiration }: WorldStructureRequest): Prompt {
+export function buildWorldStructurePrompt(request: WorldStructureRequest): Prompt {
+  const { engine, constraints, bible, inspiration } = request;
   const limits =
     "- 借鉴只用来对齐「这类题材的规则与结构该长什么样」；不得把借鉴里的具体桥段、专名、势力名搬进世界规则。";
   const lines = [
@@ -125,6 +132,7 @@ export function buildWorldStructurePrompt({ engine, bible, inspiration }: WorldS
     "",
     "## 已选引擎（唯一设计依据）",
     ...engineSummaryLines(engine),
+    ...authorConstraintsSection(constraints),
     ...emotionStageLines(engine, "structure"),
     ...(bible?.parsed ? castLines(bible) : []),
     ...borrowings(inspiration, limits),
@@ -268,6 +276,7 @@ export const DEV_PACK_REVISION_ROLE = [
 
 export interface PackRevisionRequest {
   engine: StoryEngine;
+  constraints?: string | undefined;
   characterBibleText: string;
   worldStructureText: string;
   /** The red team's reply. */
@@ -285,6 +294,7 @@ export function buildDevelopmentPackRevisionPrompt(input: PackRevisionRequest): 
     "",
     "## 已选引擎（不得更换主角/对手/金手指）",
     ...engineSummaryLines(input.engine),
+    ...authorConstraintsSection(input.constraints),
     "",
     "## 人物圣经 v1",
     input.characterBibleText.trim() || NOT_MADE_YET,

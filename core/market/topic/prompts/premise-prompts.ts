@@ -3,7 +3,7 @@
 import type { Prompt } from "../../../craft/prompt.ts";
 import { FORM_RULE } from "../../../craft/prompts/outline-formats.ts";
 import type { StoryEngine } from "../../story-engine.ts";
-import { emotionStageLines, MATERIAL_RULE } from "./engine-lines.ts";
+import { authorConstraintsSection, emotionStageLines, MATERIAL_RULE } from "./engine-lines.ts";
 
 export const PREMISE_REDTEAM_ROLE = [
   "你是最挑剔的读者，也是最难伺候的编辑，来审这份创作要求值不值得追。十项各打 0 到 2 分，每项写理由。只挑毛病，别夸。",
@@ -127,13 +127,14 @@ export interface PremiseRevisionRequest {
   /** The red team's reply. */
   redteamText: string;
   engine: StoryEngine;
+  constraints?: string | undefined;
   devPackText?: string | undefined;
   /** What readers and checks said since. */
   extraFeedback?: string | undefined;
 }
 
 export function buildPremiseRevisionPrompt(input: PremiseRevisionRequest): Prompt {
-  const { premiseText, redteamText, engine, devPackText = "", extraFeedback = "" } = input;
+  const { premiseText, redteamText, engine, constraints, devPackText = "", extraFeedback = "" } = input;
   const lines = [
     "请根据红队意见修订下面的创作要求。",
     "",
@@ -154,6 +155,7 @@ export function buildPremiseRevisionPrompt(input: PremiseRevisionRequest): Promp
     `- 主角内核：${engine.protagonist}`,
     `- 对手与升级：${engine.antagonist}`,
     `- 差异化：${engine.differentiation}`,
+    ...authorConstraintsSection(constraints),
     ...emotionStageLines(engine, "revision"),
   );
   if (devPackText.trim()) lines.push("", "## 开发包（人物/世界/结构，修订时不得更换）", devPackText.trim());
