@@ -38,7 +38,7 @@ const volumeRequest: Row = {
         ...volumeFrame(material, located),
         ...(await volumeStructure(material, located)),
         format: "rolling",
-        writtenDigest: writtenDigestUpTo(material, located.start),
+        writtenDigest: await writtenDigestUpTo(material, located.start),
       });
       return completePlanPrompt(context, project, material.trigger, prompt);
     };

@@ -49,8 +49,8 @@ const outlineRequest: Row = {
     const build = () => outlineReviewRequest(context, project, project.outline, about);
     return {
       run: build,
-      findings() {
-        const { system, user } = build();
+      async findings() {
+        const { system, user } = await build();
         const tokens = estimatePromptTokens(system, user);
         const settings = getSettings(context);
         const room = promptRoom(settings, "planning", settings.maxOutputTokens);

@@ -76,7 +76,7 @@ export async function prepareChapterRequest(
   });
   const context = assembleChapterContext(input);
   const { system } = context;
-  const user = [context.user, tips.section].filter(Boolean).join("\n\n") + (pipeline?.contractUser ?? "");
+  const user = [context.user, tips.section].filter(Boolean).join("\n\n") + (pipeline?.contractUser(context) ?? "");
   const cost = estimateChapterCost(settings, system, user);
   const key = chapterTraceKey(chapter);
   return {

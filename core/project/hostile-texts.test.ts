@@ -52,6 +52,7 @@ test.each<[string, () => unknown]>([
         chapter: 2,
         scanText: crowd.join("、"),
         aliases: new Map(),
+        people: new Set(),
         protagonist: "",
       });
     },

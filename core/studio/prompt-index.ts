@@ -14,8 +14,9 @@ export {
 } from "../chapters/ledger/ledger-prompts.ts";
 export { INLINE_LEDGER_SEPARATOR } from "../chapters/ledger/ledger-reply.ts";
 export { buildChapterSystem, renderClicheSection } from "../chapters/prompts/chapter-system.ts";
-export { buildChapterUser, renderPacingSection, renderRetiredCharacters } from "../chapters/prompts/chapter-user.ts";
+export { buildChapterUser, renderPacingSection } from "../chapters/prompts/chapter-user.ts";
 export { buildCondensePrompt } from "../chapters/prompts/condense-prompt.ts";
+export { renderRetiredCharacters } from "../chapters/prompts/retired-characters.ts";
 export { renderChapterRetryFeedback } from "../chapters/prompts/retry-feedback.ts";
 export { renderChapterTaskCard } from "../chapters/prompts/task-card.ts";
 export {

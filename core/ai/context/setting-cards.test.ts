@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { fandomSkeleton } from "../../project/bible/fandom-entries.ts";
 import { splitDocCards } from "../../project/bible/setting-cards.ts";
+import { estimateTokens } from "../../text/token-budget.ts";
 import { DEFAULT_SETTINGS } from "../settings/settings-model.ts";
 import {
   alwaysIncludedTitles,
@@ -8,6 +9,7 @@ import {
   characterSkeleton,
   packCards,
   packCardsWithinBudget,
+  packWorldCards,
   selectTriggeredCharacterCards,
   selectTriggeredFandomEntries,
   selectTriggeredWorldCards,
@@ -75,6 +77,26 @@ test("a world card is called by whatever it speaks of", () => {
   const world = splitDocCards("## 海域\n\n黑潮每夜涨一次。\n\n## 灯塔\n\n灯火不夜。\n");
   expect(titles(selectTriggeredWorldCards(world, ENTITIES, sources("", "黑潮来了"), []))).toEqual(["海域"]);
   expect(titles(selectTriggeredWorldCards(world, ENTITIES, sources("灯塔", "黑潮来了"), []))).toEqual(["灯塔", "海域"]);
+});
+
+test("of the world comes what is named, then whatever else has a text, while there is room", () => {
+  const section = (title: string, text: string) => `## ${title}\n\n${text}\n`;
+  const filler = "风".repeat(600);
+  const world = splitDocCards(
+    [
+      section("时代背景", filler),
+      section("力量体系", ""),
+      section("主要势力", "（写下各方势力）"),
+      section("地理", filler),
+      section("禁忌", "夜里不能点灯。"),
+      section("常驻", "一直都在。"),
+      section("白苇荡", filler),
+    ].join("\n"),
+  );
+  const trigger = { entities: [], alwaysInclude: [], maxTokens: 0, worldAlwaysInclude: ["常驻"], worldMaxTokens: 1500 };
+  const text = packWorldCards(world, trigger, sources("他们进了白苇荡。"));
+  expect(text.match(/^### .*$/gm)).toEqual(["### 白苇荡", "### 时代背景", "### 禁忌"]);
+  expect(estimateTokens(text)).toBeLessThanOrEqual(1500);
 });
 
 test("a card too large for the room is skipped, and smaller ones after it still go in", () => {

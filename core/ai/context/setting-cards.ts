@@ -5,6 +5,7 @@
 import { CAST_OVERVIEW_HEADING } from "../../project/bible/cast-overview.ts";
 import type { NamedEntity } from "../../project/bible/entities.ts";
 import type { FandomEntry } from "../../project/bible/fandom-entries.ts";
+import { countFilledSections } from "../../project/bible/new-book-documents.ts";
 import { MIN_NAME_FORM_LENGTH } from "../../project/bible/person-names.ts";
 import {
   addTriggerTerm,
@@ -16,6 +17,7 @@ import {
 } from "../../project/bible/setting-cards.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { wordFinder } from "../../text/word-finder.ts";
+import type { CanonTrigger } from "./canon-trigger.ts";
 
 export interface SettingDocument {
   preamble: string;
@@ -180,6 +182,23 @@ export function joinCards(cards: readonly DocCard[]): string {
 
 export function packCards(cards: readonly DocCard[], maxTokens: number): string {
   return joinCards(packCardsWithinBudget(cards, maxTokens));
+}
+
+/**
+ * What a request is told of the world: the cards that it names, and the others as far as there is room. No chapter speaks of
+ * its rules, and yet they hold.
+ */
+export function packWorldCards(
+  document: SettingDocument,
+  { entities, worldAlwaysInclude, worldMaxTokens }: CanonTrigger,
+  sources: TriggerSources,
+): string {
+  const named = selectTriggeredWorldCards(document, entities, sources, worldAlwaysInclude);
+  const always = titleSet(worldAlwaysInclude);
+  const others = document.cards.filter(
+    (card) => !always.has(card.title) && !named.includes(card) && countFilledSections(card.section) > 0,
+  );
+  return packCards([...named, ...others], worldMaxTokens);
 }
 
 /** An entry of the source work is one line. */

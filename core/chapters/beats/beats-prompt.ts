@@ -22,6 +22,7 @@ import {
   volumePlanLines,
 } from "../prompts/chapter-plan.ts";
 import { CHARACTER_CARDS_HEADING, NO_SUMMARY } from "../prompts/chapter-user.ts";
+import { retiredSection } from "../prompts/retired-characters.ts";
 
 const EXCLUDED: ReadonlySet<CanonSection> = new Set(["world", "fandom"]);
 
@@ -72,6 +73,7 @@ export function buildChapterBeatsPrompt(input: BeatsPromptInput): Prompt {
   const user = [
     ...volumePlanLines(input),
     ...section(CHARACTER_CARDS_HEADING, characterCards),
+    ...retiredSection(input.retiredText),
     ...section("前情提要（已写章节的关键事件与伏笔）", recapText),
     ...section("上一章结尾（本章第一拍要无缝承接）", previousTail),
     "",

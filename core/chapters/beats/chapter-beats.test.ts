@@ -57,6 +57,20 @@ test("when another version fails, the author decides on the last one", async () 
   expect(desk.read("outline.md")).toContain("钻狗洞");
 });
 
+test.each([
+  ["who is dead by then isn't planned into the chapter", 2, true],
+  ["who dies later is still alive in a chapter that is planned anew", 3, false],
+])("%s", async (_, deathChapter, isTold) => {
+  const desk = await openWritingDesk({
+    chapters: planned("韩七带路，翻墙而出。"),
+    files: { "entities.md": `## 韩七\n- 类型：人物\n- 状态：死亡\n- 死亡章：${deathChapter}\n` },
+    replies: [NEW],
+    answers: ["reject"],
+  });
+  await regenChapterBeats(desk.context, THIRD);
+  expect(desk.sent()[0]?.user.includes("\n- 韩七（第2章死亡）\n")).toBe(isTold);
+});
+
 test("in a long book a chapter is planned with the people whom it names", async () => {
   const card = (name: string) => `## ${name}\n- 性格：${`${name}不爱说话。`.repeat(20)}\n`;
   const cast = ["林舟", "沈青", "顾远"].map(card).join("\n");

@@ -6,9 +6,7 @@ import type { BudgetedContext } from "../../ai/context/budget-warnings.ts";
 import type { CanonTrigger } from "../../ai/context/canon-trigger.ts";
 import type { DeadCharacter } from "../../project/bible/entities.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
-import type { KnowledgeChapter } from "../../project/knowledge/ledger.ts";
-import type { AliasMap } from "../../project/knowledge/matching.ts";
-import { renderKnowledgeBoundary } from "../../project/knowledge/prompt-block.ts";
+import { type KnowledgeBoundaryOptions, renderKnowledgeBoundary } from "../../project/knowledge/prompt-block.ts";
 import { type CharacterState, pickCharacterStateLines } from "../../project/ledgers/character-state.ts";
 import type { ExpectationEntry } from "../../project/ledgers/expectations.ts";
 import type { ForeshadowEntry } from "../../project/ledgers/foreshadow-ledger.ts";
@@ -16,13 +14,14 @@ import { foreshadowNamedInPlan, foreshadowPlanLines } from "../../project/ledger
 import type { RecapEntry } from "../../project/ledgers/recap.ts";
 import { storyDayContext, type TimelineEvent } from "../../project/ledgers/timeline.ts";
 import type { VolumeSummary } from "../../project/ledgers/volume-summaries.ts";
-import { buildOutlineExcerpt, renderVolumeNoteText } from "../../project/outline/outline-excerpt.ts";
+import { buildOutlineExcerpt, chapterPlanWords, renderVolumeNoteText } from "../../project/outline/outline-excerpt.ts";
 import { type Outline, type OutlineChapter, volumeOfChapter } from "../../project/outline/outline-model.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { isStateOfChapter } from "../latest-state.ts";
 import { unlistedForeshadowLines } from "../prompts/chapter-plan.ts";
 import { buildChapterSystem, type ChapterMode, renderClicheSection } from "../prompts/chapter-system.ts";
-import { buildChapterUser, type ChapterMaterial, renderRetiredCharacters } from "../prompts/chapter-user.ts";
+import { buildChapterUser, type ChapterMaterial } from "../prompts/chapter-user.ts";
+import { renderRetiredCharacters } from "../prompts/retired-characters.ts";
 import { renderChapterTaskCard } from "../prompts/task-card.ts";
 import { type DynamicLayer, fitDynamicLayer } from "./dynamic-layer.ts";
 import { injectSettings } from "./setting-injection.ts";
@@ -62,7 +61,7 @@ export interface ChapterContextInput {
   /** Writing: what the author wishes for this time. */
   inspiration?: string | undefined;
   cliches: readonly string[];
-  knowledge?: { records: readonly KnowledgeChapter[]; aliases: AliasMap; maxTokens?: number };
+  knowledge?: Pick<KnowledgeBoundaryOptions, "records" | "aliases" | "people" | "maxTokens">;
   canonTrigger?: CanonTrigger | undefined;
 }
 
@@ -87,7 +86,7 @@ export function assembleChapterContext(input: ChapterContextInput): ChapterConte
   const { premise } = persona;
   const volume = volumeOfChapter(input.outline, index);
   const volumeNoteText = renderVolumeNoteText(volume?.note);
-  const plan = [chapter.purpose, chapter.hook, chapter.summary].filter(Boolean).join("\n");
+  const plan = chapterPlanWords(chapter);
   const sources = {
     chapterTitle: chapter.title,
     chapterSummary: plan,

@@ -8,14 +8,13 @@ import { modelForTier } from "../../ai/model-limits.ts";
 import type { Settings } from "../../ai/settings/settings-model.ts";
 import { tokenCalibrationFactor } from "../../ai/usage/ledger-file.ts";
 import { clichePhrases } from "../../checks/words/term-list-file.ts";
-import { deadToWarnOf, entityAliasMap } from "../../project/bible/entities.ts";
-import { listKnowledgeChapters } from "../../project/knowledge/ledger.ts";
-import { readKnowledgeLedger } from "../../project/knowledge/ledger-file.ts";
 import { toldChapters } from "../../project/ledgers/recap.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { tailByTokens } from "../../text/token-budget.ts";
 import { PREVIOUS_TAIL_TOKENS } from "../context-limits.ts";
 import { lastNotedChapter, stateAtStart } from "../latest-state.ts";
+import { readKnowledge } from "../ledger/knowledge-boundary.ts";
+import { retiredBefore } from "../prompts/retired-characters.ts";
 import type { ChapterContextInput } from "./chapter-context.ts";
 
 /** What a run over many chapters reads once. */
@@ -42,7 +41,7 @@ export async function buildChapterAssembleInput(
   options: ContextOptions = {},
 ): Promise<ChapterContextInput> {
   const { overrides = {}, mode = "write", continuationTail, inspiration, reservedTokens } = options;
-  const { entities, expectations, outline } = project;
+  const { expectations, outline } = project;
   const writtenChapters = overrides.writtenChapters ?? (await writtenChapterIndexes(project));
   const calibration =
     overrides.tokenCalibration ?? (await tokenCalibrationFactor(ctx, modelForTier(settings, "creative")));
@@ -62,7 +61,7 @@ export async function buildChapterAssembleInput(
     // Where a chapter stops that is to go on, they stand as it has left them.
     stateEntries: mode === "continue" ? project.state : await stateAtStart(project, chapter),
     stateThrough: await lastNotedChapter(project, chapter, writtenChapters),
-    retiredCharacters: deadToWarnOf(entities, chapter.index, [chapter.summary, project.synopsis, project.characters]),
+    retiredCharacters: retiredBefore(project, chapter),
     tokenBudget: settings.contextTokenBudget,
     reservedTokens,
     tokenCalibration: calibration ?? undefined,
@@ -71,10 +70,7 @@ export async function buildChapterAssembleInput(
     continuationTail,
     inspiration,
     cliches: overrides.cliches ?? (await clichePhrases(ctx, project)),
-    knowledge: {
-      records: listKnowledgeChapters(await readKnowledgeLedger(project.fs, project.root)),
-      aliases: entityAliasMap(entities),
-    },
+    knowledge: await readKnowledge(project),
     canonTrigger: buildChapterCanonTrigger(settings, project),
   };
 }

@@ -26,6 +26,12 @@ test("people of a source work come by the name that stands in their text, becaus
   expect(named("会长推开门。")).toBe("");
 });
 
+test("the first chapter of a new book is told the rules of its world, though nothing names them yet", () => {
+  const persona = personaDocs({}, { world: "# 世界观\n\n## 时代背景\n\n## 规则与禁忌\n\n夜里不能点灯。\n" });
+  const injected = injectSettings(persona, trigger, sources("他推开门。"), 40_000);
+  expect(injected.worldTriggeredText).toBe("### 规则与禁忌\n\n夜里不能点灯。");
+});
+
 test("people whose cards are headed by their part in the story come when they are named, and are noted by name", () => {
   const characters = "## 主角\n- 姓名：骆平\n\n## 女主\n- 姓名：许南乔\n\n## 对手\n- 姓名：秦望\n";
   const injected = injectSettings(personaDocs({}, { characters }), trigger, sources("许南乔带来一张纸。"), 40_000);

@@ -9,12 +9,11 @@ import {
   characterDocument,
   characterSkeleton,
   joinCards,
-  packCards,
   packCardsWithinBudget,
   packFandomEntries,
+  packWorldCards,
   selectTriggeredCharacterCards,
   selectTriggeredFandomEntries,
-  selectTriggeredWorldCards,
   type TriggerSources,
   worldSkeleton,
 } from "../../ai/context/setting-cards.ts";
@@ -84,11 +83,9 @@ function injectCharacters(characters: string, trigger: CanonTrigger | undefined,
 function injectWorld(world: string, trigger: CanonTrigger | undefined, sources: TriggerSources) {
   const document = splitDocCards(world);
   if (!trigger || document.cards.length === 0) return { world, worldTriggeredText: "" };
-  const { entities, worldAlwaysInclude, worldMaxTokens } = trigger;
-  const named = selectTriggeredWorldCards(document, entities, sources, worldAlwaysInclude);
   return {
-    world: worldSkeleton(document, worldAlwaysInclude),
-    worldTriggeredText: packCards(named, worldMaxTokens),
+    world: worldSkeleton(document, trigger.worldAlwaysInclude),
+    worldTriggeredText: packWorldCards(document, trigger, sources),
   };
 }
 

@@ -13,6 +13,7 @@ import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { generatedProse } from "../../text/generated-document.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { type BeatsMode, commitInlineBeats } from "../beats/chapter-beats.ts";
+import type { ChapterContext } from "../context/chapter-context.ts";
 import {
   buildInlineLedgerInstruction,
   commitInlineLedger,
@@ -36,8 +37,9 @@ interface InlineOutputOptions {
 
 /** For one chapter's request, its continuations and its further versions. What is booked goes to the chapter as it is then. */
 export interface InlineOutputPipeline {
-  /** Follows the request; "" when nothing is wanted beside the prose. */
-  contractUser: string;
+  /** Follows the request, which is of that context; "" when nothing is wanted beside the prose. */
+  contractUser(context: Pick<ChapterContext, "knowledgeText">): string;
+  /** At most. */
   extraTokens: number;
   transformOutput: NonNullable<GenerationRequest["transformOutput"]>;
   remember: NonNullable<GenerationRequest["remember"]>;
@@ -60,11 +62,17 @@ export function createInlineOutputPipeline(
   options: InlineOutputOptions,
 ): InlineOutputPipeline {
   const { beatsInline, ledgerInline, canonInline, writtenChapters, recentText, state } = options;
-  const contract = [
-    beatsInline && twoPartOutputInstructions(),
-    ledgerInline && buildInlineLedgerInstruction(project, chapter, writtenChapters, recentText, state),
-    canonInline && canonPatchInstructions({ afterLedger: ledgerInline }),
-  ].filter((part) => part !== false);
+  const contractWith = (hasKnowledge: boolean) =>
+    [
+      beatsInline && twoPartOutputInstructions(),
+      ledgerInline &&
+        buildInlineLedgerInstruction(project, chapter, writtenChapters, { recentText, state, hasKnowledge }),
+      canonInline && canonPatchInstructions({ afterLedger: ledgerInline }),
+    ]
+      .filter((part) => part !== false)
+      .map((part) => `\n\n${part}`)
+      .join("");
+  const longestContract = contractWith(true);
 
   let beats: string[] = [];
   let ledger: string | undefined;
@@ -106,8 +114,8 @@ export function createInlineOutputPipeline(
   };
 
   return {
-    contractUser: contract.map((part) => `\n\n${part}`).join(""),
-    extraTokens: contract.reduce((sum, part) => sum + estimateTokens(part), 0),
+    contractUser: ({ knowledgeText }) => (knowledgeText ? longestContract : contractWith(false)),
+    extraTokens: estimateTokens(longestContract),
     transformOutput,
     remember: () => {
       const cutOut = { beats, ledger, patch };

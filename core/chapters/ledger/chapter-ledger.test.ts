@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
-import { openWritingDesk } from "../../../testing/writing-desk.ts";
+import { CHAPTERS, openWritingDesk } from "../../../testing/writing-desk.ts";
 import { writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
+import { generateChapter } from "../write-chapter.ts";
 import { runChapterLedger } from "./chapter-ledger.ts";
 import { backfillKnowledge } from "./knowledge-backfill.ts";
 
@@ -98,6 +99,43 @@ test("what a chapter changed of people and clues that aren't there is named", as
   expect(desk.told()).toEqual([
     "第2章人物状态更新：名单里没有「守夜人」，这处没有写入。",
     "第2章伏笔台账核对：台账里没有「断香木盒」，这处没有写入。",
+  ]);
+});
+
+test("who learns a secret is noted under the words by which it is known, and knows it in the next chapter", async () => {
+  const desk = await openWritingDesk({
+    files: { "entities.md": "## 西门庆\n- 类型：人物\n" },
+    settings: { beatsRollingGenerate: false },
+    replies: [
+      "【前情提要】\n他认出来了。\n【人物状态】\n无\n【知情边界】\n- 已知：林舟｜假死、替身人头",
+      "他翻过了墙。",
+    ],
+    answers: ["reject"],
+  });
+  const { fs, root } = desk.project;
+  await writeKnowledgeChapter(fs, root, 1, "- 未知：林舟｜假死、替身人头\n- 未知：林舟｜西门庆、遗诏");
+  await runChapterLedger(desk.context, desk.project, SECOND, "林舟认出了那颗人头。");
+  await generateChapter(desk.context, desk.batch, { chapterIndex: 3, skipInboxPrompt: true });
+  const [notes, chapter] = desk.sent().map(({ user }) => user);
+  const rule = "谁得知了原来不知道的事，关键词从「本章知情边界」里照抄。";
+  expect(notes).toMatch(/## 本章知情边界（.*）\n\n- 林舟：还不知道「假死、替身人头、西门庆、遗诏」\n\n## 第2章/);
+  expect(notes).toContain(rule);
+  expect(chapter).toContain("- 林舟：知道「假死、替身人头」；还不知道「西门庆、遗诏」");
+  expect(chapter).toContain(`- ${rule}\n`);
+});
+
+test("a registration tells of each chapter what those before it have noted", async () => {
+  const desk = await openWritingDesk({
+    answers: ["开始补登记"],
+    chapters: CHAPTERS.map((chapter) => ({ ...chapter, text: `林舟：${chapter.summary}` })),
+    replies: ["- 未知：林舟｜族谱、撕页", "无", "无"],
+  });
+  await backfillKnowledge(desk.context, desk.project);
+  const told = desk.sent().map(({ user }) => [user.includes("还不知道「族谱、撕页」"), user.includes("里照抄")]);
+  expect(told).toEqual([
+    [false, false],
+    [true, true],
+    [true, true],
   ]);
 });
 

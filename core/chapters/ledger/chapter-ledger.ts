@@ -37,6 +37,7 @@ import { capSummaryBytes, parseRecapReply } from "../../project/ledgers/recap.ts
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { characterRoster, isStateOfChapter, stateAtStart } from "../latest-state.ts";
+import { knowledgeBefore } from "./knowledge-boundary.ts";
 import {
   buildChapterLedgerPrompt,
   buildForeshadowScanPrompt,
@@ -139,17 +140,25 @@ function ledgerMaterial(
   };
 }
 
-/** What the request for a chapter says of the notes that are to follow its prose. `state` is that at its beginning. */
+interface InlineLedgerOptions {
+  /** The nearest earlier text. */
+  recentText?: string;
+  /** Where the people stand when the chapter begins. */
+  state?: readonly CharacterState[] | undefined;
+  /** The request says who knows what. */
+  hasKnowledge?: boolean;
+}
+
+/** What the request for a chapter says of the notes that are to follow its prose. */
 export function buildInlineLedgerInstruction(
   project: Project,
   chapter: OutlineChapter,
   written: ReadonlySet<number>,
-  recentText = "",
-  state: readonly CharacterState[] = project.state,
+  { recentText = "", state = project.state, hasKnowledge = false }: InlineLedgerOptions = {},
 ): string {
   const { title, purpose = "", hook = "", summary } = chapter;
   const texts = [[title, purpose, hook, summary].join("\n"), recentText];
-  return renderInlineLedgerInstruction(ledgerMaterial(project, chapter, written, texts, state));
+  return renderInlineLedgerInstruction(ledgerMaterial(project, chapter, written, texts, state), hasKnowledge);
 }
 
 async function openBooking(
@@ -164,8 +173,9 @@ async function openBooking(
 }
 
 async function runCombinedLedger(booking: Booking): Promise<boolean> {
-  const { ctx, chapter, prose, material } = booking;
-  const prompt = buildChapterLedgerPrompt({ ...chapter, text: prose }, material);
+  const { ctx, project, chapter, prose, material } = booking;
+  const knowledge = await knowledgeBefore(project, chapter.index, prose);
+  const prompt = buildChapterLedgerPrompt({ ...chapter, text: prose }, material, knowledge);
   const options = { retryOnTruncate: true, category: LEDGER_CATEGORY };
   try {
     const reply = await runCheapTask(ctx, prompt, CHAPTER_LEDGER_MAX_TOKENS, options);

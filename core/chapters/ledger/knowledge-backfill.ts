@@ -9,6 +9,7 @@ import { formatLlmError, LlmError } from "../../ai/llm-errors.ts";
 import { listKnowledgeChapters, parseKnowledgeNote } from "../../project/knowledge/ledger.ts";
 import { readKnowledgeLedger, writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
 import { chaptersInStep } from "../../project/restructure/follow-outline-text.ts";
+import { knowledgeBefore } from "./knowledge-boundary.ts";
 import { buildKnowledgeScanPrompt } from "./ledger-prompts.ts";
 
 const KNOWLEDGE_BACKFILL_CATEGORY = "知情边界补登记";
@@ -66,7 +67,8 @@ export async function backfillKnowledge(ctx: ProjectContext, project: Project): 
       const { index, title, content } = chapter;
       progress.report(`第 ${position + 1}/${total} 章 · 第${index}章 ${title}`);
       try {
-        const prompt = buildKnowledgeScanPrompt({ index, title, text: content });
+        const knowledge = await knowledgeBefore(project, index, content);
+        const prompt = buildKnowledgeScanPrompt({ index, title, text: content }, knowledge);
         const options = { category: KNOWLEDGE_BACKFILL_CATEGORY };
         const reply = await runCheapTask(ctx, prompt, KNOWLEDGE_BACKFILL_MAX_TOKENS, options);
         // The key is gone: no further chapter would fare better.

@@ -3,6 +3,7 @@ import type { Prompt } from "../../craft/prompt.ts";
 import {
   FORESHADOW_FORMAT,
   KNOWLEDGE_FORMAT,
+  KNOWN_FACT_RULE,
   LEDGER_SECTION_LABELS,
   type LedgerSection,
   ledgerMarker,
@@ -38,6 +39,7 @@ interface LedgerChapter {
 
 const STATE_HEADING = "## 上一版人物状态（更新与移除只能针对这份名单，新人物用「新增」）";
 const CLUES_HEADING = "## 已登记的伏笔与悬念（伏笔台账小节只能从这些条目里选）";
+const KNOWLEDGE_HEADING = "## 本章知情边界（这一章开始时，谁知道什么，谁还不知道什么）";
 const NO_STATE_YET = "（尚无记录，请从本章正文建立）";
 const COUNT_WORDS = ["", "一", "两", "三", "四"];
 
@@ -52,6 +54,7 @@ function askedSections({ previousState, scanIndex }: LedgerMaterial): LedgerSect
 
 const markersOf = (sections: readonly LedgerSection[]) => sections.map(ledgerMarker).join("、");
 const stateText = (state: string) => (state.trim() ? state.trim() : NO_STATE_YET);
+const knowledgeLines = (knowledge: string) => (knowledge ? [KNOWLEDGE_HEADING, "", knowledge, ""] : []);
 const chapterText = ({ index, title, text }: LedgerChapter) => [`## 第${index}章《${title}》正文`, "", text.trim(), ""];
 
 /** No role speaks for the notes behind the prose, so their forms stand here in full. */
@@ -62,13 +65,18 @@ const INLINE_FORMATS: Record<LedgerSection, string> = {
   foreshadow: FORESHADOW_FORMAT,
 };
 
-export function renderInlineLedgerInstruction(material: LedgerMaterial): string {
+/** `hasKnowledge`: the request for the chapter says who knows what. */
+export function renderInlineLedgerInstruction(material: LedgerMaterial, hasKnowledge = false): string {
   const { previousState, scanIndex } = material;
   const sections = askedSections(material);
   return [
     "## 章后记账（写完正文后接着输出，务必遵守）",
     `正文写完，另起一行，单独写一行「${INLINE_LEDGER_SEPARATOR.text}」，再按次序写${markersOf(sections)}。每一节先写节名标记，标记单独占一行，前后不加任何字符；内容从下一行写起。各节的写法：`,
-    ...sections.flatMap((section) => [ledgerMarker(section), INLINE_FORMATS[section]]),
+    ...sections.flatMap((section) => [
+      ledgerMarker(section),
+      INLINE_FORMATS[section],
+      ...(section === "knowledge" && hasKnowledge ? [`- ${KNOWN_FACT_RULE}`] : []),
+    ]),
     PLAIN_LABEL_RULE,
     ...(previousState === undefined ? [] : [STATE_HEADING, stateText(previousState)]),
     ...(scanIndex.trim() ? [CLUES_HEADING, scanIndex] : []),
@@ -84,15 +92,18 @@ const SECTION_REMINDERS: Record<LedgerSection, string> = {
   foreshadow: "只输出本章碰到的条目（- 提及/铺垫/回收/废弃：标题），标题逐字照抄上面的清单；都没碰到时只输出「无」",
 };
 
-export function buildChapterLedgerPrompt(chapter: LedgerChapter, material: LedgerMaterial): Prompt {
+/** `knowledge` says who knew what before the chapter, a line each. */
+export function buildChapterLedgerPrompt(chapter: LedgerChapter, material: LedgerMaterial, knowledge = ""): Prompt {
   const { previousState, scanIndex } = material;
   const sections = askedSections(material);
   const user = [
     ...(previousState === undefined ? [] : [STATE_HEADING, "", stateText(previousState), ""]),
     ...(scanIndex.trim() ? [CLUES_HEADING, "", scanIndex, ""] : []),
+    ...knowledgeLines(knowledge),
     ...chapterText(chapter),
     `请依次输出${markersOf(sections)}${COUNT_WORDS[sections.length]}个小节，每节以节名标记单独一行开头：`,
     ...sections.map((section) => `-【${LEDGER_SECTION_LABELS[section]}】：${SECTION_REMINDERS[section]}`),
+    ...(knowledge ? [KNOWN_FACT_RULE] : []),
     "不要输出解释。",
   ];
   return { system: CHAPTER_LEDGER_ROLE, user: user.join("\n") };
@@ -125,10 +136,12 @@ export function buildForeshadowScanPrompt(chapter: LedgerChapter, scanIndex: str
 }
 
 /** For chapters that were written before anybody noted who knows what. */
-export function buildKnowledgeScanPrompt(chapter: LedgerChapter): Prompt {
+export function buildKnowledgeScanPrompt(chapter: LedgerChapter, knowledge = ""): Prompt {
   const user = [
+    ...knowledgeLines(knowledge),
     ...chapterText(chapter),
     "本次只输出【知情边界】一节：每行一条「- 已知：姓名｜关键词1、关键词2」或「- 未知：姓名｜关键词1、关键词2」；",
+    ...(knowledge ? [KNOWN_FACT_RULE] : []),
     "这一章没有任何知情变化时只输出「无」。不要输出其它小节，不要输出解释。",
   ];
   return { system: CHAPTER_LEDGER_ROLE, user: user.join("\n") };

@@ -8,9 +8,10 @@ import {
   RECAP_GUARANTEED_RECENT,
   toldChapters,
 } from "../../project/ledgers/recap.ts";
-import { buildOutlineExcerpt, renderVolumeNoteText } from "../../project/outline/outline-excerpt.ts";
+import { buildOutlineExcerpt, chapterPlanWords, renderVolumeNoteText } from "../../project/outline/outline-excerpt.ts";
 import { type OutlineChapter, volumeOfChapter } from "../../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { renderRetiredCharacters, retiredBefore } from "./retired-characters.ts";
 
 const RECAP_TOKENS = 1200;
 
@@ -19,6 +20,7 @@ export interface ChapterPlan {
   chapter: OutlineChapter;
   volumeNoteText: string;
   outlineExcerpt: string;
+  retiredText: string;
   recapText: string;
   /** What the ledger wants of this chapter. */
   foreshadowPlannedText: string;
@@ -33,9 +35,10 @@ export function gatherChapterPlan(project: Project, chapter: OutlineChapter, exc
     chapter,
     volumeNoteText: renderVolumeNoteText(volume?.note),
     outlineExcerpt: volume ? buildOutlineExcerpt(volume, index) : "",
+    retiredText: renderRetiredCharacters(retiredBefore(project, chapter)),
     recapText: formatRecapLines(pickRecapEntries(toldChapters(project), index, RECAP_TOKENS, options)),
     foreshadowPlannedText: foreshadowPlanLines(
-      foreshadowNamedInPlan(project.foreshadow, index, summary),
+      foreshadowNamedInPlan(project.foreshadow, index, chapterPlanWords(chapter)),
       index,
       summary,
     ),

@@ -42,6 +42,15 @@ test("only the first peak of a chapter is marked, and every beat has its share o
   ]);
 });
 
+test("a chapter that has nothing but its aim is reminded of it, and keeps it when it is condensed", () => {
+  const chapter = { index: 41, title: "验锁", summary: "", purpose: "裴照川当堂验锁" };
+  expect(card("", { chapter })).toContain("- 必须写到：目的：裴照川当堂验锁");
+  const lengths = { fullText: "正文", targetWords: 3000, tolerancePercent: 30, foreshadowKeepText: "" };
+  expect(buildCondensePrompt({ persona: personaDocs(), chapter, ...lengths }).user).toContain(
+    "尤其是梗概所列事件：目的：裴照川当堂验锁\n",
+  );
+});
+
 test("a chapter is condensed without losing what it plants", () => {
   const chapter = { index: 9, title: "夜雨", summary: "出城。\n- 节拍：翻墙" };
   const input = { persona: personaDocs(), chapter, fullText: "正文", targetWords: 3000, tolerancePercent: 30 };

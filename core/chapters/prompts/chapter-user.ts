@@ -9,13 +9,13 @@ import { type PacingPlatform, parseDirectives } from "../../craft/premise-direct
 import { fandomWritingBoundaries } from "../../craft/prompts/fandom-boundaries.ts";
 import { inspirationSection, section } from "../../craft/prompts/user-sections.ts";
 import { chapterEndRule, chapterOpeningRule } from "../../craft/rules/platform-rules.ts";
-import type { DeadCharacter } from "../../project/bible/entities.ts";
 import type { Premise } from "../../project/bible/premise.ts";
 import { chapterPlanText } from "../../project/outline/outline-excerpt.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { type Beat, fillBeatWords, splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { volumePlanLines } from "./chapter-plan.ts";
 import type { ChapterMode } from "./chapter-system.ts";
+import { retiredSection } from "./retired-characters.ts";
 import { renderChapterTaskCard } from "./task-card.ts";
 
 export const NO_SUMMARY = "（暂无梗概，请依据前文自然推进）";
@@ -139,14 +139,6 @@ function taskCard({ chapter, mode, foreshadowPlannedText, premise }: ChapterUser
   return renderChapterTaskCard({ chapter, mode, foreshadowPlannedText, genre: premise.genre });
 }
 
-function retiredSection(text: string): string[] {
-  if (!text.trim()) return [];
-  return [
-    ...section("已退场人物（实体词表登记为死亡，不得以活人身份出场）", text),
-    "除非本章明写回忆、闪回或复活，这些人不能说话、行动、被找到，也不能当他们在场；别凭空安排他们回来。",
-  ];
-}
-
 function fandomSections({ premise, fandomRedlineText, fandomDeviationText }: ChapterUserInput): string[] {
   const redline = section("原作红线（同人硬约束，本章正文不得违背）", fandomRedlineText);
   return [
@@ -213,13 +205,4 @@ function beatText(beat: Beat): string {
     return value ? [`${label}：${value}`] : [];
   });
   return [beat.text, fields.join("；")].filter(Boolean).join("——");
-}
-
-export function renderRetiredCharacters(characters: readonly DeadCharacter[]): string {
-  return characters
-    .map(({ name, aliases, deathChapter }) => {
-      const others = aliases.length > 0 ? `（别名：${aliases.join("、")}）` : "";
-      return `- ${name}${others}（第${deathChapter}章死亡）`;
-    })
-    .join("\n");
 }

@@ -4,6 +4,7 @@ import type { Prompt } from "../../craft/prompt.ts";
 import { buildSystem, type CanonSection } from "../../craft/prompts/system-prompt.ts";
 import { CHAPTER_CONDENSE_ROLE } from "../../craft/prompts/writing-roles.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
+import { planLine } from "../../project/outline/outline-excerpt.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { fillBeatWords, splitChapterSummary } from "../../project/outline/scene-beats.ts";
 
@@ -23,13 +24,13 @@ const EXCLUDED: ReadonlySet<CanonSection> = new Set(["fandom", "world"]);
 export function buildCondensePrompt(input: CondenseInput): Prompt {
   const { persona, chapter, fullText, targetWords, tolerancePercent, foreshadowKeepText } = input;
   const { lower, upper } = wordCountBand(targetWords, tolerancePercent);
-  const { prose, beats } = splitChapterSummary(chapter.summary);
+  const { beats } = splitChapterSummary(chapter.summary);
   const words = fillBeatWords(beats, targetWords);
   const lines = [
     `第${chapter.index}章《${chapter.title}》写超了，请压到 ${lower}~${upper} 字，绝不能超过 ${upper} 字。`,
     "",
     "## 保留清单（这些内容不得删除或弱化）",
-    `- 本章全部情节推进，尤其是梗概所列事件：${prose.trim() || "（无梗概，请自行识别主要事件）"}`,
+    `- 本章全部情节推进，尤其是梗概所列事件：${planLine(chapter) || "（无梗概，请自行识别主要事件）"}`,
   ];
   if (foreshadowKeepText.trim()) {
     lines.push("- 涉及下面这些伏笔的句子，后面要兑现，必须留着：", foreshadowKeepText.trim());

@@ -1,5 +1,6 @@
 /** The last thing that a model reads before it writes: the chapter's course in a few lines, after pages of material. */
 import { chapterProfileOf } from "../../craft/genre/genre-matching.ts";
+import { planLine } from "../../project/outline/outline-excerpt.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { type Beat, splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { splitLines } from "../../text/lines.ts";
@@ -23,8 +24,9 @@ interface TaskCardInput {
 
 /** No lines for a chapter without a plan. */
 export function renderChapterTaskCard({ chapter, mode, foreshadowPlannedText, genre }: TaskCardInput): string[] {
-  const { prose, beats } = splitChapterSummary(chapter.summary);
-  if (!prose.trim() && beats.length === 0) return [];
+  const { beats } = splitChapterSummary(chapter.summary);
+  const plan = planLine(chapter);
+  if (!plan && beats.length === 0) return [];
   const { plant, advance } = plannedForeshadowNames(foreshadowPlannedText);
   const named = (names: readonly string[]) => names.map((name) => `「${name}」`).join("");
   const lines = [
@@ -32,7 +34,7 @@ export function renderChapterTaskCard({ chapter, mode, foreshadowPlannedText, ge
     "## 本章任务提醒（写正文前最后对照一次，只用于把握走向）",
     `- 本章：${`第${chapter.index}章 ${chapter.title}`.trim()}`,
   ];
-  if (prose.trim()) lines.push(`- 必须写到：${elideMiddle(prose, TASK_CARD_SUMMARY_CHARS)}`);
+  if (plan) lines.push(`- 必须写到：${elideMiddle(plan, TASK_CARD_SUMMARY_CHARS)}`);
   if (beats.length > 0) {
     const scenes = beats.slice(0, TASK_CARD_MAX_BEATS).map((beat, at) => `${at + 1})${sceneText(beat)}`);
     if (beats.length > TASK_CARD_MAX_BEATS) scenes.push("…");

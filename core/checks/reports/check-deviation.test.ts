@@ -49,6 +49,14 @@ test("an accepted report replaces the last one, which goes into the archive", as
   expect(content).toContain("## 第3章 翻墙\n翻墙而出。\n\n## 已写到的位置\n全书已写到第3章");
 });
 
+test("chapters without a summary are told by what happened in them, else by their aim", async () => {
+  const aim = "细度：目的\n- 目的：当堂验锁";
+  const outline = BOOK["outline.md"].replace("城门落锁。", aim).replace("翻墙而出。", aim);
+  await check({ "outline.md": outline }, [DEVIATION_REPLY], "reject");
+  const [, { content }] = provider.requests[0]?.body.messages ?? [];
+  expect(content).toContain("## 第2章 追兵\n目的：当堂验锁\n\n## 第3章 翻墙\n出城。\n");
+});
+
 test("a reply in the wrong form is kept aside, and the report stays", async () => {
   const reply = `\`\`\`\n${DEVIATION_REPLY.replace(/- 依据：.*\n/, "")}\n\`\`\``;
   const { stored, texts } = await check({ "canon-deviation.md": "旧报告" }, [reply]);

@@ -2,7 +2,9 @@
 import type { Project } from "../../../src/platform/book/project.ts";
 import { parseFandomArchive, sourceWorkTitle } from "../../project/bible/fandom-archive.ts";
 import { parseSynopsis } from "../../project/bible/storyline.ts";
+import { toldChapters } from "../../project/ledgers/recap.ts";
 import { isVolumeSummaryStale } from "../../project/ledgers/volume-summaries.ts";
+import { planLine } from "../../project/outline/outline-excerpt.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { splitLines } from "../../text/lines.ts";
@@ -63,7 +65,9 @@ interface DeviationMaterials {
 export function gatherDeviationMaterials(project: Project, written: readonly OutlineChapter[]): DeviationMaterials {
   const archive = parseFandomArchive(project.fandom);
   const warnings: string[] = [];
-  const chapters = trimChapterSummaries(written.map(chapterBlock), CHAPTERS_BUDGET);
+  const told = new Map(toldChapters(project).map(({ index, summary }) => [index, summary]));
+  const blocks = written.map((chapter) => chapterBlock(chapter, told.get(chapter.index)));
+  const chapters = trimChapterSummaries(blocks, CHAPTERS_BUDGET);
   if (chapters.kept < chapters.total) {
     warnings.push(`章节梗概超出材料预算，本次只注入了最近 ${chapters.kept}/${chapters.total} 章的梗概。`);
   }
@@ -103,8 +107,10 @@ export function gatherDeviationMaterials(project: Project, written: readonly Out
   };
 }
 
-function chapterBlock({ index, title, summary }: OutlineChapter): string {
-  return `## 第${index}章 ${title}\n${splitChapterSummary(summary).prose.trim() || "（无梗概）"}`;
+/** An aim says what was meant to happen: of a chapter without a summary its recap knows more. */
+function chapterBlock(chapter: OutlineChapter, recap = ""): string {
+  const told = splitChapterSummary(chapter.summary).prose.trim() || recap.trim() || planLine(chapter);
+  return `## 第${chapter.index}章 ${chapter.title}\n${told || "（无梗概）"}`;
 }
 
 function volumeBriefs({ outline }: Project): string {

@@ -19,7 +19,7 @@ const range = (from: number, to: number) => Array.from({ length: to - from + 1 }
 const DISMISSED = ["sync:drift:aaaaaa", "sync:deviation:bbbbbb", "lint:x"];
 
 /** One volume of 26 chapters, ten of them written, nothing checked yet. */
-async function openBook(changes: { every?: number; reply?: ScriptedReply } = {}) {
+async function openBook(changes: { every?: number; reply?: ScriptedReply; plan?: string } = {}) {
   const written = range(1, 10);
   provider.answer(changes.reply === undefined ? [] : [changes.reply]);
   const device = await createTestContext({
@@ -28,7 +28,9 @@ async function openBook(changes: { every?: number; reply?: ScriptedReply } = {})
       "雨夜/outline.md": [
         "# 雨夜",
         "## 第一卷 起",
-        ...range(1, 26).map((i) => `### 第${i}章 章${i} <!-- cid:${id(i)} -->\n\n沈清还不知道密信的事。`),
+        ...range(1, 26).map(
+          (i) => `### 第${i}章 章${i} <!-- cid:${id(i)} -->\n\n${changes.plan ?? "沈清还不知道密信的事。"}`,
+        ),
       ].join("\n\n"),
       "雨夜/recap.md": written.map((i) => `## 第${i}章 章${i} ★★\n\n沈清得知密信。`).join("\n\n"),
       "雨夜/outline-drift.md": "旧报告\n",
@@ -106,6 +108,19 @@ test("a book that is deleted while the model reads does not come back", async ()
   await book.store.delete("雨夜");
   await check;
   expect(Object.keys(book.store.snapshot()).filter((path) => !path.includes("usage"))).toEqual([]);
+});
+
+test("chapters that are planned by their aims are compared by them", async () => {
+  const book = await openBook({ plan: "细度：目的\n- 目的：裴照川当堂验锁", reply: "无漂移" });
+  await autoDriftCheckAfterChapter(book.context, 10);
+  expect(provider.requests[0]?.body.messages[1].content).toContain("\n第11章《章11》：目的：裴照川当堂验锁\n");
+});
+
+test("titles alone are no plan: nobody pays for a comparison with them, or hears that all is well", async () => {
+  const book = await openBook({ plan: "" });
+  await autoDriftCheckAfterChapter(book.context, 10);
+  expect([book.meta().driftCheckedThrough, provider.requests.length, book.report()]).toEqual([10, 0, "旧报告\n"]);
+  expect(book.notices).toEqual([]);
 });
 
 test("nothing left to write: the check moves on without a request", async () => {

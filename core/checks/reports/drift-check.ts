@@ -16,7 +16,7 @@ import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { buildOutlineDriftPrompt } from "../../craft/prompts/outline-drift.ts";
 import { formatRecapLines, type RecapEntry } from "../../project/ledgers/recap.ts";
-import { renderVolumeNoteText } from "../../project/outline/outline-excerpt.ts";
+import { planLine, renderVolumeNoteText } from "../../project/outline/outline-excerpt.ts";
 import {
   isPlaceholderOutline,
   type Outline,
@@ -24,11 +24,9 @@ import {
   outlineChapters,
   volumeOfChapter,
 } from "../../project/outline/outline-model.ts";
-import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { DRIFT_PROPOSAL_PREFIX } from "../../project/review/issue-numbers.ts";
 import { failureClause } from "../../text/failure-text.ts";
 import { replyLines } from "../../text/generated-document.ts";
-import { collapseBlanks } from "../../text/one-line.ts";
 import { promptWithinBudget } from "../passage-canon.ts";
 import { DRIFT_FOLDING, parseDriftLines, renderDriftReport, saysNoDrift } from "./drift-report.ts";
 import { saveReport } from "./report-files.ts";
@@ -67,7 +65,8 @@ export async function maybeCheckOutlineDrift(
   const upcoming = pending.slice(0, UPCOMING_MAX);
   const recap = recapEntriesInRange(project.recap, cursor, writtenIndex, RECAP_MAX);
   const [first] = recap;
-  if (upcoming.length === 0 || !first) {
+  // Titles alone can't disagree with anything, and the author would be told that all is well.
+  if (!upcoming.some(planLine) || !first) {
     await advance();
     return;
   }
@@ -156,9 +155,6 @@ function unwrittenChaptersAfter(outline: Outline, written: ReadonlySet<number>, 
 
 function formatUpcomingSummaries(chapters: readonly OutlineChapter[]): string {
   return chapters
-    .map(({ index, title, summary }) => {
-      const prose = collapseBlanks(splitChapterSummary(summary).prose);
-      return `第${index}章《${title}》：${prose || "（暂无梗概）"}`;
-    })
+    .map((chapter) => `第${chapter.index}章《${chapter.title}》：${planLine(chapter) || "（暂无梗概）"}`)
     .join("\n");
 }

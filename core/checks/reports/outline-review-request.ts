@@ -2,6 +2,7 @@
  * The request for a review of the whole outline. That of a long book is more than any model reads at a time: then the last
  * volumes come in full, the others chapter by chapter in a line each, and the first perhaps only by where they go.
  */
+import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { collectPersonaDocs } from "../../../src/platform/book/project-docs.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
@@ -23,14 +24,16 @@ import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 const CLUES_MAX_TOKENS = 8000;
 
 /** `name` is what the author has asked for; he hears of it when the request can't hold everything. */
-export function outlineReviewRequest(
+export async function outlineReviewRequest(
   ctx: ProjectContext,
   project: Project,
   planned: Outline,
   { name, plannedTotal }: { name: string; plannedTotal: number },
-): Prompt {
+): Promise<Prompt> {
   const outline = withToldChapters(planned, project);
   const total = outlineChapters(outline).length;
+  // Clues sleep while chapters are written, not while they are planned.
+  const written = Math.max(0, ...(await writtenChapterIndexes(project)));
   const persona = collectPersonaDocs(project, { includeStyle: false });
   const about = {
     scopeLabel: `全书大纲（${outline.volumes.length} 卷，共 ${total} 章）`,
@@ -40,7 +43,7 @@ export function outlineReviewRequest(
   const room = promptRoom(settings, "planning", settings.maxOutputTokens);
   const outlineText = serializeOutline(outline);
   if (estimateTokens(outlineText) < room) {
-    const foreshadowText = describeLedgerEntries(project.foreshadow, total);
+    const foreshadowText = describeLedgerEntries(project.foreshadow, written);
     const whole = buildOutlineReviewPrompt({ ...about, persona, outlineText, foreshadowText });
     if (estimatePromptTokens(whole.system, whole.user) <= room) {
       warnIfPromptOverBudget(ctx, name, whole.system, whole.user);
@@ -54,12 +57,12 @@ export function outlineReviewRequest(
     : project.characters;
   const newestClues = [...project.foreshadow].reverse().filter(isForeshadowOpen);
   const clues = takeWithinBudget(newestClues, CLUES_MAX_TOKENS, (clue) =>
-    estimateTokens(describeLedgerEntries([clue], total)),
+    estimateTokens(describeLedgerEntries([clue], written)),
   );
   const short = {
     ...about,
     persona: { ...persona, characters },
-    foreshadowText: describeLedgerEntries(clues.reverse(), total),
+    foreshadowText: describeLedgerEntries(clues.reverse(), written),
   };
   const frame = buildOutlineReviewPrompt({ ...short, outlineText: "" });
   const excerpt = outlineExcerpt(outline, room - estimatePromptTokens(frame.system, frame.user));

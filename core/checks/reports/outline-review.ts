@@ -30,7 +30,7 @@ export async function outlineReview(ctx: ProjectContext, isBatchRunning: () => b
       return `${text}\n\n${renderPlotDiversity(analyzePlotDiversity(project.outline))}`;
     };
     await withCommandLock(ctx, () =>
-      reviewWithReport(ctx, project, OUTLINE_REPORT, async () => outlinePrompt(ctx, project), finish),
+      reviewWithReport(ctx, project, OUTLINE_REPORT, () => outlinePrompt(ctx, project), finish),
     );
   });
 }
@@ -39,7 +39,7 @@ function hasOutline({ outline }: Project): boolean {
   return outline.volumes.length > 0 && !isPlaceholderOutline(outline);
 }
 
-function outlinePrompt(ctx: ProjectContext, project: Project): Prompt {
+function outlinePrompt(ctx: ProjectContext, project: Project): Promise<Prompt> {
   const plannedTotal = plannedTotalWithWarn(project.premise, (message) => ctx.adapter.notify.warn(message));
   return outlineReviewRequest(ctx, project, project.outline, { name: "大纲评审", plannedTotal });
 }

@@ -9,8 +9,8 @@ import { FANDOM_SECTION_TITLES } from "../../project/bible/fandom-archive.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { parseSynopsis, SYNOPSIS_SECTIONS } from "../../project/bible/storyline.ts";
 import { findBoldLabelBlocks } from "../../project/bible/volume-blocks.ts";
+import { planLine } from "../../project/outline/outline-excerpt.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
-import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 
 export const REVISION_LABELS = {
   world: "世界观设定",
@@ -29,7 +29,7 @@ export interface RevisionInput {
   persona: PersonaDocs;
   currentText: string;
   instruction: string;
-  chapter?: Pick<OutlineChapter, "index" | "title" | "summary">;
+  chapter?: Pick<OutlineChapter, "index" | "title" | "summary" | "purpose">;
   /** Setting cards that the text names, where the persona has only what always stays. */
   settingCards?: string;
   /** Says what `currentText` leaves out of the document. */
@@ -163,8 +163,8 @@ export function buildRevisionPrompt(input: RevisionInput): Prompt {
 
   const lines = [requestLine(form, label), ""];
   if (chapter) {
-    const summary = splitChapterSummary(chapter.summary).prose.trim();
-    lines.push("## 本章定位", `- 第${chapter.index}章 ${chapter.title}`, `- 大纲梗概：${summary || "（无）"}`, "");
+    const { index, title } = chapter;
+    lines.push("## 本章定位", `- 第${index}章 ${title}`, `- 大纲梗概：${planLine(chapter) || "（无）"}`, "");
   }
   lines.push(
     ...materialSection("相关设定", settingCards),

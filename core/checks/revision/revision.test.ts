@@ -49,6 +49,8 @@ test("a chapter's request tells where it stands", () => {
 紧一点
 
 请直接输出修改后的完整本章正文，不要输出片段或任何解释。`);
+  const planned = { ...chapter, purpose: "丢了玉佩" };
+  expect(buildRevisionPrompt({ ...input, chapter: planned }).user).toContain("- 大纲梗概：目的：丢了玉佩\n");
 });
 
 const world = "# 世界观\n\n## 时代背景\n\n乱世。\n\n## 地理\n\n一座城。\n";

@@ -59,6 +59,11 @@ test("the first three chapters are also read as an opening", () => {
   expect(review({ chapter }).user).toContain("- 大纲梗概：（无）\n- 本章属于全书前三章，请额外用「黄金三章」维度");
 });
 
+test("a chapter that was planned by its aim is held against it", () => {
+  const chapter = { index: 41, title: "验锁", summary: "", purpose: "裴照川当堂验锁" };
+  expect(review({ chapter }).user).toContain("- 大纲梗概：目的：裴照川当堂验锁\n");
+});
+
 test("how to read the book stands before the text", () => {
   const { user } = review({ persona: personaDocs({ genre: "悬疑", directives: "平台：番茄" }) });
   expect(user).toMatch(/林舟潜入祠堂。\n\n## 本书口径[^#]+番茄[^#]+\n\n## 本章正文/);

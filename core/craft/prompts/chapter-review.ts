@@ -4,8 +4,8 @@ import { hasFandomArchive, parseFandomArchive } from "../../project/bible/fandom
 import { listRosterNames } from "../../project/bible/fandom-roster.ts";
 import { findMentionedNames } from "../../project/bible/person-names.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
+import { planLine } from "../../project/outline/outline-excerpt.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
-import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import type { ReviewMode } from "../../project/review/review-cadence.ts";
 import { REVIEW_FIELD_LABELS, REVIEW_KIND_LABELS } from "../../project/review/review-document.ts";
 import { CONSISTENCY_DIMENSIONS, FANDOM_DIMENSIONS, PACING_DIMENSIONS } from "../../project/review/review-issues.ts";
@@ -19,7 +19,7 @@ import { ALL_CANON_SECTIONS, buildSystem } from "./system-prompt.ts";
 export interface ChapterReviewInput {
   kind: ReviewMode;
   persona: PersonaDocs;
-  chapter: Pick<OutlineChapter, "index" | "title" | "summary">;
+  chapter: Pick<OutlineChapter, "index" | "title" | "summary" | "purpose">;
   /** May be cut to the budget; `truncatedNote` then says so. */
   chapterText: string;
   truncatedNote?: string | undefined;
@@ -142,7 +142,7 @@ export const FANDOM_CHAPTER_REVIEW_ADDENDUM = [
 export function buildChapterReviewPrompt(input: ChapterReviewInput): Prompt {
   const { kind, chapter, fandomText = "" } = input;
   const persona = { ...input.persona, style: "" };
-  const summary = splitChapterSummary(chapter.summary).prose.trim();
+  const summary = planLine(chapter);
   const body = input.chapterText.trim();
   const note = input.truncatedNote?.trim() ?? "";
   const full = kind === "full";

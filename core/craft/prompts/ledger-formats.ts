@@ -45,6 +45,9 @@ export const KNOWLEDGE_FORMAT = [
   "- 关键词 2~4 个，用顿号隔开，每个至少两个字，从正文里挑认得出是哪件事的短词：人名、物件、地点、动作。整句和「这件事」都不算关键词。",
 ].join("\n");
 
+/** For a request that says who knows what: under other keywords he would go on not knowing it. */
+export const KNOWN_FACT_RULE = "谁得知了原来不知道的事，关键词从「本章知情边界」里照抄。";
+
 /** What may be said of an entry that the ledger has already. */
 export const FORESHADOW_STATUS_LINES: readonly string[] = [
   "- 提及：标题",

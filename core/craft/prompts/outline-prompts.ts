@@ -107,11 +107,13 @@ export interface VolumePromptInput extends ChapterListFrame {
 interface VolumeRevisionInput extends ChapterListFrame {
   /** Some of the chapters are worked out further than `fidelity`, or less far. */
   isMixed?: boolean;
+  writtenDigest?: string;
   currentChapters: string;
   instruction: string;
 }
 
-export type BriefRevisionInput = VolumeFrame & Pick<VolumeRevisionInput, "currentChapters" | "instruction">;
+export type BriefRevisionInput = VolumeFrame &
+  Pick<VolumeRevisionInput, "writtenDigest" | "currentChapters" | "instruction">;
 
 export interface SequencePromptInput {
   bookTitle: string;
@@ -228,6 +230,7 @@ export function buildOutlineVolumeRevisePrompt(input: VolumeRevisionInput): Prom
     `请按下面的修改要求改写《${input.bookTitle}》的第${input.volumeNo}卷「${input.volumeTitle}」的章节列表。`,
     `全书计划约 ${input.plannedTotal} 章，本卷从第 ${input.start} 章开始；章数可在现有安排基础上按修改要求增减（仅供把握进度，输出时不要带序号）。`,
     ...previousVolumesSection(input.previousVolumes),
+    ...block(input.writtenDigest),
     ...openForeshadowSection(input.foreshadowing, input.fidelity === "purpose" && !input.isMixed ? "aims" : "lines"),
     ...directionLines(input, "## 本卷走向", "（未提供，请依据全书规划自行设计）"),
     ...structureLines(input),
@@ -247,6 +250,7 @@ export function buildOutlineVolumeBriefRevisePrompt(input: BriefRevisionInput): 
     `请按下面的修改要求改写《${input.bookTitle}》的第${input.volumeNo}卷「${input.volumeTitle}」的卷走向（整卷概要）。`,
     `全书计划约 ${input.plannedTotal} 章，本卷从第 ${input.start} 章开始（仅供把握进度）。`,
     ...previousVolumesSection(input.previousVolumes),
+    ...block(input.writtenDigest),
     ...openForeshadowSection(input.foreshadowing, "direction"),
     ...directionLines(input, "## 本卷走向（现状）", "（未提供，请依据全书规划与现有章节安排自行设计）"),
     ...followingVolumesSection(input.followingVolumes),

@@ -7,7 +7,9 @@ import { joinPath } from "../../../src/platform/store-paths.ts";
 import { resolveOutlineChapter } from "../../chapters/chapter-reference.ts";
 import { toldChapters } from "../../project/ledgers/recap.ts";
 import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
+import { planLine } from "../../project/outline/outline-excerpt.ts";
 import { chapterName, type OutlineVolume } from "../../project/outline/outline-model.ts";
+import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { headByTokens, tailByTokens } from "../../text/token-budget.ts";
 import { type BrainstormScope, bookOutlineTitles } from "./brainstorm-context.ts";
 import { BRAINSTORM_CONTEXT_LIMITS } from "./brainstorm-modes.ts";
@@ -88,7 +90,7 @@ function volumeTarget({ meta, outline }: Project, index: number): BrainstormTarg
   if (!volume) return undefined;
   const name = volumeName(volume, index);
   const { brief = "", inspiration = "" } = volume.note ?? {};
-  const chapters = volume.chapters.map((chapter) => ({ title: chapterName(chapter), summary: chapter.summary }));
+  const chapters = volume.chapters.map((chapter) => ({ title: chapterName(chapter), summary: planLine(chapter) }));
   return {
     material: { scope: "volume", volume: { title: name, brief, inspiration, chapters } },
     scopeLabel: `《${meta.title}》${name}`,
@@ -112,6 +114,7 @@ async function pickChapter(ctx: ProjectContext, project: Project): Promise<Brain
 
   const { chapter, volume } = chosen;
   const { index, title, summary, id } = chapter;
+  const isSummarized = splitChapterSummary(summary).prose.trim() !== "";
   const { file } = await resolveOutlineChapter(project, id ? { id } : { index });
   const name = chapterName(chapter);
   return {
@@ -120,7 +123,8 @@ async function pickChapter(ctx: ProjectContext, project: Project): Promise<Brain
       chapter: {
         index,
         title,
-        summary,
+        // Scenes may be planned for a chapter that has nothing but its aim above them.
+        summary: isSummarized ? summary : `${planLine(chapter)}\n${summary}`,
         text: file?.content ?? "",
         prevRecap: toldChapters(project).find((entry) => entry.index === index - 1)?.summary ?? "",
       },

@@ -94,7 +94,7 @@ export async function expandVolumes(
     const sizing = await sizeVolume(material, input, at, untold);
     if (signal.aborted) return { kind: "cancelled" };
     told = at === volumes.length - 1 ? Number.POSITIVE_INFINITY : untold + sizing.count - 1;
-    const writtenText = writtenTextFor(material, untold, told, start - 1);
+    const writtenText = await writtenTextFor(material, untold, told, start - 1);
     const fidelity = fidelityToPlan(material, material.settings.outlineFidelity ? defaultFidelity(at) : undefined);
     // Later volumes pay off what the earlier ones plant, under the same names.
     const clues = collectOutlineForeshadow(outlineChapters(outline));

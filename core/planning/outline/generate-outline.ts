@@ -143,7 +143,7 @@ async function planVolumes(
   const { ctx, project, settings } = material;
   const { notify } = ctx.adapter;
   const persona = planPersona(material);
-  const writtenText = writtenDigestUpTo(material, Math.max(0, ...material.written));
+  const writtenText = await writtenDigestUpTo(material, Math.max(0, ...material.written));
   const promptFor = await skeletonPrompts(material, planning, persona, writtenText);
 
   const trace = { key: "outline", title: "全书卷规划", writtenText };

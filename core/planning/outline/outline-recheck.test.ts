@@ -19,6 +19,13 @@ test("the report of the whole outline, with what the local check found", async (
   expect(requests[0]?.body.messages[1].content).toContain("- 「玉佩」（伏笔，埋设）");
 });
 
+test("clues sleep while chapters are written, not while they are planned", async () => {
+  const book = await openBookAtWork({ replies: [OUTLINE_REVIEW_REPLY], settings: { outlineRecheckEnabled: true } });
+  const chapters = Array.from({ length: 120 }, (_, at) => ({ index: at + 1, title: "夜", summary: "雨。" }));
+  await autoOutlineRecheck(book.context, book.project, { title: "雨夜", volumes: [{ title: "卷", chapters }] });
+  expect(book.requests[0]?.body.messages[1].content).toContain("- 「玉佩」（伏笔，埋设）：第3章埋设，尚未回收\n");
+});
+
 test("of an outline that no model reads whole, the end comes in full", async () => {
   const book = await openBookAtWork({ replies: [OUTLINE_REVIEW_REPLY], settings: { outlineRecheckEnabled: true } });
   const volumes = Array.from({ length: 8 }, (_, at) => ({

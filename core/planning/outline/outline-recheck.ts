@@ -36,7 +36,7 @@ export async function autoOutlineRecheck(ctx: ProjectContext, project: Project, 
 async function recheck(ctx: ProjectContext, project: Project, outline: Outline, signal: AbortSignal): Promise<void> {
   const { notify } = ctx.adapter;
   const plannedTotal = project.premise.chapterCount || DEFAULT_PLANNED_TOTAL;
-  const prompt = outlineReviewRequest(ctx, project, outline, { name: "全纲复检", plannedTotal });
+  const prompt = await outlineReviewRequest(ctx, project, outline, { name: "全纲复检", plannedTotal });
   const reply = await runCheapTask(ctx, prompt, MAX_TOKENS, {
     tier: "planning",
     category: "大纲复检",

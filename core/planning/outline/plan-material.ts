@@ -1,5 +1,5 @@
 /** What every request of one planning task draws on. Read once: a book may be planned in forty volumes. */
-import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
+import { findChapter, writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { plannedTotalWithWarn } from "../../ai/command-kit.ts";
@@ -14,12 +14,12 @@ import { deadToWarnOf } from "../../project/bible/entities.ts";
 import { fandomInjectionBudget } from "../../project/bible/fandom-budget.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { expectationVolumeLines } from "../../project/ledgers/expectations.ts";
-import { toldChapters } from "../../project/ledgers/recap.ts";
+import { type RecapEntry, toldChapters } from "../../project/ledgers/recap.ts";
 import { hotspotInjectionText } from "../../project/notes/hotspots-file.ts";
 import { type Fidelity, outlineChapters } from "../../project/outline/outline-model.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
-import { truncateWithEllipsis } from "../../text/word-count.ts";
+import { cutToTail, truncateWithEllipsis } from "../../text/word-count.ts";
 import { buildCanonPersona, completePlanPrompt } from "./planning-canon.ts";
 import { buildWrittenDigest } from "./written-digest.ts";
 
@@ -40,6 +40,7 @@ export const PLANNING_CATEGORY = "大纲与节拍";
 /** As much of each written chapter as there is room for, at last the titles alone. */
 const WRITTEN_EXCERPT_LENGTHS = [100, 40, 0];
 const WRITTEN_CHAPTERS_TOKENS = 4000;
+const ENDING_LENGTH = 300;
 
 export async function gatherPlanMaterial(ctx: ProjectContext, project: Project): Promise<PlanMaterial> {
   const settings = getSettings(ctx);
@@ -78,15 +79,34 @@ export function fidelityToPlan({ settings }: PlanMaterial, fidelity: Fidelity | 
 }
 
 /** What is written up to that chapter. Chapters from `listedFrom` on are told elsewhere in the request. */
-export function writtenDigestUpTo(
+export async function writtenDigestUpTo(
   { project, written }: PlanMaterial,
   upToChapter: number,
   listedFrom = Number.POSITIVE_INFINITY,
-): string {
+): Promise<string> {
   const { volumeSummaries, entities } = project;
-  const recap = toldChapters(project, written).filter(({ index }) => index < listedFrom);
+  const told = toldChapters(project, written);
+  const last = Math.max(0, ...[...written].filter((index) => index <= upToChapter));
+  const isLastTold = last === 0 || told.some(({ index }) => index === last);
+  const recap = [
+    ...told.filter(({ index }) => index < listedFrom),
+    ...(isLastTold ? [] : [await endingAsRecap(project, last)]),
+  ];
   const dead = deadToWarnOf(entities, upToChapter + 1, [project.synopsis, project.characters]);
   return buildWrittenDigest({ recap, volumeSummaries, written, upToChapter, dead });
+}
+
+/** Of an imported chapter nothing is known but its text. A plan that goes on from it has to know how it ends. */
+async function endingAsRecap(project: Project, index: number): Promise<RecapEntry> {
+  const chapter = outlineChapters(project.outline).find((candidate) => candidate.index === index);
+  const text = (await findChapter(project, chapter ?? { index }))?.content.trim() ?? "";
+  const ending = cutToTail(text, ENDING_LENGTH);
+  return {
+    index,
+    title: chapter?.title ?? "",
+    summary: `（结尾原文）${ending.length < text.length ? "……" : ""}${ending}`,
+    weight: 2,
+  };
 }
 
 /**
@@ -110,9 +130,14 @@ export function writtenChapterLines({ project, written }: PlanMaterial, first: n
 }
 
 /** The same for a new list of the chapters `first` to `last`: it has to know those of them that have a text one by one. */
-export function writtenTextFor(material: PlanMaterial, first: number, last: number, upToChapter = first - 1): string {
+export async function writtenTextFor(
+  material: PlanMaterial,
+  first: number,
+  last: number,
+  upToChapter = first - 1,
+): Promise<string> {
   const listed = writtenChapterLines(material, first, last);
-  const digest = writtenDigestUpTo(material, upToChapter, listed ? first : undefined);
+  const digest = await writtenDigestUpTo(material, upToChapter, listed ? first : undefined);
   return [digest, writtenChaptersSection(listed)].filter(Boolean).join("\n\n");
 }
 

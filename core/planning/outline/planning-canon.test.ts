@@ -27,7 +27,10 @@ test("a plan carries the skeleton of the bible, and what it names behind it", ()
 
   const premise = parsePremise("");
   const appendix = buildTriggeredCanonAppendix({ ...docs, trigger, scanText: "沈清在灯会上查案。", premise });
-  expect(appendix.match(/^## .{4}/gm)).toEqual(["## 相关人物", "## 相关原作", "## 原作红线"]);
+  expect(appendix.match(/^## .{4}/gm)).toEqual(["## 相关人物", "## 相关世界", "## 相关原作", "## 原作红线"]);
+  // Nobody names the age in which a story plays.
+  expect(appendix).toContain("### 时代\n\n乱世。");
+  expect(appendix).not.toContain("### 地理");
   expect(appendix).toContain("### 沈清\n\n查案。");
   expect(appendix).toContain("- 灯会：阿青失踪");
 });
@@ -60,6 +63,14 @@ test("the digest of a long book tells where it has got to, not how it began", ()
     upToChapter: 50,
   });
   expect(text.match(/- 第\d+卷/g)).toEqual(["- 第4卷", "- 第5卷"]);
+});
+
+test("long summaries of the volumes leave room for the chapters from which the plan goes on", () => {
+  const recaps = [45, 46, 47, 48, 49, 50].map((index) => recap(index, 150));
+  const book = { written: chapters(50), upToChapter: 50 };
+  const text = buildWrittenDigest({ ...book, recap: recaps, volumeSummaries: [summary(1, 250), summary(2, 250)] });
+  expect(text.match(/题\d+/g)).toEqual(["题49", "题50"]);
+  expect(text.match(/- 第\d+卷/g)).toEqual(["- 第2卷"]);
 });
 
 test("the digest up to an earlier chapter doesn't claim that the book ends there", () => {

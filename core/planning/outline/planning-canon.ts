@@ -11,9 +11,9 @@ import {
   characterSkeleton,
   packCards,
   packFandomEntries,
+  packWorldCards,
   selectTriggeredCharacterCards,
   selectTriggeredFandomEntries,
-  selectTriggeredWorldCards,
   type TriggerSources,
   worldSkeleton,
 } from "../../ai/context/setting-cards.ts";
@@ -87,12 +87,6 @@ export function buildTriggeredCanonAppendix({ trigger, scanText, premise, ...doc
   const sources: TriggerSources = { chapterSummary: scanText, volumeNoteText: "", contextSources: [] };
   const people = characterDocument(docs.characters);
   const always = alwaysIncludedTitles(people, trigger.alwaysInclude);
-  const worldCards = selectTriggeredWorldCards(
-    splitDocCards(docs.world),
-    entities,
-    sources,
-    trigger.worldAlwaysInclude,
-  );
 
   const archive = parseFandomArchive(docs.fandom);
   const rosterNames = fandomRosterNames(docs.fandom)
@@ -107,7 +101,7 @@ export function buildTriggeredCanonAppendix({ trigger, scanText, premise, ...doc
     ],
     [
       "相关世界观设定（本次规划涉及的小节，未涉及的世界观以记忆为准，不要杜撰）",
-      packCards(worldCards, trigger.worldMaxTokens),
+      packWorldCards(splitDocCards(docs.world), trigger, sources),
     ],
     [
       "相关原作设定（本次规划命中的条目，未列出的设定以记忆为准，不要杜撰）",

@@ -19,7 +19,7 @@ import { cutToLength } from "../../text/word-count.ts";
 import { recordVolumeReroll } from "../plot-engine/experiment-log-file.ts";
 import { applyVolumeChapterList, type ChapterListOutcome } from "./apply-chapter-list.ts";
 import type { LocatedVolume, VolumeArgs } from "./locate-volume.ts";
-import { chapterFormat, type PlanMaterial, planningRequest } from "./plan-material.ts";
+import { chapterFormat, type PlanMaterial, planningRequest, writtenDigestUpTo } from "./plan-material.ts";
 import { completePlanPrompt } from "./planning-canon.ts";
 import { mayPlanOverTexts } from "./unplanned-chapters.ts";
 import { readBrief } from "./volume-brief.ts";
@@ -48,13 +48,15 @@ export async function reviseOutlineVolume(ctx: ProjectContext, args: ReviseVolum
     if (!opened) return;
     const { located, material } = opened;
     if (!(await mayPlanOverTexts(ctx, project, located.chapters))) return;
+    const { start, chapters } = located;
     const input: BriefRevisionInput = {
       ...volumeFrame(material, located),
-      currentChapters: currentChaptersText(located.chapters, material.written),
+      writtenDigest: await writtenDigestUpTo(material, start + chapters.length - 1),
+      currentChapters: currentChaptersText(chapters, material.written),
       instruction,
     };
     const label = `AI 修改本卷 · 卷走向 · ${located.volumeTitle}`;
-    const brief = await reviseBrief(material, label, input, located.chapters.length);
+    const brief = await reviseBrief(material, label, input, chapters.length);
     if (brief === undefined) return;
     const isNew = brief !== located.note.brief;
     let outcome: ChapterListOutcome | undefined;
@@ -142,6 +144,7 @@ async function reviseChapterList(
     label: `AI 修改本卷 · ${volumeTitle}`,
     rawName: "outline-volume-revise",
     prompt,
+    writtenText: input.writtenDigest ?? "",
     category: CATEGORY,
     fidelity,
     isRevision: true,

@@ -30,6 +30,32 @@ test("a new summary keeps the chapter's foreshadowing, and what the author added
   expect(request).not.toContain("作者重写要求");
 });
 
+test("a chapter that has nothing but its aim gets a summary of that, between the aims of its neighbours", async () => {
+  const aims = [
+    "### 第3章 验锁 <!-- cid:cccccccc -->\n\n细度：目的\n- 目的：裴照川当堂验锁\n- 钩子：悬念未解｜锁是谁换的\n",
+    "### 第4章 封门 <!-- cid:dddddddd -->\n\n细度：目的\n- 目的：钱延年约沈砚见面\n",
+    "### 第5章 渡口 <!-- cid:eeeeeeee -->\n",
+  ].join("\n");
+  const book = await openBookAtWork({
+    files: {
+      "outline.md": BOOK["outline.md"].split("### 第3章")[0] + aims,
+      "chapters/003-翻墙.md": undefined,
+      "foreshadowing.md": "## 伏笔：当堂验锁\n- 状态：埋设\n- 埋设章：1\n",
+      "entities.md": "## 韩七\n- 类型：人物\n- 状态：死亡\n- 死亡章：2\n",
+    },
+    replies: ["他验了锁。"],
+    answers: ["", "reject"],
+  });
+  await rewriteChapterSynopsis(book.context, { chapterIndex: 3 });
+  const request = book.requests[0]?.body.messages[1].content;
+  expect(request).toContain(
+    "## 当前梗概（第3章 验锁，待重写）\n- 目的：裴照川当堂验锁\n- 钩子：悬念未解｜锁是谁换的\n",
+  );
+  expect(request).toContain("- 第4章 封门：目的：钱延年约沈砚见面\n- 第5章 渡口：\n");
+  expect(request).toContain("- 本章大纲点名了伏笔「当堂验锁」");
+  expect(request).toMatch(/## 已退场人物.*\n- 韩七（第2章死亡）\n[^#]*\n## 前情提要/);
+});
+
 test.each([
   ["no prose", "- 节拍：翻墙", [""], "第3章梗概重写没有得到有效内容，大纲未改动。"],
   ["a refusal", { status: 400 }, [""], expect.stringMatching(/^第3章梗概重写失败：/)],

@@ -18,6 +18,7 @@ import {
   gatherChapterPlan,
   volumePlanLines,
 } from "../../chapters/prompts/chapter-plan.ts";
+import { retiredSection } from "../../chapters/prompts/retired-characters.ts";
 import { promptWithinBudget } from "../../checks/passage-canon.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { CHAPTER_SYNOPSIS_REWRITE_ROLE } from "../../craft/prompts/chapter-plan-roles.ts";
@@ -26,6 +27,7 @@ import { section } from "../../craft/prompts/user-sections.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { replaceChapterSummary, splitChapterFidelity } from "../../project/outline/chapter-header.ts";
 import { findChapterBlock } from "../../project/outline/outline-blocks.ts";
+import { chapterPlanText, chapterPlanWords } from "../../project/outline/outline-excerpt.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { withoutSummaryLabel } from "../../project/outline/outline-reply.ts";
 import { foreshadowMarkerLines, splitChapterSummary } from "../../project/outline/scene-beats.ts";
@@ -167,7 +169,7 @@ function summaryPrompt(
   const { text, instruction } = request;
   const plan = gatherChapterPlan(project, chapter);
   const passage = {
-    summary: [chapter.title, chapter.summary, instruction].join("\n"),
+    summary: [chapter.title, chapterPlanWords(chapter), instruction].join("\n"),
     text: [plan.recapText, text].join("\n"),
   };
   return promptWithinBudget(settings, project, passage, (persona, settingCards) =>
@@ -178,14 +180,14 @@ function summaryPrompt(
 export function buildChapterSynopsisRewritePrompt(input: SummaryPromptInput): Prompt {
   const { chapter, recapText, settingCards, text, instruction } = input;
   const { index, title } = chapter;
-  const { prose } = splitChapterSummary(chapter.summary);
   const lines = [
     ...volumePlanLines(input),
     ...section("相关设定", settingCards),
+    ...retiredSection(input.retiredText),
     ...section("前情提要（已写章节的关键事件与伏笔，新梗概必须接得住）", recapText),
     ...section(
       `当前梗概（第${index}章 ${title}，待重写）`,
-      prose.trim() || (text ? "（暂无梗概）" : "（暂无梗概，请依据卷走向与相邻章安排补写）"),
+      chapterPlanText(chapter) || (text ? "（暂无梗概）" : "（暂无梗概，请依据卷走向与相邻章安排补写）"),
     ),
     ...section(
       "本章正文（已经写成：梗概只概括这里写到的事；作者另有要求的，照要求）",

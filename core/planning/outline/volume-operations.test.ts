@@ -55,6 +55,22 @@ test("planning on from a written chapter, it is told which of them are", async (
   expect(sent(0)).toContain("## 本卷已经写成的章（正文已定）\n- 第3章 翻墙：出城。\n\n");
 });
 
+test("of an imported book nothing is known but its text: the plan goes on from how its last chapter ends", async () => {
+  const { context, sent } = await desk({
+    files: {
+      "outline.md": BOOK["outline.md"].replace("翻墙而出。\n", ""),
+      "recap.md": undefined,
+      "chapters/003-翻墙.md": `<!-- cid:cccccccc -->\n${"雨下了一夜。".repeat(100)}\n\n船已经开了。\n`,
+    },
+    replies: [TWO_CHAPTERS],
+    answers: ["reject"],
+  });
+  await extendOutlineRange(context, { volumeIndex: 0, rangeCount: 2 });
+  const [, ending = ""] = /\n- 第3章 翻墙：（结尾原文）……(.*)\n/.exec(sent(0)) ?? [];
+  expect(ending).toMatch(/雨下了一夜。 船已经开了。$/);
+  expect(ending.length).toBeLessThanOrEqual(300);
+});
+
 test("a plan that is given up takes its clues along", async () => {
   const clue = TWO_CHAPTERS.replace("收玉佩", "埋断香");
   const book = await desk({
@@ -255,6 +271,17 @@ test("a revision takes nothing away from the chapters that are worked out furthe
   expect(sent(1)).toContain("\n\n第 1~3 章已经写成正文：次序和标题照旧；");
   expect(sent(1)).toContain("本卷各章的细度不一样");
   expect(read("outline.md")).toBe(outline.replace("目的：进城", "目的：出城"));
+});
+
+test("both steps of a revision know who is dead", async () => {
+  const { context, sent } = await desk({
+    files: { "entities.md": "## 韩七\n- 类型：人物\n- 状态：死亡\n- 死亡章：2\n" },
+    replies: ["出城。", REORDERED],
+    answers: ["accept", "reject"],
+  });
+  await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "改成出城" });
+  const death = "不能再以活人身份出场的人：韩七（第2章）";
+  expect([sent(0), sent(1)].map((request) => request.includes(death))).toEqual([true, true]);
 });
 
 test("a small volume can be revised however long the replies may be", async () => {

@@ -64,7 +64,7 @@ export async function regenerateOutlineVolume(ctx: ProjectContext, args: Regener
     const inspiration = args.inspiration === undefined ? undefined : cutToLength(args.inspiration, INSPIRATION_MAX);
     const fidelity = fidelityToPlan(material, mostFrequent(chapters.map((chapter) => chapter.fidelity)));
     const end = start + chapters.length - 1;
-    const writtenText = writtenTextFor(material, start, end, end);
+    const writtenText = await writtenTextFor(material, start, end, end);
     const expectationText = expectationLinesFor(material, start);
     const frame = volumeFrame(material, located);
     const prompt = buildOutlineVolumePrompt({
@@ -118,7 +118,7 @@ export async function extendOutlineRange(ctx: ProjectContext, args: ExtendRangeA
     const fidelity = fidelityToPlan(material, mostFrequent(chapters.map((chapter) => chapter.fidelity)));
     /** Of the chapters that make way. */
     const end = start + Math.min(last, present) - 1;
-    const writtenText = writtenTextFor(material, from, end);
+    const writtenText = await writtenTextFor(material, from, end);
     const expectationText = expectationLinesFor(material, from);
     const frame = volumeFrame(material, located);
     const prompt = buildOutlineVolumePrompt({

@@ -15,6 +15,8 @@ interface WrittenDigestInput {
 }
 
 const RECENT_CHAPTERS = 6;
+/** However long the volumes' summaries are: from these the plan goes on. */
+const KEPT_CHAPTERS = 2;
 const MAX_TOKENS = 700;
 
 /** "" while nothing is written up to that chapter. */
@@ -41,8 +43,8 @@ export function buildWrittenDigest(input: WrittenDigestInput): string {
     ].join("\n");
   // The oldest go first: what a plan continues is the end of the book, not its beginning.
   let text = render();
-  while (estimateTokens(text) > MAX_TOKENS && (recent.length || summaries.length)) {
-    (recent.length ? recent : summaries).shift();
+  while (estimateTokens(text) > MAX_TOKENS && (recent.length > KEPT_CHAPTERS || summaries.length)) {
+    (recent.length > KEPT_CHAPTERS ? recent : summaries).shift();
     text = render();
   }
   return text;

@@ -111,6 +111,11 @@ export function entityAliasMap(entries: readonly NamedEntity[]): Map<string, str
   return map;
 }
 
+/** Every name under which a text may call one of the people. */
+export function personNames(entries: readonly EntityEntry[]): Set<string> {
+  return new Set(entries.filter(isPerson).flatMap(({ title, aliases }) => [title, ...aliases]));
+}
+
 /** Adds an alias to the entry's line, or a line below its heading. The same text when there is nothing to add. */
 export function addEntityAlias(text: string, title: string, alias: string): string {
   const names = splitNameList(alias);

@@ -5,7 +5,7 @@
 
 import type { Project } from "../../../src/platform/book/project.ts";
 import { inSlice, pauseWhenDue } from "../../text/long-work.ts";
-import { type EntityEntry, entityAliasMap } from "../bible/entities.ts";
+import { type EntityEntry, entityAliasMap, personNames } from "../bible/entities.ts";
 import type { ChapterText } from "../review/issue-occurrence.ts";
 import { findKnowledgeLeaks, gatherOpenFacts, type KnowledgeLeak, type OpenFacts } from "./leak-check.ts";
 import { type KnowledgeChapter, type KnowledgeLedger, listKnowledgeChapters } from "./ledger.ts";
@@ -82,7 +82,7 @@ async function bringUpToDate(
   const firstChange = before?.entities === entities ? firstChangedChapter(before.notes, notes) : 0;
   if (before && firstChange === Number.POSITIVE_INFINITY) return before;
   const kept = [...(before?.chapters ?? [])].filter(([index]) => index < firstChange);
-  const people = await inSlice(() => gatherOpenFacts(notes, entityAliasMap(entities)));
+  const people = await inSlice(() => gatherOpenFacts(notes, entityAliasMap(entities), personNames(entities)));
   const book = { entities, notes, people, chapters: new Map(kept) };
   checkedBooks.set(project, book);
   return book;

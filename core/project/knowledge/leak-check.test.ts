@@ -5,10 +5,11 @@ import { type KnowledgeChapter, parseKnowledgeNote } from "./ledger.ts";
 const noted = (chapter: number, note: string): KnowledgeChapter => ({ chapter, ...parseKnowledgeNote(note) });
 const notes = [noted(3, "- 未知：林青｜密信"), noted(8, "- 已知：阿青｜密信、遗诏")];
 const aliases = new Map(["林青", "阿青"].map((name) => [name, ["林青", "阿青"]]));
+const people = new Set(["林青", "阿青", "苏瑶"]);
 
 function leaks(content: string, chapters = [2, 3, 4, 5, 6, 7, 8, 9]) {
-  const people = gatherOpenFacts(notes, aliases);
-  return chapters.flatMap((index) => findKnowledgeLeaks({ index, content }, people));
+  const open = gatherOpenFacts(notes, aliases, people);
+  return chapters.flatMap((index) => findKnowledgeLeaks({ index, content }, open));
 }
 
 test("a person leaks a fact from the chapter of its note to that in which he learns it", () => {
@@ -37,10 +38,15 @@ test.each([
 
 test("a fact is learned under any name of the person and by any of its keywords", () => {
   const spans = (...list: KnowledgeChapter[]) =>
-    computeUnknownFactSpans(list, aliases).map(({ from, until }) => [from, until]);
+    computeUnknownFactSpans(list, aliases, people).map(({ from, until }) => [from, until]);
   expect(
     spans(noted(2, "- 已知：林青｜密信"), noted(3, "- 未知：林青｜密信、玉佩"), noted(5, "- 未知：林青｜密信、玉佩")),
   ).toEqual([[3, undefined]]);
   expect(spans(noted(3, "- 未知：林青｜密信、玉佩\n- 已知：阿青｜玉佩、剑谱"))).toEqual([[3, 3]]);
   expect(spans(noted(3, "- 未知：林青｜密信"), noted(4, "- 已知：苏瑶｜密信"))).toEqual([[3, undefined]]);
+  // Who learns something of her doesn't learn everything.
+  const secret = noted(3, "- 未知：林青｜苏瑶、假死");
+  expect(spans(secret, noted(4, "- 已知：林青｜苏瑶、药铺"))).toEqual([[3, undefined]]);
+  expect(spans(secret, noted(4, "- 已知：林青｜苏瑶、药铺"), noted(5, "- 已知：林青｜假死"))).toEqual([[3, 5]]);
+  expect(spans(noted(3, "- 未知：林青｜苏瑶"), noted(4, "- 已知：林青｜苏瑶"))).toEqual([[3, 4]]);
 });

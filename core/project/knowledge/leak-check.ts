@@ -44,8 +44,12 @@ function isHedgedSentence(sentence: string): boolean {
   return written === "" || HEDGES.test(written) || QUESTION_END_RE.test(written);
 }
 
-/** `notes` in ascending order of their chapters. */
-export function computeUnknownFactSpans(notes: readonly KnowledgeChapter[], aliases: AliasMap): UnknownFactSpan[] {
+/** `notes` in ascending order of their chapters; `people` are the names of the book's people. */
+export function computeUnknownFactSpans(
+  notes: readonly KnowledgeChapter[],
+  aliases: AliasMap,
+  people: ReadonlySet<string>,
+): UnknownFactSpan[] {
   const spans = new Map<string, UnknownFactSpan>();
   /** Person → key of a fact → the chapters in which he learned it, ascending. */
   const learned = new Map<string, Map<string, number[]>>();
@@ -57,7 +61,7 @@ export function computeUnknownFactSpans(notes: readonly KnowledgeChapter[], alia
     for (const record of known) {
       const facts = learned.get(record.person) ?? new Map<string, number[]>();
       learned.set(record.person, facts);
-      for (const key of factKeys(record)) {
+      for (const key of factKeys(record, people)) {
         const chapters = facts.get(key);
         if (chapters) chapters.push(chapter);
         else facts.set(key, [chapter]);
@@ -70,7 +74,7 @@ export function computeUnknownFactSpans(notes: readonly KnowledgeChapter[], alia
     const names = namesOf.get(span.person) ?? lookUp(span.person);
     namesOf.set(span.person, names);
     for (const name of names) {
-      for (const key of factKeys(span)) {
+      for (const key of factKeys(span, people)) {
         const chapter = learned
           .get(name)
           ?.get(key)
@@ -88,18 +92,22 @@ export interface OpenFacts {
   spans: UnknownFactSpan[];
 }
 
-export function gatherOpenFacts(notes: readonly KnowledgeChapter[], aliases: AliasMap): OpenFacts[] {
-  const people = new Map<string, OpenFacts>();
-  for (const span of computeUnknownFactSpans(notes, aliases)) {
-    let person = people.get(span.person);
+export function gatherOpenFacts(
+  notes: readonly KnowledgeChapter[],
+  aliases: AliasMap,
+  people: ReadonlySet<string>,
+): OpenFacts[] {
+  const open = new Map<string, OpenFacts>();
+  for (const span of computeUnknownFactSpans(notes, aliases, people)) {
+    let person = open.get(span.person);
     if (!person) {
       const names = [...new Set([span.person, ...(aliases.get(span.person) ?? [])])].filter((name) => name !== "");
       person = { names, spans: [] };
-      people.set(span.person, person);
+      open.set(span.person, person);
     }
     person.spans.push(span);
   }
-  return [...people.values()];
+  return [...open.values()];
 }
 
 /** At most one leak of each fact in a chapter. `people` is what `gatherOpenFacts` found for the book. */

@@ -11,10 +11,15 @@ export function canonicalPerson(person: string, aliases: AliasMap): string {
 
 /**
  * Two notes tell of the same fact when they share a keyword or the whole text. So a fact can be looked up by these keys,
- * where comparing each with each would take minutes in a long book.
+ * where comparing each with each would take minutes in a long book. Of one person there are many secrets: by one of the names
+ * in `people` a fact is known only when it has nothing else.
  */
-export function factKeys({ fact, keywords }: Pick<KnowledgeRecord, "fact" | "keywords">): string[] {
-  return [`\0${fact}`, ...keywords];
+export function factKeys(
+  { fact, keywords }: Pick<KnowledgeRecord, "fact" | "keywords">,
+  people: ReadonlySet<string>,
+): string[] {
+  const telling = keywords.filter((keyword) => !people.has(keyword));
+  return [`\0${fact}`, ...(telling.length > 0 ? telling : keywords)];
 }
 
 /** For a person's name, every name under which a note may mean him. */

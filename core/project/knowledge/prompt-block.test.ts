@@ -11,7 +11,8 @@ const records = Object.entries({
 
 function lines(options: Partial<KnowledgeBoundaryOptions>): string[] {
   const aliases = new Map(["林青", "阿青"].map((name) => [name, ["林青", "阿青"]]));
-  const block = renderKnowledgeBoundary({ records, chapter: 5, scanText: "", aliases, protagonist: "", ...options });
+  const book = { records, aliases, people: new Set(["西门庆"]), protagonist: "" };
+  const block = renderKnowledgeBoundary({ ...book, chapter: 5, scanText: "", ...options });
   if (block)
     expect(block.split("\n")[0]).toBe("写作时：仍不知情的人不得说出、点破或明显暗示这些事实；已知情的人可以自然使用。");
   return block.split("\n").slice(1);
@@ -36,6 +37,13 @@ test.each([
   ["fewer people when room is short", { scanText: "苏瑶与阿青", maxTokens: 52 }, ["- 苏瑶：知道「剑谱」"]],
   ["nothing when not even one fact fits", { scanText: "苏瑶与阿青", maxTokens: 45 }, []],
 ])("the prompt is told %s", (_, options, expected) => expect(lines(options)).toEqual(expected));
+
+test("the secrets of one person are learned one by one", () => {
+  const noted = ["- 未知：武松｜西门庆、假死", "- 已知：武松｜西门庆、生药铺", "- 已知：武松｜西门庆、假死"];
+  const told = noted.map((note, at) => ({ chapter: at + 1, ...parseKnowledgeNote(note) }));
+  expect(lines({ records: told, chapter: 3 })).toEqual(["- 武松：知道「西门庆、生药铺」；还不知道「西门庆、假死」"]);
+  expect(lines({ records: told, chapter: 4 })).toEqual(["- 武松：知道「西门庆、生药铺、西门庆、假死」"]);
+});
 
 test("a protagonist who learned hundreds of things still has his line, with the newest of them", () => {
   const long = Array.from({ length: 2000 }, (_, i) => ({

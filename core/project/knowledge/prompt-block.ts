@@ -13,6 +13,8 @@ export interface KnowledgeBoundaryOptions {
   /** The chapter's plan, which tells whom it is about. */
   scanText: string;
   aliases: AliasMap;
+  /** The names of the book's people. */
+  people: ReadonlySet<string>;
   /** The premise's words on the protagonist, who stands in when the plan names nobody. */
   protagonist: string;
   maxTokens?: number;
@@ -45,9 +47,9 @@ function factsByPerson({ records, chapter, aliases }: KnowledgeBoundaryOptions):
 }
 
 /** What one person knows in the end, and what not yet: of each the newest. */
-function foldKnowledge(facts: readonly LearnedFact[]) {
-  const known = new FactList();
-  const unknown = new FactList();
+function foldKnowledge(facts: readonly LearnedFact[], people: ReadonlySet<string>) {
+  const known = new FactList(people);
+  const unknown = new FactList(people);
   for (const { record, isKnown } of facts) {
     if (isKnown) {
       known.add(record);
@@ -63,6 +65,11 @@ function foldKnowledge(facts: readonly LearnedFact[]) {
 class FactList {
   readonly #records = new Set<KnowledgeRecord>();
   readonly #byKey = new Map<string, KnowledgeRecord[]>();
+  readonly #people: ReadonlySet<string>;
+
+  constructor(people: ReadonlySet<string>) {
+    this.#people = people;
+  }
 
   get records(): KnowledgeRecord[] {
     return [...this.#records];
@@ -75,7 +82,7 @@ class FactList {
   add(record: KnowledgeRecord): void {
     if (this.has(record)) return;
     this.#records.add(record);
-    for (const key of factKeys(record)) this.#byKey.set(key, [...(this.#byKey.get(key) ?? []), record]);
+    for (const key of factKeys(record, this.#people)) this.#byKey.set(key, [...(this.#byKey.get(key) ?? []), record]);
   }
 
   remove(record: KnowledgeRecord): void {
@@ -83,7 +90,7 @@ class FactList {
   }
 
   #matching(record: KnowledgeRecord): KnowledgeRecord[] {
-    return factKeys(record)
+    return factKeys(record, this.#people)
       .flatMap((key) => this.#byKey.get(key) ?? [])
       .filter((match) => this.#records.has(match));
   }
@@ -95,7 +102,7 @@ export function renderKnowledgeBoundary(options: KnowledgeBoundaryOptions): stri
   const facts = factsByPerson(options);
   let block = "";
   for (const person of peopleOfChapter([...facts.keys()], options)) {
-    const { known, unknown } = foldKnowledge(facts.get(person) ?? []);
+    const { known, unknown } = foldKnowledge(facts.get(person) ?? [], options.people);
     const longer = () => `${block || INSTRUCTION}\n${formatPerson(person, known, unknown)}`;
     // The first person's facts may go one by one, oldest first; after him, whoever doesn't fit ends the list.
     while (!block && known.length + unknown.length > 1 && estimateTokens(longer()) > maxTokens) {

@@ -77,6 +77,24 @@ test("a chapter's plan brings up what it plants and what it names", () => {
   ]);
 });
 
+test("before its chapter a clue that is yet to be planted is none", () => {
+  const thread = clue("红绳", { plantedAt: 5 });
+  const found = [2, 5, 6].map((chapter) => foreshadowNamedInPlan([thread], chapter, "她腕上系着红绳").length);
+  expect(found).toEqual([0, 1, 1]);
+});
+
+test("a clue whose payoff is planned for later waits for it, and isn't asleep", () => {
+  const locket = clue("铜锁", { plantedAt: 17, lastMentionAt: 24, resolvedAt: 78 });
+  const entries = [locket, clue("沉睡", { plantedAt: 20 }), clue("刚提过", { plantedAt: 1, lastMentionAt: 40 })];
+  expect(titles(orderForeshadowForWriting(entries, 41))).toBe("沉睡、刚提过、铜锁");
+  expect(titles(orderForeshadowForWriting(entries, 78))).toBe("沉睡、铜锁、刚提过");
+  expect(formatForeshadowForWriting([locket], 41)).toBe("- 第17章埋设伏笔「铜锁」（计划第78章回收）");
+  expect(formatForeshadowForWriting([locket], 80)).toBe("- 第17章埋设伏笔「铜锁」（已沉睡 56 章，请优先考虑回收）");
+  expect(describeLedgerEntries([locket], 41)).not.toContain("沉睡");
+  // Whoever takes notes of a chapter has nothing to pay off.
+  expect(formatForeshadowForReview([locket], 41)).toContain("（已沉睡 17 章）");
+});
+
 test("writing order: the longest sleepers, then from the latest touched on", () => {
   const entries = [
     clue("刚提过", { plantedAt: 1, lastMentionAt: 39 }),
@@ -118,7 +136,7 @@ test("the bookkeeping's checklist takes the longest sleepers and lists them in l
 
 test("each reader gets the entry in its own words", () => {
   const jade = clue("玉佩", { plantedAt: 3, resolvedAt: 60, related: "林远", content: "母亲留下" });
-  expect(formatForeshadowForWriting([jade], 18)).toBe(
+  expect(formatForeshadowForWriting([{ ...jade, resolvedAt: null }], 18)).toBe(
     "- 第3章埋设伏笔「玉佩」：母亲留下（关联：林远）（已沉睡 15 章，请优先考虑回收）",
   );
   expect(formatForeshadowForReview([jade], 18)).toBe(

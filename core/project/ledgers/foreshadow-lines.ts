@@ -22,16 +22,17 @@ function foreshadowExcerpt(content: string): string {
   return cutToLength(collapseBlanks(content), FORESHADOW_EXCERPT_CHARS);
 }
 
-/** The open entries that the chapter is meant to plant, or that its plan mentions by title. */
+/** The open entries that the chapter is meant to plant, or that its plan mentions by title once they are planted. */
 export function foreshadowNamedInPlan(
   entries: readonly ForeshadowEntry[],
   chapter: number,
   plan: string,
 ): ForeshadowEntry[] {
   const isNamed = (title: string) => title.length >= 2 && plan.includes(title);
-  return entries.filter(
-    (entry) => isForeshadowOpen(entry) && (entry.plantedAt === chapter || isNamed(entry.title.trim())),
-  );
+  return entries.filter((entry) => {
+    const planted = entry.plantedAt ?? 0;
+    return isForeshadowOpen(entry) && (planted === chapter || (planted < chapter && isNamed(entry.title.trim())));
+  });
 }
 
 /** `summary` is the chapter's in the outline: what it has the chapter plant or pay off is no matter of a good moment. */
@@ -85,7 +86,8 @@ export function formatForeshadowForWriting(entries: readonly ForeshadowEntry[], 
     .map((entry) => {
       const related = entry.related && `（关联：${entry.related}）`;
       const sleep = overdueSleep(entry, chapter);
-      const reminder = sleep > 0 ? `（已沉睡 ${sleep} 章，请优先考虑回收）` : "";
+      const plan = isPayoffAhead(entry, chapter) ? `（计划第${entry.resolvedAt}章回收）` : "";
+      const reminder = sleep > 0 ? `（已沉睡 ${sleep} 章，请优先考虑回收）` : plan;
       return `- ${plantedText(entry)}${entry.kind}「${entry.title}」${contentTail(entry)}${related}${reminder}`;
     })
     .join("\n");
@@ -117,8 +119,8 @@ export function pickForeshadowForReview(
 export function formatForeshadowForReview(entries: readonly ForeshadowEntry[], chapter: number): string {
   return entries
     .map((entry) => {
-      const sleep = overdueSleep(entry, chapter);
-      const reminder = sleep > 0 ? `（已沉睡 ${sleep} 章）` : "";
+      const sleep = foreshadowSleep(entry, chapter) ?? 0;
+      const reminder = sleep >= OVERDUE_AFTER_CHAPTERS ? `（已沉睡 ${sleep} 章）` : "";
       return `- 「${entry.title}」（${entry.kind}，${plantedText(entry)}，当前状态：${entry.status}）${reminder}${contentTail(entry)}`;
     })
     .join("\n");
@@ -160,8 +162,13 @@ function describeFate(entry: ForeshadowEntry, chapter: number): string[] {
   ];
 }
 
-/** The entry's sleep when it has reached the limit, else 0. */
+function isPayoffAhead({ resolvedAt }: ForeshadowEntry, chapter: number): boolean {
+  return resolvedAt !== null && chapter < resolvedAt;
+}
+
+/** The entry's sleep when it has reached the limit, else 0. One whose payoff is planned for later waits, and doesn't sleep. */
 function overdueSleep(entry: ForeshadowEntry, chapter: number): number {
+  if (isPayoffAhead(entry, chapter)) return 0;
   const sleep = foreshadowSleep(entry, chapter) ?? 0;
   return sleep >= OVERDUE_AFTER_CHAPTERS ? sleep : 0;
 }

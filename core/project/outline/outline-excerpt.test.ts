@@ -35,9 +35,19 @@ test("without a current chapter the volume's beginning is told, and nothing is m
   expect(text).not.toContain("当前章");
 });
 
-test("a summary is cut, and a chapter without one keeps its colon", () => {
-  const chapters = ["字".repeat(150), ""].map((summary, at) => ({ index: at + 1, title: "题", summary }));
-  expect(buildOutlineExcerpt({ title: "卷", chapters }, 0)).toBe(`- 第1章 题：${"字".repeat(100)}\n- 第2章 题：`);
+test("a summary is cut, a chapter without one is told by its aim, and one without either keeps its colon", () => {
+  const scenes = "- 节拍：验锁";
+  const plans = [
+    { summary: "字".repeat(150), purpose: "验锁" },
+    { summary: scenes, purpose: "钱延年\n约沈砚见面" },
+    { summary: scenes },
+  ];
+  const chapters = plans.map((plan, at) => ({ index: at + 1, title: "题", ...plan }));
+  expect(buildOutlineExcerpt({ title: "卷", chapters }, 0).split("\n")).toEqual([
+    `- 第1章 题：${"字".repeat(100)}`,
+    "- 第2章 题：目的：钱延年 约沈砚见面",
+    "- 第3章 题：",
+  ]);
 });
 
 test.each([

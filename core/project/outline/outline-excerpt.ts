@@ -16,14 +16,15 @@ export function buildOutlineExcerpt({ chapters }: OutlineVolume, current: number
   const last = chapters.length - 1;
   const place = chapters.findIndex(({ index }) => index === current);
   return chapters
-    .flatMap(({ index, title, summary }, at) => {
+    .flatMap((chapter, at) => {
+      const { index, title } = chapter;
       const isEdge = at === 0 || at === last;
       const isNear = place < 0 ? at < TITLE_RADIUS : Math.abs(at - place) <= TITLE_RADIUS;
       if (!isEdge && !isNear) return [];
       const line = `- 第${index}章 ${title}`;
       if (at === place) return [`${line} ← 当前章`];
       if (!isEdge && Math.abs(index - current) > OUTLINE_WINDOW_RADIUS) return [line];
-      return [`${line}：${cutToLength(collapseBlanks(splitChapterSummary(summary).prose), SUMMARY_LENGTH)}`];
+      return [`${line}：${cutToLength(planLine(chapter), SUMMARY_LENGTH)}`];
     })
     .join("\n");
 }
@@ -37,6 +38,17 @@ export function chapterPlanText({ summary, purpose = "", hook = "" }: OutlineCha
   ]
     .filter(Boolean)
     .join("\n");
+}
+
+/** The same in one line, for lists: the summary, and what the chapter is for while it has none. "" for neither. */
+export function planLine({ summary, purpose = "" }: Pick<OutlineChapter, "summary" | "purpose">): string {
+  const aim = collapseBlanks(purpose);
+  return collapseBlanks(splitChapterSummary(summary).prose) || (aim && `目的：${aim}`);
+}
+
+/** All that the outline says of a chapter, to look up whom and what it names: a clue may stand in its own lines alone. */
+export function chapterPlanWords({ summary, purpose, hook }: OutlineChapter): string {
+  return [purpose, hook, summary].filter(Boolean).join("\n");
 }
 
 export function renderVolumeNoteText(note?: VolumeNote): string {
