@@ -164,7 +164,8 @@ const BLANK_LINE_RE = /\n\r?\n/;
 function joinBehind(existing: string, written: string): string {
   const cutOff = cutOffEnding(existing);
   // A last line without any marks is a verse, a heading, or stands between two scenes.
-  const isSentence = cutOff && /[，、；。！？!?…“「]/.test(existing.slice(cutOff.start, cutOff.end));
+  const isLast = cutOff?.end === existing.trimEnd().length;
+  const isSentence = isLast && /[，、；。！？!?…“「]/.test(existing.slice(cutOff.start, cutOff.end));
   if (isSentence) return existing.trimEnd() + written;
   const next = withFirstIndent(written);
   if (existing === "") return next;

@@ -5,6 +5,7 @@ import { filterDegenerationIssues, scanDegeneration } from "../checks/prose/dege
 import { stripChapterIdMarker } from "../project/outline/chapter-id.ts";
 import type { DegenerationIssue } from "../project/review/check-issue.ts";
 import { DEGENERATION_KIND_LABELS } from "../project/review/check-labels.ts";
+import { splitLines } from "../text/lines.ts";
 import { cutToLength } from "../text/word-count.ts";
 
 const LISTED = 4;
@@ -18,6 +19,18 @@ export function blockingDegeneration(
 ): DegenerationIssue[] {
   const issues = scanDegeneration({ index, content: stripChapterIdMarker(text) });
   return filterDegenerationIssues(issues, ignored).filter(({ severity }) => severity === "blocking");
+}
+
+const REFUSAL_MAX_LENGTH = 300;
+
+/** What a model answers instead of a chapter: the line that says so. A longer text is one, whatever it begins with. */
+export function refusalIn(text: string): string | undefined {
+  const content = text.trim();
+  if (content.length >= REFUSAL_MAX_LENGTH) return undefined;
+  const isRefusal = scanDegeneration({ index: 0, content }).some(
+    ({ kind, severity, occurrences: [place] }) => kind === "refusal" && severity === "blocking" && place?.line === 0,
+  );
+  return isRefusal ? splitLines(content)[0] : undefined;
 }
 
 /** True when the text may be saved. */

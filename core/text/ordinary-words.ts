@@ -14,3 +14,8 @@ export function isOrdinaryWord(text: string): boolean {
   wordCount ??= createCounter();
   return wordCount(text) === 1;
 }
+
+/** 经 in 以经常: whether the character makes a word with the next one. False for the last one of the text. */
+export function beginsWord(text: string, at: number): boolean {
+  return at >= 0 && at + 1 < text.length && isOrdinaryWord(text.slice(at, at + 2));
+}

@@ -24,7 +24,7 @@ import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { failureClause } from "../../text/failure-text.ts";
 import { withFirstIndent } from "../../text/paragraph-indent.ts";
-import { countWords } from "../../text/word-count.ts";
+import { countWords, truncateWithEllipsis } from "../../text/word-count.ts";
 import { ensureChapterBeats } from "../beats/chapter-beats.ts";
 import { keepPartialText } from "../broken-stream.ts";
 import { findOwnFile } from "../chapter-reference.ts";
@@ -37,7 +37,7 @@ import {
 import type { ChapterContextInput } from "../context/chapter-context.ts";
 import type { ContextOverrides } from "../context/context-input.ts";
 import { currentChapter } from "../current-chapter.ts";
-import { blockingDegeneration } from "../degeneration-gate.ts";
+import { blockingDegeneration, refusalIn } from "../degeneration-gate.ts";
 import { createInlineOutputPipeline } from "../inline/inline-output.ts";
 import { stateAtStart } from "../latest-state.ts";
 import { forgetNotesDue, keepNotesDue, type ReceivedNotes, settleDueNotes } from "../ledger/due-notes.ts";
@@ -58,6 +58,8 @@ export interface BatchWork {
   /** What the author was told about the context budget: once is enough. */
   told: { overBudget: boolean; crowded: boolean };
 }
+
+const REFUSAL_CHARS = 60;
 
 interface BookSoFar {
   /** What the chapter's file holds: nothing but blanks. */
@@ -133,6 +135,14 @@ export async function writeBatchChapter(
     ...(names.length > 0 && { risk: { names } }),
     ...(!autoAccept && { finishText: finish }),
     save: async ({ merged, usage }) => {
+      const refusal = autoAccept ? refusalIn(merged) : undefined;
+      if (refusal !== undefined) {
+        const reason = `模型拒绝了这次请求：「${truncateWithEllipsis(refusal, REFUSAL_CHARS)}」`;
+        prepared.finish("failed", usage, reason);
+        brokenOffAt.set(project, beats.chapter);
+        failure = new Error(`第${index}章生成失败：${reason}`);
+        return true;
+      }
       prepared.finish("accepted", usage);
       if (beatsInline && !(await pipeline.commitBeats(chapter, "batch"))) found.add("beatsDegraded");
       const finished = autoAccept ? await finish(merged) : merged;

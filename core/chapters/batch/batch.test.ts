@@ -181,6 +181,42 @@ test("a run that goes on where the last one broke off has that chapter's beats a
   expect(desk.sent()[2]?.user).toContain("1. 出门——目标：出城");
 });
 
+test("a refusal is no chapter: nothing is saved or written on from it, and the beats are kept", async () => {
+  const desk = await openWritingDesk({
+    chapters: chapters(4, 2),
+    settings: { ...unattended, beatsRollingGenerate: true },
+    answers: [START, "接着生成", "先停下"],
+    replies: [
+      "- 节拍：出门｜目标：出城",
+      "I'm sorry, but I can't help with that.",
+      "抱歉，我无法续写这一章。\n\n你可以换个方向。",
+    ],
+    run: runBatch,
+  });
+  await batchGenerate(desk.context, desk.batch);
+  expect(desk.told()).toEqual([
+    "批量生成中断：第3章生成失败：模型拒绝了这次请求：「I'm sorry, but I can't help with that.」",
+    "批量生成中断：第3章生成失败：模型拒绝了这次请求：「抱歉，我无法续写这一章。」",
+  ]);
+  expect(desk.author.questions.at(-1)?.text).toBe("批量生成中断（已完成 2/4 章）。要接着生成剩余 2 章吗？");
+  expect(desk.sent()).toHaveLength(3);
+  expect(desk.sent()[2]?.user).toContain("1. 出门——目标：出城");
+  expect(Object.keys(desk.store.snapshot()).filter((path) => /chapters\/00[34]/.test(path))).toEqual([]);
+  expect(desk.leftovers()).toEqual([]);
+});
+
+test("a character may refuse in a chapter's first line", async () => {
+  const desk = await openWritingDesk({
+    chapters: chapters(2, 1),
+    settings: unattended,
+    answers: [START, undefined],
+    replies: (user) => (chapterOf(user) ? `“抱歉，我不能走。”\n他说。\n${LEDGER}` : "卷摘要"),
+    run: runBatch,
+  });
+  await batchGenerate(desk.context, desk.batch);
+  expect(desk.read("chapters/002-旧事2.md")).toContain("我不能走");
+});
+
 test("a half-written chapter is in a file when its request fails", async () => {
   const desk = await openWritingDesk({
     chapters: chapters(2, 1),

@@ -30,6 +30,13 @@ test.each([
   ["a form of address", "## 林小雨", "林小姐请坐。", []],
   ["ordinary words that begin like names", "## 听雨楼\n\n## 周安\n\n## 方源", "周围听的人多，方圆十里，时间不早。", []],
   ["a word that begins within", "## 人族\n- 类型：势力", "别让人注意。", []],
+  [
+    "a word that begins with the name's last character",
+    "## 方鸿渐\n\n## 顾长明",
+    "跟方家渐渐隔离了。顾家明日请客。",
+    [],
+  ],
+  ["the same behind a common slip", "## 沈清秋", "沈青秋天天来。", ["沈青秋"]],
   ["a mountain with the beginning of a school's name", "## 青云门\n- 类型：势力", "青云峰上，青芸门里。", ["青芸门"]],
   ["a name of five characters", "## 北境大营主", "北境小营主来了。", []],
   ["letters within", "## 林晚晴", "林A晴来了。", []],

@@ -15,6 +15,9 @@ test.each<[string, string[], string, string[]]>([
   ],
   ["nor is a form of address", ["林小雨", "陈先河"], "林小姐请坐，陈先生也请。林小语没动。", ["林小语→林小雨 ×1"]],
   ["a slip may be a word", ["顾清鸣"], "顾清明到了。", ["顾清明→顾清鸣 ×1"]],
+  ["the text goes on with another word", ["方鸿渐"], "她跟方家渐渐隔离了。", []],
+  ["another word begins, but the slip is a common one", ["沈清秋"], "沈青秋天天来。", ["沈青秋→沈清秋 ×1"]],
+  ["at the very end", ["甲乙丙"], "来的是甲乙丁", ["甲乙丁→甲乙丙 ×1"]],
   ["a mark inside is no name", ["陆远舟"], "陆远，他到了。", []],
   [
     "the most frequent one comes first",

@@ -1,6 +1,6 @@
 /** Spellings that differ from a known name in one character: a typo, a drifting transliteration, or somebody new. */
 import { areTakenForEachOther } from "../../text/likeness.ts";
-import { isOrdinaryWord } from "../../text/ordinary-words.ts";
+import { beginsWord, isOrdinaryWord } from "../../text/ordinary-words.ts";
 
 export interface NameNearMiss {
   /** The known name. */
@@ -52,7 +52,7 @@ export function nearMissFinder(names: readonly string[], minLength = NAME_DRIFT_
         const found = text.slice(start, start + length);
         if (all.has(found) || !IDEOGRAPHS_RE.test(found)) continue;
         const expected = alike.find((name) => differInOneCharacter(name, found));
-        if (!expected || beginsWithName(found) || endsInSpeech(found, expected)) continue;
+        if (!expected || beginsWithName(found) || isSpeech(text, start, expected)) continue;
         const miss = misses.get(found);
         if (miss) miss.count++;
         else misses.set(found, { expected, found, count: 1 });
@@ -64,12 +64,13 @@ export function nearMissFinder(names: readonly string[], minLength = NAME_DRIFT_
   };
 }
 
-/** 林小姐 is how somebody is addressed, not 林小雨 misspelt. */
-function endsInSpeech(found: string, expected: string): boolean {
-  const at = found.length - 2;
-  if (found.slice(0, at) !== expected.slice(0, at) || !isOrdinaryWord(found.slice(at))) return false;
-  const wrong = found.charAt(at) === expected.charAt(at) ? at + 1 : at;
-  return !areTakenForEachOther(found.charAt(wrong), expected.charAt(wrong));
+/** 林小姐 is how somebody is addressed, not 林小雨 misspelt; and 跟方家渐渐隔离 doesn't speak of 方鸿渐. */
+function isSpeech(text: string, start: number, expected: string): boolean {
+  const end = start + expected.length;
+  const found = text.slice(start, end);
+  if ([...found].every((character, at) => areTakenForEachOther(character, expected.charAt(at)))) return false;
+  const isAddress = found.slice(0, -2) === expected.slice(0, -2) && isOrdinaryWord(found.slice(-2));
+  return isAddress || beginsWord(text, end - 1);
 }
 
 const IDEOGRAPHS_RE = /^[\u3400-\u9fff]+$/;

@@ -4,7 +4,7 @@
  * the right one, unless the rest of a long name speaks for itself.
  */
 import { areTakenForEachOther } from "../../text/likeness.ts";
-import { isOrdinaryWord } from "../../text/ordinary-words.ts";
+import { beginsWord, isOrdinaryWord } from "../../text/ordinary-words.ts";
 import { firstCharacters } from "../../text/word-search.ts";
 
 export const CONSISTENCY_MIN_NAME_LENGTH = 2;
@@ -87,11 +87,23 @@ export function findMisspellings(index: SpellingIndex, text: string, masked: Uin
   return found;
 }
 
-/** Of two characters a dictionary knows many; and 人注 is no slip for 人族 where the text goes on as 注意. */
+/**
+ * Of two characters a dictionary knows many. And 人注 is no slip for 人族 where the text goes on as 注意, nor 方家渐 one for
+ * 方鸿渐 in 跟方家渐渐隔离; but 沈青秋天天来 means 沈清秋.
+ */
 function isSpeech(text: string, start: number, entity: string): boolean {
   const end = start + entity.length;
-  if (entity.length === CONSISTENCY_MIN_NAME_LENGTH && isOrdinaryWord(text.slice(start, end))) return true;
-  return text.charAt(end - 1) !== entity.at(-1) && isOrdinaryWord(text.slice(end - 1, end + 1));
+  const word = text.slice(start, end);
+  if (entity.length === CONSISTENCY_MIN_NAME_LENGTH && isOrdinaryWord(word)) return true;
+  return beginsWord(text, end - 1) && (word.at(-1) !== entity.at(-1) || !isTakenFor(word, entity));
+}
+
+/** Each wrong character is one that is easily taken for the right one. */
+function isTakenFor(word: string, title: string): boolean {
+  for (let at = 0; at < title.length; at++) {
+    if (!areTakenForEachOther(word.charAt(at), title.charAt(at))) return false;
+  }
+  return true;
 }
 
 function isIdeograph(code: number): boolean {
@@ -118,14 +130,13 @@ function slips(word: string, { title, isPerson }: KnownTitle): number {
   for (let at = 0; at < title.length; at++) if (word.charCodeAt(at) !== title.charCodeAt(at)) wrong.push(at);
   const [first = 0, second] = wrong;
   if (wrong.length === title.length || wrong.some((at) => SPEECH.has(word.charAt(at)))) return 0;
-  const areAlike = () => wrong.every((at) => areTakenForEachOther(word.charAt(at), title.charAt(at)));
   if (second === undefined) {
-    if (areAlike()) return 1;
+    if (isTakenFor(word, title)) return 1;
     // Places and things share their beginnings: 青云峰 lies above 青云门. And 林小姐 is how somebody addresses 林小雨.
     const speaksForItself = first > 0 && title.length >= (isPerson ? 3 : 4) && !isOrdinaryWord(word.slice(-2));
     return speaksForItself ? 1 : 0;
   }
   if (wrong.length > 2 || first === 0) return 0;
   const isSwapped = word.charAt(first) === title.charAt(second) && word.charAt(second) === title.charAt(first);
-  return isSwapped || areAlike() ? 2 : 0;
+  return isSwapped || isTakenFor(word, title) ? 2 : 0;
 }

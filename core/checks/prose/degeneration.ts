@@ -4,6 +4,7 @@
  */
 import type { DegenerationIssue } from "../../project/review/check-issue.ts";
 import { type ChapterText, occurrenceAt } from "../../project/review/issue-occurrence.ts";
+import { NUMERAL_PATTERN } from "../../text/chinese-number.ts";
 import { lineSpans } from "../../text/lines.ts";
 import { SENTENCE_CLOSERS, SENTENCE_END_MARKS, splitSentences } from "../../text/sentences.ts";
 import { cutToLength } from "../../text/word-count.ts";
@@ -51,7 +52,7 @@ const TELLING_PATTERNS: readonly TellingPattern[] = [
     mayBeSpoken: true,
     // 他作为助手 and 作为人工智能，它 are the story's own, and many a narrator says 我无法继续.
     pattern:
-      /作为\s*(?:一个\s*)?(?:语言模型|(?:AI|人工智能|助手)(?=[^。！？!?\r\n]{0,12}(?:我|抱歉|语言模型)))|我(?:是|作为)(?:一个)?\s*(?:AI|人工智能)|我无法继续(?=$|[\s，。！,.!]|为|写|创作|生成|完成|提供|协助|回答)|无法继续生成|抱歉[，,]?\s*我(?:不能|无法)/g,
+      /作为\s*(?:一个\s*)?(?:语言模型|(?:AI|人工智能|助手)(?=[^。！？!?\r\n]{0,12}(?:我|抱歉|语言模型)))|我(?:是|作为)(?:一个)?\s*(?:AI|人工智能)|我无法继续(?=$|[\s，。！,.!]|为|写|创作|生成|完成|提供|协助|回答)|无法继续生成|抱歉[，,]?\s*我(?:不能|无法)|sorry, but I (?:can['’]t|cannot)|I (?:can['’]t|cannot) (?:help|assist) with|As an AI(?![A-Za-z])/g,
   },
   {
     kind: "meta",
@@ -162,9 +163,22 @@ function repeatedLines(content: string, mayRepeat: (offset: number) => boolean):
   });
 }
 
+/** An imported chapter may have the heading of the next volume behind it: 第二卷 沪滨. */
+const NEXT_VOLUME_RE = new RegExp(
+  `[\\r\\n][ \\t\\u3000#]{0,20}第\\s?${NUMERAL_PATTERN}\\s?卷(?:[\\s:：·][^，。\\r\\n]{0,30})?$`,
+);
+const HEADING_LENGTH = 100;
+
+function endOfStory(content: string): number {
+  const end = content.trimEnd().length;
+  const from = Math.max(0, end - HEADING_LENGTH);
+  const heading = NEXT_VOLUME_RE.exec(content.slice(from, end));
+  return heading ? content.slice(0, from + heading.index).trimEnd().length : end;
+}
+
 /** The last line, when the text stops in the middle of a sentence. */
 export function cutOffEnding(content: string): { start: number; end: number } | undefined {
-  const end = content.trimEnd().length;
+  const end = endOfStory(content);
   let last = end - 1;
   while (last >= 0 && CHAPTER_CLOSERS.includes(content.charAt(last))) last--;
   if (last < 0 || CHAPTER_END_MARKS.includes(content.charAt(last))) return undefined;

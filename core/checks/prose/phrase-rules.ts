@@ -21,18 +21,20 @@ const run = (min: number, max: number) => `[^。！？!?\\r\\n]{${min},${max}}`;
 const GAP = "[ \\t\\u3000]*";
 /** 是不是 asks, and 要不是, 莫不是 and 岂不是 deny nothing. */
 const IS_NOT = "(?<![是要莫岂])不是|并非|并不是";
+/** What isn't so in 要是不来 or 就算没人 is only supposed. */
+const SUPPOSED = "(?<!(?:要是|若|如果|假如|就算|即使|哪怕)[^，。！？!?\\r\\n]{0,20})";
 /**
  * Much that holds 不 or 没 denies nothing: 不过 and 不久, 不知为何, 毫不犹豫地, the question 去不去, the end of 忍不住. The words
  * of the last kind are told by what stands before them.
  */
-const NOT = `(?<!不得)不(?!${[
+const NOT = `(?<!不得)${SUPPOSED}不(?!${[
   "[过论管仅但只止禁料久少等断时妨如然]|光(?![彩明])|单(?![纯薄调])|由得|由自主|远处|一会|见了|得不|得已|出所料|用说",
   "知(?!道|情|晓|足)|知道(?:过了|为什么|怎么|从|多)",
   "[^，。！？]{1,4}地(?!点[^头了]|[方面上下])",
   "(?<=(.)不)\\1",
-  "(?<=[忍禁止对]不)住|(?<=说不)定|(?<=差不)多|(?<=来不)及|(?<=[受免少大]不)了|(?<=想不)到|(?<=[怪恨巴]不)得|(?<=好不)容易",
+  "(?<=要不)是|(?<=[忍禁止对]不)住|(?<=说不)定|(?<=差不)多|(?<=来不)及|(?<=[受免少大]不)了|(?<=想不)到|(?<=[怪恨巴]不)得|(?<=好不)容易",
 ].join("|")})`;
-const HAS_NOT = "(?<!有)没(?!想到|料到|成想|过|多久|等|一会|.?几)";
+const HAS_NOT = `(?<!有)${SUPPOSED}没(?!想到|料到|成想|过|多久|等|一会|.?几|了(?!解)|事(?!先)|关系)`;
 /** 一点也不, 一句话也没, 再也不, 什么也没, 谁也不 and 连他也不 are one strong denial, not the second of two. */
 const ALSO = "(?<![点再么谁]|[一半连][^，。！？]{1,3})[也又]";
 
@@ -52,7 +54,7 @@ export const PHRASE_RULES: readonly PhraseRule[] = [
     review: "mechanical",
     message:
       "「不是……，是……」用否定垫一句再下定义，显得像解说；删掉否定半句、只留下判断本身，但要保留原句的主语与施动者，别让后半句没了主语。",
-    pattern: pattern(`(?:${IS_NOT})${run(1, 20)}，${GAP}是${run(1, 20)}`),
+    pattern: pattern(`(?:${IS_NOT})${run(1, 20)}，${GAP}是(?!否|不是)${run(1, 20)}`),
   },
   {
     id: "denialParallel",
@@ -60,7 +62,7 @@ export const PHRASE_RULES: readonly PhraseRule[] = [
     review: "mechanical",
     message: "「不……也不……」的否认排比是 AI 常用的堆叠；留一个最有力的否定，其余改成具体动作。",
     pattern: pattern(
-      `(?:${NOT}|${HAS_NOT})${run(0, 12)}，?${GAP}${ALSO}(?:不(?![过禁由仅]|得不|知(?!道))|${HAS_NOT})${run(1, 12)}`,
+      `(?:${NOT}|${HAS_NOT})${run(0, 12)}，?${GAP}${ALSO}(?:${SUPPOSED}不(?![过禁由仅]|得不|知(?!道))|${HAS_NOT})${run(1, 12)}`,
     ),
   },
   {

@@ -24,13 +24,20 @@ test.each([
   ["a question and its answer", "去不去，他也没想好。有没有人来，她也不关心。"],
   ["a manner of doing", "他毫不犹豫地点头，她也没反对。"],
   ["what nobody expected", "没想到他也不知道。不知过了多久，她也没有醒来。"],
+  ["a condition", "要不是下雨，也不会进这家店。要是他不来，她也不等。就算没人来，灯也没有熄。"],
+  ["what is gone, or doesn't matter", "柜台没了，灯也没了。没事，他也不怪她。"],
+  ["a denial and a question", "这不是他的刀，是不是他的人，谁知道。不是她，是否还有别人？"],
   ["one denial of everything", "他没有抬头，一句话也没说。"],
 ])("no half-sentence is denied in %s", (_, text) => expect(phrases(text)).toEqual([]));
 
-test.each(["不解释，也不辩驳。", "他不问，她也不说。", "没有愤怒，也没有悲伤。", "他不哭也不闹。"])(
-  "two denials in a row: %s",
-  (text) => expect(phrases(text).map(({ rule }) => rule)).toEqual(["denialParallel"]),
-);
+test.each([
+  "不解释，也不辩驳。",
+  "他不问，她也不说。",
+  "没有愤怒，也没有悲伤。",
+  "他不哭也不闹。",
+  "他没有回头，也没有停下。",
+  "他没了解过，也没事先问。",
+])("two denials in a row: %s", (text) => expect(phrases(text).map(({ rule }) => rule)).toEqual(["denialParallel"]));
 
 test.each([
   ["seven small gestures in a thousand characters", 7, 1000, 3],
@@ -80,6 +87,9 @@ test.each([
   ["words that hold those of an instruction", "他拿着详细纲要，记下每个剧情节点。", []],
   ["a narrator who can't go on, and an assistant", "我无法继续站在这里。他作为助手跟了三年。", []],
   ["a model that goes on about itself", "作为一个AI，我没有感情。", [["refusal", "blocking", 0, 0, 6]]],
+  ["one that answers in English", "I’m sorry, but I can’t help with that.", [["refusal", "blocking", 0, 4, 18]]],
+  ["the heading of the next volume behind the end", "他走了。\n\n第二卷 沪滨\n", []],
+  ["that heading behind a text that stops", "雨停了。\n他走了，\n第二卷 沪滨", [["truncated", "blocking", 1, 0, 4]]],
   ["a text that stops in a sentence", "他推开门，", [["truncated", "blocking", 0, 0, 5]]],
   ["one that stops behind a quoted word", "他想起那句“好好活着”", [["truncated", "blocking", 0, 0, 11]]],
   [

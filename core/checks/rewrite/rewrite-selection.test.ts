@@ -32,6 +32,29 @@ test("a rewritten paragraph stays apart from its neighbour, and can be rewritten
   expect(versions).toHaveLength(2);
 });
 
+const CROSSING = "他走了。雨停了，他没有回头，一直走到渡口。船还没来。";
+test.each([
+  [
+    "the rest of the sentence",
+    CROSSING,
+    "他走了。雨停了，",
+    "他转身走了。雨停了，他没有回头，一直走到渡口。",
+    "他转身走了。雨停了，他没有回头，一直走到渡口。船还没来。",
+  ],
+  ["its beginning", CROSSING, "他没有回头，", "雨停了，他头也不回，", CROSSING.replace("没有回头", "头也不回")],
+  ["no more than its end", "他笑了。她也笑了。", "他笑", "他笑了。", "他笑了。她也笑了。"],
+  ["the next paragraph", "他走了。\n\n　　雨停了。", "他走了。", "他走远了。\n雨停了。", "他走远了。\n\n　　雨停了。"],
+  ["nothing, but the passage is like its neighbour", "咚。咚。咚。", "咚。", "咚——咚。", "咚——咚。咚。咚。"],
+  ["all of the next sentence, and nothing else", "他走了。雨停了。", "他走了。", "雨停了。", "雨停了。雨停了。"],
+])(
+  "what a rewritten passage repeats of its neighbours stands there once: %s",
+  async (_, text, passage, reply, after) => {
+    const book = await openBookAtWork({ files: { [FILE]: MARKER + text }, replies: [reply] });
+    await runRewriteSelection(book.context, book.openCandidates, selected(passage, MARKER + text), polish);
+    expect(book.read(FILE)).toBe(MARKER + after);
+  },
+);
+
 test("the line that carries the chapter's id is neither sent nor lost", async () => {
   const book = await openBookAtWork({ files: { [FILE]: TEXT }, replies: ["他来了。"] });
   await runRewriteSelection(book.context, book.openCandidates, selected(`${MARKER}他走了。`), polish);

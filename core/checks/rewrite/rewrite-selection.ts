@@ -16,6 +16,7 @@ import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
 import { recordWritingDelta } from "../../project/stats/writing-stats-file.ts";
 import { rewrittenProse } from "../../text/generated-document.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
+import { SENTENCE_END_MARKS, splitSentences } from "../../text/sentences.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { countWords, cutToLength } from "../../text/word-count.ts";
 import { promptForPassage } from "../passage-canon.ts";
@@ -87,7 +88,7 @@ async function rewrite(
   const selectedText = withoutId(selection.text);
   const surrounding = surroundingOf(withoutId(fileText.slice(0, start)), fileText.slice(end));
   const { before, after } = surrounding;
-  let isReplaced = false;
+  let written: string | undefined;
   const chosen = await runCandidates(ctx, openCandidates, {
     ...promptForPassage(ctx, project, { text: [before, selectedText, after].join("\n") }, (persona, settingCards) =>
       buildRewritePrompt({ ...persona, selectedText, mode, instruction, surrounding, settingCards }),
@@ -98,22 +99,14 @@ async function rewrite(
     guard: { ...surrounding, names: project.entities.flatMap(({ title, aliases }) => [title, ...aliases]) },
     maxTokens: rewriteMaxTokens(mode, estimateTokens(selection.text)),
     save: async ({ text }) => {
-      isReplaced = await replacePassage(
-        project,
-        selection,
-        inPlaceOf(selectedText, rewrittenProse(text, selectedText)),
-      );
-      if (!isReplaced) notify.warn("选中区域在你确认期间被改动过。为避免误改，本次改写没有写入。");
-      return isReplaced;
+      written = await replacePassage(project, selection, selectedText, rewrittenProse(text, selectedText));
+      if (written === undefined) notify.warn("选中区域在你确认期间被改动过。为避免误改，本次改写没有写入。");
+      return written !== undefined;
     },
   });
-  if (!chosen || !isReplaced) return;
+  if (!chosen || written === undefined) return;
   notifyProjectChanged();
-  await recordWritingDelta(
-    project,
-    countWords(rewrittenProse(chosen.text, selectedText)) - countWords(selectedText),
-    "ai",
-  );
+  await recordWritingDelta(project, countWords(written) - countWords(selectedText), "ai");
   notify.info(`${label}完成。`);
   reportAdoptedTruncated(ctx, chosen.truncated);
 }
@@ -124,19 +117,54 @@ function inPlaceOf(passage: string, rewritten: string): string {
   return passage.slice(0, start) + rewritten + passage.slice(passage.trimEnd().length);
 }
 
-/** False when the file no longer holds the passage: then nothing is written. */
-async function replacePassage(project: Project, selection: RewriteSelection, passage: string): Promise<boolean> {
+/**
+ * Who marks half a sentence gets the whole one back, and the other half would stand there twice. What the passage itself
+ * ends or begins with may well be repeated: 咚。咚。咚。
+ */
+function withoutNeighbours(rewritten: string, passage: string, before: string, after: string): string {
+  const opening = openSentence(before, passage);
+  const isOpened = opening !== "" && rewritten.startsWith(opening) && !passage.startsWith(opening);
+  const own = isOpened ? rewritten.slice(opening.length).trimStart() : rewritten;
+  const next = after.trimStart().slice(0, own.length);
+  const repeated: string[] = [];
+  for (let length = next.length; length > 0; length--) {
+    const stretch = next.slice(0, length);
+    if (own.endsWith(stretch) && SENTENCE_END_RE.test(stretch)) repeated.push(stretch);
+  }
+  const [longest = ""] = repeated;
+  const isOwn = repeated.some((stretch) => passage.endsWith(stretch));
+  return (isOwn ? own : own.slice(0, own.length - longest.length).trimEnd()) || rewritten;
+}
+
+const SENTENCE_END_RE = new RegExp(`[${SENTENCE_END_MARKS}]`);
+
+/** 他说， of “走吧。”他说， when the passage goes on with it. */
+function openSentence(before: string, passage: string): string {
+  const sentence = splitSentences(before + passage).find(({ end }) => end > before.length);
+  return before.slice(sentence?.start ?? before.length).trimEnd();
+}
+
+/** The passage as it was written; nothing when the file no longer holds the old one. */
+async function replacePassage(
+  project: Project,
+  selection: RewriteSelection,
+  selectedText: string,
+  rewritten: string,
+): Promise<string | undefined> {
   const { file, start, end } = selection;
   const path = bookPath(project, file);
-  let isHeld = false;
+  let written: string | undefined;
   const replace = (text: string) => {
-    isHeld = holds(text, selection);
-    return isHeld ? text.slice(0, start) + passage + text.slice(end) : text;
+    written = undefined;
+    if (!holds(text, selection)) return text;
+    const [before, after] = [text.slice(0, start), text.slice(end)];
+    written = inPlaceOf(selectedText, withoutNeighbours(rewritten, selectedText.trim(), before, after));
+    return before + written + after;
   };
   const chapter = chapterInfoFromPath(project, path, await readProjectFile(project, file));
   const kind = Object.keys(DOC_FILES).find((candidate) => isDocKind(candidate) && DOC_FILES[candidate] === file);
   if (chapter) await changeChapterText(project, { ...chapter, path, content: "" }, replace, "ai");
   else if (isDocKind(kind)) await updateProjectDoc(project, kind, replace);
   else await updateTextFile(project.fs, path, replace);
-  return isHeld;
+  return written;
 }

@@ -1,4 +1,4 @@
-/** Where a reviewed chapter says what an issue quotes. Models often lose a line break or a blank of it. */
+/** Where a reviewed chapter says what an issue quotes. Models often lose a line break of it, or set other marks. */
 
 import { columnAtOffset, lineAtOffset, type TextPosition } from "../../text/positions.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
@@ -10,12 +10,17 @@ export interface QuotePosition extends TextPosition {
 
 /**
  * The first place that holds the quote exactly, else the first that does when white space doesn't count. A quote that is
- * nowhere is looked for once more without what models put around it.
+ * nowhere is looked for once more without what models put around it, and then by its words alone.
  */
 export function locateQuote(text: string, quote: string): QuotePosition | null {
-  const wanted = quote.trim();
-  const bare = bareQuote(wanted);
-  return findQuote(text, wanted) ?? (bare === wanted ? null : findQuote(text, bare));
+  const wordings = new Set([quote.trim(), bareQuote(quote)]);
+  for (const find of [findQuote, findWords]) {
+    for (const wording of wordings) {
+      const place = find(text, wording);
+      if (place) return place;
+    }
+  }
+  return null;
 }
 
 const QUOTE_MARKS = "“”‘’\"'「」『』…⋯ \u3000";
@@ -37,24 +42,36 @@ function bareQuote(quote: string): string {
 function findQuote(text: string, wanted: string): QuotePosition | null {
   if (!wanted) return null;
   const exact = text.indexOf(wanted);
-  const found = exact >= 0 ? { start: exact, end: exact + wanted.length } : findLooseQuote(text, wanted);
-  if (!found) return null;
-  const { start, end } = found;
-  return { line: lineAtOffset(text, start), character: columnAtOffset(text, start), length: end - start };
+  return exact >= 0
+    ? positionOf(text, exact, exact + wanted.length)
+    : findLoosely(text, wanted, /[^ \t\r\n\u3000]+/g, 1);
 }
 
-function findLooseQuote(text: string, quote: string): { start: number; end: number } | null {
-  const wanted = quote.replace(/[ \t\r\n\u3000]+/g, "");
-  if (!wanted) return null;
+/** Fewer letters would be found in many places. */
+const WORDS_MIN = 5;
+
+/** Models set "" or 「」 for “”, and : for ：. */
+function findWords(text: string, wanted: string): QuotePosition | null {
+  return findLoosely(text, wanted, /[\p{L}\p{N}]+/gu, WORDS_MIN);
+}
+
+/** Where nothing but these characters counts. */
+function findLoosely(text: string, quote: string, counted: RegExp, minLength: number): QuotePosition | null {
+  const wanted = quote.match(counted)?.join("") ?? "";
+  if (wanted.length < minLength) return null;
   const places: number[] = [];
   let dense = "";
-  for (const { 0: run, index } of text.matchAll(/[^ \t\r\n\u3000]+/g)) {
+  for (const { 0: run, index } of text.matchAll(counted)) {
     for (let i = 0; i < run.length; i++) places.push(index + i);
     dense += run;
   }
   const found = dense.indexOf(wanted);
   const [start, last] = [places[found], places[found + wanted.length - 1]];
-  return start === undefined || last === undefined ? null : { start, end: last + 1 };
+  return start === undefined || last === undefined ? null : positionOf(text, start, last + 1);
+}
+
+function positionOf(text: string, start: number, end: number): QuotePosition {
+  return { line: lineAtOffset(text, start), character: columnAtOffset(text, start), length: end - start };
 }
 
 /**

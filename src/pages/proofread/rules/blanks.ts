@@ -1,9 +1,10 @@
 /** Blanks where Chinese has none. Those around a line belong to its layout, and are no matter for proofreading. */
+import { NUMERAL_PATTERN } from "../../../../core/text/chinese-number.ts";
 import { hasHan, isAsciiWord, isChinese, type ProofFinding } from "./finding.ts";
 
 export function findStrayBlanks(text: string): ProofFinding[] {
   const findings: ProofFinding[] = [];
-  let line: { end: number; isLayout: boolean } = { end: -1, isLayout: false };
+  let line: { end: number; kind: LineKind } = { end: -1, kind: "prose" };
   let clause: { end: number; gaps: GapMeaning } = { end: -1, gaps: "stray" };
   for (const { 0: run, index: start } of text.matchAll(/[ \t　]+/g)) {
     const end = start + run.length;
@@ -12,11 +13,12 @@ export function findStrayBlanks(text: string): ProofFinding[] {
     const isWide = run.includes("　");
     if (!isWide && !(isChinese(before) && isChinese(after))) continue;
     if (start > line.end) line = lineAround(text, start);
-    if (line.isLayout) continue;
+    const isBetweenWords = hasHan(before) && hasHan(after);
+    if (line.kind === "layout" || (line.kind === "bare" && !isBetweenWords)) continue;
     // 力量 12　敏捷 8: without the blank, a number or a foreign word runs into the next one.
     let gaps: GapMeaning = isAsciiWord(before) || isAsciiWord(after) ? "unsure" : "stray";
-    if (hasHan(before) && hasHan(after)) {
-      if (start > clause.end) clause = clauseAround(text, start);
+    if (isBetweenWords) {
+      if (start > clause.end) clause = clauseAround(text, start, line.kind === "bare");
       gaps = clause.gaps;
     }
     if (gaps === "meant") continue;
@@ -38,32 +40,39 @@ export function findStrayBlanks(text: string): ProofFinding[] {
 /** What the blanks between words are: a slip, the author's way to part verses and names, or either. */
 type GapMeaning = "stray" | "meant" | "unsure";
 
+/** "bare" has no sentence mark: a verse, names, the day and the weather of a diary, or half a sentence. */
+type LineKind = "prose" | "bare" | "layout";
+
 const SENTENCE_MARK_RE = /[，。！？；…]/;
 const VERSE_MIN = 4;
+const HEADING_RE = new RegExp(`^[#\\s]*第${NUMERAL_PATTERN}[章节回卷部集][ \\t　]`);
 
-/**
- * "姓名：林舟  种族：人族" keeps its fields apart with blanks, and a line without any mark its words: verses, names, the day
- * and the weather of a diary.
- */
-function lineAround(text: string, at: number): { end: number; isLayout: boolean } {
+/** "姓名：林舟  种族：人族" keeps its fields apart with blanks, and 第三章 雨夜 its number and its title. */
+function lineAround(text: string, at: number): { end: number; kind: LineKind } {
   const next = text.indexOf("\n", at);
   const end = next < 0 ? text.length : next;
   const line = text.slice(text.lastIndexOf("\n", at) + 1, end);
-  return { end, isLayout: /[：:][^：:]*[：:]/.test(line) || !SENTENCE_MARK_RE.test(line) };
+  if (/[：:][^：:]*[：:]/.test(line)) return { end, kind: "layout" };
+  if (SENTENCE_MARK_RE.test(line)) return { end, kind: "prose" };
+  return { end, kind: HEADING_RE.test(line) ? "layout" : "bare" };
 }
 
+/** 第一条 晚上十点之后不要出门, 三月五日 晴, @许愿姐姐 您好. */
+const LABELLED_RE = /[0-9０-９〇零一二两三四五六七八九十百千万@＠]/;
+
 /** 天王盖地虎 宝塔镇河妖 is a couplet; in 来的有张三 李四 王五 the blanks stand for marks. */
-function clauseAround(text: string, at: number): { end: number; gaps: GapMeaning } {
+function clauseAround(text: string, at: number, isBare: boolean): { end: number; gaps: GapMeaning } {
   const isWithin = (place: number) =>
-    place >= 0 && place < text.length && !/[\n，。！？；：、…“”‘’（）《》「」『』"]/.test(text.charAt(place));
+    place >= 0 && place < text.length && !/[\n，。！？；：:、…“”‘’（）《》「」『』"]/.test(text.charAt(place));
   let [start, end] = [at, at];
   while (isWithin(start - 1)) start--;
   while (isWithin(end)) end++;
-  const words = text
-    .slice(start, end)
-    .trim()
-    .split(/[ \t　]+/);
+  const clause = text.slice(start, end).trim();
+  const words = clause.split(/[ \t　]+/);
   const [first = ""] = words;
   if (first.length >= VERSE_MIN && words.every(({ length }) => length === first.length)) return { end, gaps: "meant" };
-  return { end, gaps: words.length > 2 ? "unsure" : "stray" };
+  // A telegram: 母病危 速归.
+  const isSaid = /[：:]/.test(text.charAt(start - 1));
+  const isSlip = isBare ? words.every(({ length }) => length === 1) : words.length <= 2;
+  return { end, gaps: isSlip && !isSaid && !LABELLED_RE.test(clause) ? "stray" : "unsure" };
 }

@@ -1,5 +1,5 @@
 /** Markdown that stayed in the text. Platforms show it as it is. All of this runs over whole books: each step is linear. */
-import { HAN, type ProofFinding } from "./finding.ts";
+import { HAN, hasHan, type ProofFinding } from "./finding.ts";
 
 interface InlinePair {
   mark: string;
@@ -16,11 +16,12 @@ const INLINE_PAIRS: readonly InlinePair[] = [
 ];
 
 const HEADING_RE = /^[ \t]*#{1,6}[ \t]+/;
-/** >_< is a face. */
-const QUOTE_RE = /^[ \t]*>(?![_.<^])[ \t]?/;
+/** >_< is a face, and >>12 an answer to the twelfth post. */
+const QUOTE_RE = /^[ \t]*>(?![_.<^]|>*[0-9])[ \t]?/;
 /** With the name of a language. Words of the story behind it stay. */
 const FENCE_RE = /^[ \t]*```(?:[ \t]*[0-9A-Za-z+#.-]*[ \t]*$)?/;
-const BULLET_RE = /^[ \t]*[-*+][ \t]+/;
+/** + 50 经验 is a gain. */
+const BULLET_RE = /^[ \t]*(?:\*|[-+](?![ \t]+[0-9]))[ \t]+/;
 
 const FIX = { rule: "markdown", severity: "warning", replacement: "" } as const;
 
@@ -31,14 +32,21 @@ const DRAWN_OUT_RE = new RegExp(`[${HAN}0-9A-Za-z！？!?…]`);
  * never begins with 的. The same waves draw out a word: 不要嘛~~讨厌~~.
  */
 function mayBeMeant(text: string, mark: string, inner: string, start: number): boolean {
+  const end = start + inner.length + 2 * mark.length;
+  const neighbours = text.charAt(start - 1) + text.charAt(end);
   if (mark === "~~") return DRAWN_OUT_RE.test(text.charAt(start - 1));
-  if (mark === "`") return false;
+  // An apostrophe, or the face (`・ω・´).
+  if (mark === "`") return /[A-Za-z]/.test(neighbours) || /[()（）]/.test(inner);
+  // A form to fill in: __年__月__日.
+  if (mark === "__" && (inner.length === 1 || hasHan(text.charAt(end)))) return true;
+  // The hidden digits of 尾号**88和**66.
+  if (mark === "**" && /[0-9]/.test(neighbours)) return true;
   if (/^的(?!确)/.test(inner)) return true;
   if (!/[，。！？]/.test(inner)) return false;
   const isBlank = (character: string | undefined) => character === " " || character === "\t" || character === "　";
   let before = start - 1;
   while (isBlank(text[before])) before--;
-  let behind = start + inner.length + 2 * mark.length;
+  let behind = end;
   while (isBlank(text[behind])) behind++;
   return [text[before], text[behind]].some((character) => character !== undefined && character !== "\n");
 }
@@ -52,6 +60,11 @@ interface Link {
 }
 
 const LINK_TARGET_END_RE = new RegExp(`[)\\n${HAN}]`, "g");
+
+/** What a game has behind its things is none: [屠龙刀](+15), [火球术](Lv.3). */
+function isAddress(target: string): boolean {
+  return /[a-z]/.test(target) && !/^lv/i.test(target);
+}
 
 /** By hand: a pattern would look for the end of a link behind every single bracket. */
 function findLinks(text: string): Link[] {
@@ -69,7 +82,7 @@ function findLinks(text: string): Link[] {
     const stop = LINK_TARGET_END_RE.exec(text);
     if (!stop) break;
     from = stop.index + 1;
-    if (stop[0] !== ")") continue;
+    if (stop[0] !== ")" || !isAddress(text.slice(textEnd + 2, stop.index))) continue;
     const isImage = text[textStart - 2] === "!";
     links.push({ start: textStart - (isImage ? 2 : 1), textStart, textEnd, end: stop.index + 1 });
   }
@@ -103,7 +116,7 @@ function inlineFindings(text: string): ProofFinding[] {
     return [...text.matchAll(pattern)].flatMap(({ 0: pair, 1: inner = "", index: start }): ProofFinding[] => {
       const end = start + pair.length;
       if (mayBeMeant(text, mark, inner, start)) {
-        return [{ rule: "markdown", severity: "warning", message, start, end }];
+        return [{ rule: "markdown", severity: "warning", message: `${message}；有意写的可以留着`, start, end }];
       }
       return [
         { ...FIX, message, start, end: start + mark.length },

@@ -1,4 +1,5 @@
 /** Marks of the wrong width, number or form: , ... -- 。。 */
+import { beginsWord } from "../../../../core/text/ordinary-words.ts";
 import { HAN, hasHan, isAsciiWord, isChinese, type ProofFinding } from "./finding.ts";
 
 const FULL_WIDTH: Readonly<Record<string, [mark: string, name: string]>> = {
@@ -79,10 +80,17 @@ export function findEllipses(text: string): ProofFinding[] {
 
 export function findDashes(text: string): ProofFinding[] {
   const findings: ProofFinding[] = [];
+  const hasPauses = text.includes("——");
   for (const { 0: run, index: start } of text.matchAll(/-{2,}|—+/g)) {
     const end = start + run.length;
     const neighbours = [text.charAt(start - 1), text.charAt(end)];
     if (/^——/.test(run) || neighbours.some(isAsciiWord) || !neighbours.some(hasHan)) continue;
+    // Who writes his pauses as they should be may well mean 北京—上海.
+    if (run === "—" && hasPauses && beginsWord(text, start - 2) && beginsWord(text, end)) {
+      const message = "单个「—」如果是停顿，应写成「——」；连接地名、时间的可以留着";
+      findings.push({ rule: "dash", severity: "info", message, start, end });
+      continue;
+    }
     const message = "中文破折号应写两个全角破折号「——」，不要用连字符或单个破折号";
     findings.push({ rule: "dash", severity: "warning", message, start, end, replacement: "——" });
   }

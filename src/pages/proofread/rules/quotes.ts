@@ -35,6 +35,8 @@ function pairQuotes(line: string): [opening: number, closing: number][] | undefi
     // A program's own: print("你好"), name="林舟".
     if (mark === '"' && !isOpen && /[(=]/.test(line.charAt(index - 1))) return [];
     if (isOpen ? mark === "“" : mark === "”") return undefined;
+    // 他说：" opens: the speech began in the paragraph above. And 27" is a size.
+    if (mark === '"' && (isOpen ? /[：:]/ : /[0-9]/).test(line.charAt(index - 1))) return undefined;
     if (mark === '"' && isAsciiWord(line.charAt(index - 1)) && isAsciiWord(line.charAt(index + 1))) return undefined;
     if (isOpen) {
       const isStraight = mark === '"' || line[opening] === '"';

@@ -1,4 +1,5 @@
 /** Words that are often written wrong. Chinese has no gaps between words, so each may also stand across two right ones. */
+import { beginsWord } from "../../../../core/text/ordinary-words.ts";
 import { wordSearch } from "../../../../core/text/word-search.ts";
 import type { ProofFinding } from "./finding.ts";
 
@@ -25,21 +26,21 @@ const TYPO_PAIRS: ReadonlyMap<string, string> = new Map(
  * behind it those that follow.
  */
 const RIGHT_BESIDE: Readonly<Record<string, string>> = {
-  以经: "可所难足得用予加给何借|济验营理典费书商文脉络纪销",
-  做为: "样么此所叫|了何什主期",
-  已后: "早而得|悔退撤来继仰怕知背颈脚腿",
-  无耐: "|心性力用",
-  按装: "|备置甲修饰束扮作载填药入弹",
-  必竟: "不未何想势务|",
+  以经: "可所难足得用予加给何借|济验营理典费书商文脉络纪销常历久义世略",
+  做为: "样么此所叫当少|了何什主期止妙",
+  已后: "早而得|悔退撤来继仰怕知背颈脚腿方院脑发",
+  无耐: "|心性力用药久",
+  按装: "|备置甲修饰束扮作载填药入弹箱",
+  必竟: "不未何想势务|全",
   兰球: "荷波芬尔格克西米斯玉木小阿花|",
-  辩认: "争申答控分狡诡|",
-  辩别: "争申答控分狡诡|",
-  迷团: "球昏低歌影书沉痴|战购结扇",
-  侯车: "诸王公夏|驾马队",
+  辩认: "争申答控分狡诡抗|",
+  辩别: "争申答控分狡诡抗|",
+  迷团: "球昏低歌影书沉痴|战购结扇团",
+  侯车: "诸王公夏|驾马队上里前停",
   临摩: "面来降光濒亲|擦托",
   松驰: "|援马骋名",
   气慨: "|然叹应允",
-  通谍: "精私|报战员",
+  通谍: "精私普|报战员子",
   幅射: "一几巨|",
   渡假: "过偷引摆|装扮冒意如",
   陷井: "深缺|底口",
@@ -54,10 +55,16 @@ const RIGHT_BESIDE: Readonly<Record<string, string>> = {
   祟高: "邪鬼作|",
   轻篾: "年|匠",
   入场卷: "|起入走",
+  膺品: "荣|",
 };
 
 /** So often right that only the author can tell. */
 const UNCERTAIN: ReadonlySet<string> = new Set(["既使", "因该", "牵就"]);
+
+/** 按|装潢: the second character may begin another word. Behind 必竟 mostly stands 是, and 竟是 is a word, too. */
+function mayStandAcross(text: string, word: string, start: number): boolean {
+  return word.length === 2 && word !== "必竟" && beginsWord(text, start + 1);
+}
 
 const findWords = wordSearch(TYPO_PAIRS.keys());
 
@@ -70,8 +77,9 @@ export function findTypos(text: string): ProofFinding[] {
     if (isBeside(before, start - 1) || isBeside(behind, end)) return [];
     const replacement = TYPO_PAIRS.get(word) ?? word;
     const finding = { rule: "typo", severity: "warning", start, end } as const;
-    return UNCERTAIN.has(word)
-      ? [{ ...finding, message: `「${word}」多半是「${replacement}」之误，请人工确认` }]
+    const doubt = UNCERTAIN.has(word) ? "多半" : mayStandAcross(text, word, start) ? "可能" : "";
+    return doubt
+      ? [{ ...finding, message: `「${word}」${doubt}是「${replacement}」之误，请人工确认` }]
       : [{ ...finding, message: `常见错别字：「${word}」应为「${replacement}」`, replacement }];
   });
 }

@@ -1,0 +1,89 @@
+/** One press changes the whole book: what is right has to come through as it is, and the common slips are mended all the same. */
+import { expect, onTestFinished, test, vi } from "vitest";
+import { bookFiles, openTestBook } from "../../../testing/written-book.ts";
+import { fixProofreadBook } from "./fix-chapters.ts";
+import { applyTypeset, planTypeset } from "./typeset-book.ts";
+import { DEFAULT_TYPESET_OPTIONS } from "./typeset-text.ts";
+
+const RIGHT = [
+  "朝廷以经义取士，已历百年。",
+  "公司以经常迟到为由，把他辞退了。",
+  "他的手掌已后发先至，按在了对方胸口。",
+  "守军已后院起火，无力再战。",
+  "这种买卖，还是少做为妙。",
+  "平阳侯车上跳下一名侍卫。",
+  "不过是个普通谍子，死了也没人在意。",
+  "请按装箱单逐一核对。",
+  "这种病菌并无耐药性。",
+  "公司荣膺品牌价值榜首。",
+  "他按装潢的价钱付了账。",
+  "[屠龙刀](+15)掉在了地上。",
+  "[经验值](350/1000) [火球术](Lv.3)",
+  "签字日期：__年__月__日",
+  "“It`s ok，I`m fine。”",
+  "他发来(`・ω・´)，又发来(`・ω・´)。",
+  "+ 50 经验，击杀野狼。",
+  ">>12 楼上说得对。",
+  "尾号**88和**66的两辆车都开走了。",
+  "第一条 晚上十点之后不要出门。",
+  "@许愿姐姐 您好，方便的话请回个电话。",
+  "电报上写着：母病危 速归。",
+  "他说　你好",
+  "三月五日 晴，有风。",
+  '后来遇见一个老道士。"他停了停，又说："那老道士给了丹药。',
+  '一台27"显示器，旁边是一台14"的笔记本。',
+  "他停了停——北京—上海的列车要开了。",
+];
+
+const MENDED = [
+  ["雨以经停了。", "雨已经停了。"],
+  ["他必竟是我师父。", "他毕竟是我师父。"],
+  ["从此已后，再没有人提起那口井。", "从此以后，再没有人提起那口井。"],
+  ["做为兄弟，他很无耐。", "作为兄弟，他很无奈。"],
+  ["他在侯车室里坐了一夜。", "他在候车室里坐了一夜。"],
+  ["他一脚踩进了陷井。", "他一脚踩进了陷阱。"],
+  ["他看 到了灯塔。", "他看到了灯塔。"],
+  ["中 文", "中文"],
+  ["他停了一下—然后笑了。", "他停了一下——然后笑了。"],
+  ['他问："你是谁?""我是你哥。"', "他问：“你是谁？”“我是你哥。”"],
+  ["他知道，**林晚**已经走了，这是__要点__。", "他知道，林晚已经走了，这是要点。"],
+  ["![地图](images/01.png)和[说明](https://example.com/a)", "地图和说明"],
+] as const;
+
+const pathOf = (at: number) => `chapters/${at + 101}-夜路.md`;
+
+/** Each line is a chapter of its own. */
+async function openLines(lines: readonly string[]) {
+  const book = await openTestBook(bookFiles(Object.fromEntries(lines.map((line, at) => [pathOf(at), line]))));
+  return { ...book, texts: () => lines.map((_, at) => book.read(pathOf(at))) };
+}
+
+async function fixed(lines: readonly string[]) {
+  const { project, texts } = await openLines(lines);
+  await fixProofreadBook(project);
+  return texts();
+}
+
+async function typeset(lines: readonly string[]) {
+  const { project, texts } = await openLines(lines);
+  await applyTypeset(project, await planTypeset(project, DEFAULT_TYPESET_OPTIONS));
+  return texts();
+}
+
+test("what is right stays", async () => {
+  expect(await fixed(RIGHT)).toEqual(RIGHT);
+  expect(await typeset(RIGHT)).toEqual(RIGHT);
+});
+
+test("common slips are mended, also on a device without a dictionary", async () => {
+  const slips = MENDED.map(([slip]) => slip);
+  const mended = MENDED.map(([, text]) => text);
+  expect(await fixed(slips)).toEqual(mended);
+  expect(await typeset(slips)).toEqual(mended);
+
+  vi.stubGlobal("Intl", Object.create(Intl, { Segmenter: { value: undefined } }));
+  vi.resetModules();
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { proofreadText } = await import("./proofread-text.ts");
+  expect(slips.map((slip) => proofreadText(slip).fixed)).toEqual(mended);
+});
