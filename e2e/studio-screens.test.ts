@@ -258,3 +258,22 @@ test("an idea is noted once it is in its file, and the right one is deleted", as
   await studio.getByRole("button", { name: "删除：乙" }).click();
   expect(await heard("inboxRemove")).toEqual([{ type: "inboxRemove", line: 3, text: "乙" }]);
 });
+
+test("an emptied clue ledger can be squared with its snapshot, and a check that is off counts nothing", async () => {
+  const drift = { added: [], removed: ["玉佩"], changed: [], total: 1 };
+  const ledgerSync = { hasSnapshot: true, stateRevision: 3, snapshotEntries: 1, ledgerEntries: 0, drift };
+  const canonInjection = { enabled: false, hasRecord: true, checked: 3, total: 2, items: [], overflow: [] };
+  const state = {
+    ledgerSync: { ...ledgerSync, updatedAt: "", summary: "", editedSinceSnapshot: true },
+    canonInjection: { ...canonInjection, alwaysIncludeCount: 0 },
+    chaptersRead: true,
+    chaptersChecked: true,
+  };
+  const { studio, heard, view } = await openStudio({ state });
+  await view("checks");
+  const section = (name: string) => studio.locator(".checks-section").filter({ hasText: name });
+  await studio.getByText("快照里的「玉佩」已不在台账（改名或删除）").waitFor();
+  await section("台账同步").getByRole("button", { name: "以台账为准重建快照" }).click();
+  expect(await heard("ledgerTrackingRebuild")).toHaveLength(1);
+  expect(await section("按需注入体检").locator(".checks-count").count()).toBe(0);
+});

@@ -106,12 +106,13 @@ export async function openTemplate(desk: BookDesk, { name }: Fields): Promise<vo
 export async function revealPlace(desk: BookDesk, message: Fields): Promise<void> {
   const { index } = message;
   if (!isPositiveInteger(index)) return;
-  const file = await readChapterByIndex(desk.project, index);
-  if (!file) return desk.ctx.adapter.notify.warn(`找不到第 ${index} 章的文件。`);
+  // A clue may be planned for a chapter that isn't written yet: its page says so, and shows its card.
+  const chapter = (await readChapterByIndex(desk.project, index)) ?? findOutlineChapter(desk.project, { index });
+  if (!chapter) return desk.ctx.adapter.notify.warn(`找不到第 ${index} 章的文件。`);
   const [line, character, length] = [message.line, message.character, message.length].map((value) =>
     typeof value === "number" && isPosition(Math.floor(value)) ? Math.floor(value) : 0,
   ) as [number, number, number];
-  desk.post({ type: "revealLocation", id: file.id, index, line, character, length });
+  desk.post({ type: "revealLocation", id: chapter.id ?? "", index, line, character, length });
 }
 
 export function sendCraftTips(desk: StudioDesk): void {

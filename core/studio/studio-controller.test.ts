@@ -347,6 +347,16 @@ test("a chapter that was put between two others doesn't show its neighbour's tex
   expect(state().volumes?.[0]?.chapters.map(({ written }) => written)).toEqual([false, true]);
 });
 
+test("a place in a chapter that isn't written yet leads to the chapter's page", async () => {
+  const { ask, notices } = await open({ "chapters/002-追兵.md": undefined });
+  const place = { line: 0, character: 0, length: 0 };
+  expect(await ask({ type: "openAt", index: 2, ...place })).toEqual([
+    { type: "revealLocation", id: "bbbbbbbb", index: 2, ...place },
+  ]);
+  expect(await ask({ type: "openAt", index: 12, ...place })).toEqual([]);
+  expect(notices.map(({ text }) => text)).toEqual(["找不到第 12 章的文件。"]);
+});
+
 test("materials are read by plain names only", async () => {
   const { ask } = await open({ "materials/人物.md": "甲", "materials/benchmarks/长夜/teardown-report.md": "乙" });
   expect(await ask({ type: "getMaterial", name: "人物.md" })).toMatchObject([{ found: true, text: "甲" }]);

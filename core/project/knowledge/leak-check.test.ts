@@ -4,8 +4,9 @@ import { type KnowledgeChapter, parseKnowledgeNote } from "./ledger.ts";
 
 const noted = (chapter: number, note: string): KnowledgeChapter => ({ chapter, ...parseKnowledgeNote(note) });
 const notes = [noted(3, "- 未知：林青｜密信"), noted(8, "- 已知：阿青｜密信、遗诏")];
-const aliases = new Map(["林青", "阿青"].map((name) => [name, ["林青", "阿青"]]));
-const people = new Set(["林青", "阿青", "苏瑶"]);
+const names = ["林青", "阿青", "青"];
+const aliases = new Map(names.map((name) => [name, names]));
+const people = new Set([...names, "苏瑶"]);
 
 function leaks(content: string, chapters = [2, 3, 4, 5, 6, 7, 8, 9]) {
   const open = gatherOpenFacts(notes, aliases, people);
@@ -32,6 +33,7 @@ test.each([
   ["林青听说密信丢了。", 0],
   ["“林青，密信呢？”", 0],
   ["林青走了。密信还在。", 0],
+  ["青石板上放着密信。", 0],
   ["林青以为密信丢了。阿青收好密信。", 1],
   ["林青知道密信在哪。林青烧了密信。", 1],
 ])("in %s %i leaks are found", (content, count) => expect(leaks(content, [5])).toHaveLength(count));

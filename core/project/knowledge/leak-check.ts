@@ -6,6 +6,7 @@
 import { type SentenceSpan, splitSentences } from "../../text/sentences.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { wordFinder } from "../../text/word-finder.ts";
+import { MIN_NAME_FORM_LENGTH } from "../bible/person-names.ts";
 import { type ChapterText, type IssueOccurrence, occurrenceAt } from "../review/issue-occurrence.ts";
 import type { KnowledgeChapter } from "./ledger.ts";
 import { type AliasMap, createPersonLookup, factKeys } from "./matching.ts";
@@ -101,7 +102,10 @@ export function gatherOpenFacts(
   for (const span of computeUnknownFactSpans(notes, aliases, people)) {
     let person = open.get(span.person);
     if (!person) {
-      const names = [...new Set([span.person, ...(aliases.get(span.person) ?? [])])].filter((name) => name !== "");
+      const names = [...new Set([span.person, ...(aliases.get(span.person) ?? [])])].filter(
+        // 青 stands in 青石板, too.
+        (name) => name.length >= MIN_NAME_FORM_LENGTH,
+      );
       person = { names, spans: [] };
       open.set(span.person, person);
     }

@@ -59,7 +59,8 @@ export function withNumberedEntry(
   return insertSection(text, before?.end ?? entries[0]?.start ?? text.length, entry.block);
 }
 
-function withoutOwnText(text: string, entry: SectionSpan): SectionSpan {
+/** The entry up to the first section of the author's own behind it. */
+export function withoutOwnText(text: string, entry: SectionSpan): SectionSpan {
   const body = text.slice(entry.headingEnd, entry.end);
   const own = lineSpans(body).find(({ start, end }) => isOwnHeading(body.slice(start, end)));
   return own ? { ...entry, end: entry.headingEnd + own.start } : entry;

@@ -83,9 +83,9 @@ test("a summary of beats alone promises nothing yet", () => {
 });
 
 test("constraints come from the settings and the premise, risks from the checks and the volume summaries", () => {
-  const outline = parseOutline("## 第一卷\n\n### 甲\n\n### 乙");
+  const outline = parseOutline("## 第一卷\n\n### 甲\n\n### 乙\n\n## 第二卷\n\n### 丙\n\n## 第三卷");
   const volumeSummaries = parseVolumeSummaries(
-    "## 第1卷 甲（第1~2章）\n对\n## 第2卷 乙（第3~4章）\n没有这一卷\n## 第3卷 丙\n也没有",
+    "## 第1卷 甲（第1~2章）\n对\n## 第2卷 乙（第3~4章）\n多一章\n## 第3卷 丙\n章都删了\n## 第4卷 丁\n没有这一卷",
   );
   const card = book([], {
     project: { outline, foreshadow: [], volumeSummaries },
@@ -105,7 +105,7 @@ test("constraints come from the settings and the premise, risks from the checks 
     "知情边界：3 处提前知情（检查中心 → 知情边界）",
     "退化硬伤：4 处（存入正文前会再问一次）",
     "伏笔台账：5 条机器字段落后（检查中心 → 台账同步）",
-    "卷摘要：2 份与大纲范围失配，注入时会跳过（重新生成可修复）",
+    "卷摘要：1 份与大纲范围失配，注入时会跳过（重新生成可修复）",
   ]);
 });
 

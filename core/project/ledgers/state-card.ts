@@ -190,7 +190,8 @@ function firstNonEmptyLine(text: string): string {
 function stateCardRiskLines(counts: RiskCounts, { outline, volumeSummaries }: StateCardSources["project"]): string[] {
   const mismatched = volumeSummaries.filter((summary) => {
     const volume = outline.volumes[summary.volumeIndex - 1];
-    return !volume || isVolumeSummaryStale(summary, volume);
+    // For a volume that is gone, or has no chapters left, none can be made anew.
+    return volume !== undefined && volume.chapters.length > 0 && isVolumeSummaryStale(summary, volume);
   });
   const lines: [count: number, line: string][] = [
     [counts.consistency, `一致性：${counts.consistency} 处写法漂移或复活（检查中心 → 一致性）`],

@@ -111,4 +111,6 @@ test("a chapter prompt gets the day and the three latest events before it", () =
   const many = [event("旧事", 1, { day: 3 }), event("一", 2), event("二", 3), event("三", 4)];
   expect(storyDayContext(many, 5).split("\n")[0]).toBe("- 当前故事日：未定（最近事件：第4章「三」）");
   expect(storyDayContext(many, 1)).toBe("");
+  const scenes = ["一", "二", "三", "四"].map((title) => event(title, 12));
+  expect(storyDayContext(scenes, 13).match(/「.」/g)).toEqual(["「四」", "「二」", "「三」", "「四」"]);
 });

@@ -174,6 +174,8 @@ export function seasonOf(text: string): string {
 export function storyDayContext(events: readonly TimelineEvent[], chapter: number): string {
   const recent = eventsWithChapter(events)
     .filter((event) => event.chapter < chapter)
+    // Of equal ones the later line tells the later event.
+    .reverse()
     .sort((a, b) => b.chapter - a.chapter || (b.day ?? 0) - (a.day ?? 0))
     .slice(0, CONTEXT_EVENTS)
     .reverse();

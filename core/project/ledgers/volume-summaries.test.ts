@@ -75,6 +75,22 @@ test("a summary follows its chapters to their new numbers, but not into a volume
   expect(renumberVolumeSummaries(text, numbers, { title: "", volumes })).toBe(renumbered);
 });
 
+test.each<[string, number[], string, string]>([
+  ["goes along when a volume in front is gone", [2, 4], "1:1~2 3:3~4", "1:1~2 2:3~4"],
+  ["goes along when a volume comes in front", [0, 2, 4], "1:1~2 2:3~4", "2:1~2 3:3~4"],
+  ["takes the number from one that fits none", [2, 4], "1:1~2 2:5~5 3:3~4", "1:1~2 2:3~4"],
+  ["gives way to a newer one of the same volume", [2, 4], "2:3~4 3:3~4", "2:3~4"],
+  ["keeps its range while a chapter stands in the next volume", [1, 4], "1:1~2", "1:1~2"],
+])("a volume's summary %s, and the author's notes stay", (_, ends, before, after) => {
+  const headings = (summaries: string) => summaries.replace(/(\d):(\S+)/g, "## 第$1卷 卷（第$2章）").split(/ (?=##)/);
+  const text = headings(before).map((heading) => `${heading}\n\n摘要\n\n## 我的笔记\n`);
+  const volumes = ends.map((end, at) => volume((ends[at - 1] ?? 0) + 1, end));
+  const numbers = new Map([1, 2, 3, 4].map((index) => [index, index]));
+  const renumbered = renumberVolumeSummaries(text.join(""), numbers, { title: "", volumes });
+  expect(renumbered.match(/^## 第.*/gm)).toEqual(headings(after));
+  expect(renumbered.match(/## 我的笔记/g)).toHaveLength(text.length);
+});
+
 test("a volume can be summarised once it is written whole and lies behind the chapter", () => {
   const volumes = [volume(1, 2), volume(3, 4), { title: "", chapters: [] }, volume(5, 6)];
   const indexes = (written: number[], chapter: number) =>

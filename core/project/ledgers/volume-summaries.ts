@@ -3,7 +3,7 @@ import { spansOf } from "../../text/markdown-sections.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import type { Outline, OutlineVolume } from "../outline/outline-model.ts";
-import { readNumberedEntries, withNumberedEntry } from "./numbered-entries.ts";
+import { readNumberedEntries, withNumberedEntry, withoutOwnText } from "./numbered-entries.ts";
 
 export interface VolumeSummary {
   /** 1-based position of the volume in the outline, unique within the list. */
@@ -77,30 +77,59 @@ export function isVolumeSummaryStale(summary: VolumeSummary, volume: OutlineVolu
   return !first || !last || summary.fromChapter !== first.index || summary.toChapter !== last.index;
 }
 
+/** Whether a summary stands under another volume's number: one that was typed in front may have no chapter to move any. */
+export function hasMisplacedSummary(summaries: readonly VolumeSummary[], { volumes }: Outline): boolean {
+  return summaries.some((summary) => {
+    const at = volumes.findIndex((volume) => !isVolumeSummaryStale(summary, volume));
+    return at >= 0 && at !== summary.volumeIndex - 1;
+  });
+}
+
 /**
- * "volume-summaries.md" after the outline moved its chapters. `numbers` gives the new number of an old one, or null. A
- * summary speaks for its volume as long as that has the same chapters, whatever their numbers are now. Otherwise it loses
- * its range: with one chapter gone and another one come, the old range would fit again.
+ * "volume-summaries.md" after a change of the outline. `numbers` gives the new number of an old chapter, or null. A summary
+ * belongs to the volume that has exactly its chapters, wherever that stands now and whatever their numbers are. One that
+ * belongs to none loses its range when its chapters have moved: with one gone and another one come, the old range would fit
+ * again.
  */
 export function renumberVolumeSummaries(
   text: string,
   numbers: ReadonlyMap<number, number | null>,
   { volumes }: Outline,
 ): string {
-  let renumbered = text;
-  const sections = spansOf(text, (line) => (VOLUME_SUMMARY_HEADING_RE.test(line) ? line : null));
-  for (const { heading, start, headingEnd } of sections.reverse()) {
-    const [, number, rest = ""] = VOLUME_SUMMARY_HEADING_RE.exec(heading) ?? [];
+  const entries = spansOf(text, (line) => (VOLUME_SUMMARY_HEADING_RE.test(line) ? line : null)).map((section) => {
+    const [, written, rest = ""] = VOLUME_SUMMARY_HEADING_RE.exec(section.heading) ?? [];
+    const number = Number(written);
     const { title, fromChapter, toChapter } = parseVolumeSummaryTitle(rest);
-    const chapters = volumes[Number(number) - 1]?.chapters ?? [];
-    const [first, last] = [chapters[0], chapters.at(-1)];
-    if (fromChapter === null || toChapter === null || toChapter - fromChapter >= numbers.size) continue;
+    const entry = { ...section, number, now: number, fits: false };
+    if (fromChapter === null || toChapter === null || toChapter - fromChapter >= numbers.size) return entry;
     const told = new Set<number | null | undefined>();
-    for (let old = fromChapter; old <= toChapter; old++) told.add(numbers.get(old));
-    const isSame = told.size === chapters.length && chapters.every(({ index }) => told.has(index));
-    const range =
-      isSame && first && last ? formatChapterRange({ fromChapter: first.index, toChapter: last.index }) : "";
-    renumbered = `${renumbered.slice(0, start)}## 第${number}卷 ${title}${range}${renumbered.slice(headingEnd)}`;
+    let isSame = true;
+    for (let old = fromChapter; old <= toChapter; old++) {
+      const chapter = numbers.get(old);
+      told.add(chapter);
+      isSame &&= chapter === old;
+    }
+    const at = volumes.findIndex(
+      ({ chapters }) => chapters.length === told.size && chapters.every(({ index }) => told.has(index)),
+    );
+    const [first, last] = [volumes[at]?.chapters[0], volumes[at]?.chapters.at(-1)];
+    const fits = first !== undefined && last !== undefined;
+    const now = fits ? at + 1 : number;
+    if (isSame && now === number) return { ...entry, fits };
+    const range = fits ? formatChapterRange({ fromChapter: first.index, toChapter: last.index }) : "";
+    return { ...entry, heading: `## 第${now}卷 ${title}${range}`, now, fits };
+  });
+
+  let renumbered = text;
+  for (const entry of [...entries].reverse()) {
+    const { start, headingEnd, heading, now } = entry;
+    const others = entries.filter((other) => other.now === now);
+    const isTaken = others.some(({ number }) => number !== now);
+    const owner = others.findLast(({ fits, number }) => fits && number === now) ?? others.findLast(({ fits }) => fits);
+    renumbered =
+      isTaken && entry !== owner
+        ? renumbered.slice(0, start) + renumbered.slice(withoutOwnText(text, entry).end)
+        : renumbered.slice(0, start) + heading + renumbered.slice(headingEnd);
   }
   return renumbered;
 }

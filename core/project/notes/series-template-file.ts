@@ -1,5 +1,6 @@
 /** Series templates on the device: saved from one book, compared with and copied into others. */
 
+import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
 import { materialFacts } from "../../../src/platform/book/materials.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { docPath, writeProjectDoc } from "../../../src/platform/book/project-docs.ts";
@@ -16,6 +17,12 @@ import { countWords } from "../../text/word-count.ts";
 import { charactersTemplate, worldTemplate } from "../bible/new-book-documents.ts";
 import { writeLedgerSnapshot } from "../ledgers/ledger-tracking-file.ts";
 import {
+  ALL_REMOVED,
+  remapEntityChapters,
+  remapForeshadowChapters,
+  remapTimelineChapters,
+} from "../restructure/ledger-remap.ts";
+import {
   normalizeSeriesTemplateName,
   parseSeriesTemplate,
   renderSeriesTemplate,
@@ -26,6 +33,12 @@ import {
   type SeriesDocs,
   seriesTemplateNameFromFile,
 } from "./series-template.ts";
+
+const CHAPTER_REMAPS: { [Kind in SeriesDocKind]?: typeof remapTimelineChapters } = {
+  entities: remapEntityChapters,
+  timeline: remapTimelineChapters,
+  foreshadowing: remapForeshadowChapters,
+};
 
 export interface SeriesTemplateInfo {
   name: string;
@@ -105,7 +118,10 @@ export async function saveSeriesTemplate(
   return path;
 }
 
-/** Replaces the book's documents by those that the template has; returns the kinds written. */
+/**
+ * Replaces the book's documents by those that the template has; returns the kinds written. In a book that has yet to be
+ * written, the chapter numbers in them would speak of its own chapters, and are left out.
+ */
 export async function importSeriesTemplate(
   ctx: ProjectContext,
   root: string,
@@ -114,11 +130,13 @@ export async function importSeriesTemplate(
 ): Promise<SeriesDocKind[]> {
   const docs = parseSeriesTemplate(await readTemplate(ctx.adapter.fs, name));
   const project = await loadProjectAt(ctx, root);
+  const isBegun = (await writtenChapterIndexes(project, { strict: true })).size > 0;
   const written: SeriesDocKind[] = [];
   try {
     for (const kind of SERIES_DOC_KINDS) {
-      const text = docs[kind];
-      if (!text || !kinds.includes(kind)) continue;
+      const saved = docs[kind];
+      if (!saved || !kinds.includes(kind)) continue;
+      const text = isBegun ? saved : withoutChapterNumbers(kind, saved);
       await writeProjectDoc(project, kind, text);
       if (kind === "foreshadowing") await writeLedgerSnapshot(project, { ledgerText: text });
       written.push(kind);
@@ -127,6 +145,11 @@ export async function importSeriesTemplate(
     if (written.length > 0) notifyProjectChanged();
   }
   return written;
+}
+
+function withoutChapterNumbers(kind: SeriesDocKind, text: string): string {
+  const remap = CHAPTER_REMAPS[kind];
+  return remap?.(text, ALL_REMOVED).text ?? text;
 }
 
 async function readTemplate(fs: FileStore, name: string): Promise<string> {

@@ -86,6 +86,34 @@ test("a clue ledger that came with the settings doesn't pass for one that the au
   expect(await ledgerEditedSinceSnapshot(book, store.text("书/foreshadowing.md") ?? "")).toBe(false);
 });
 
+test("a new book takes nothing that happened in the first one for its own; one that is begun gets the texts as they are", async () => {
+  const docs = {
+    world: "- 章：3\n",
+    entities: "## 沈舟\n- 状态：死亡\n- 首现章：2\n- 死亡章：59\n",
+    timeline: "## 入城\n- 章：第十二章\n- 时间：故事日 100\n",
+    foreshadowing: "## 伏笔：玉佩\n- 状态：埋设\n- 埋设章：1\n- 回收章：120\n",
+  };
+  const { context, store } = await createTestContext({
+    files: {
+      "新书/novel.json": "{}",
+      "新书/outline.md": "### 第1章 甲",
+      "旧书/novel.json": "{}",
+      "旧书/outline.md": "### 第1章 甲",
+      "旧书/chapters/001-甲.md": "正文",
+      "global-materials/系列·天城.md": renderSeriesTemplate(docs),
+    },
+  });
+  for (const book of ["新书", "旧书"]) await importSeriesTemplate(context, book, "天城");
+  const read = (book: string) => Object.keys(docs).map((kind) => store.text(`${book}/${kind}.md`));
+  expect(read("旧书")).toEqual(Object.values(docs));
+  expect(read("新书")).toEqual([
+    "- 章：3\n",
+    "## 沈舟\n- 状态：死亡\n- 首现章：\n- 死亡章：\n",
+    "## 入城\n- 章：\n- 时间：故事日 100\n",
+    "## 伏笔：玉佩\n- 状态：埋设\n- 埋设章：\n- 回收章：\n",
+  ]);
+});
+
 test("an existing template is replaced only when the author says so, and never by what can't be read", async () => {
   const files = { ...BOOK, "global-materials/系列·天城.md": "原来的" };
   const { context, store, author } = await createTestContext({ files, answers: ["取消"] });

@@ -78,9 +78,18 @@ export function splitChapterFidelity(lines: readonly string[]): ChapterHeader & 
   return { ...header, body };
 }
 
-/** `written` are the header's lines as they stand: an author notes down two hooks, of which only the first is read. */
-function readPlanningHeader(lines: readonly string[]): { header: ChapterHeader; written: string[]; body: string[] } {
+interface PlanningHeader {
+  header: ChapterHeader;
+  /** The header's lines as they stand. */
+  written: string[];
+  /** Those of them that don't count: an author notes down two hooks, of which only the first is read. */
+  further: string[];
+  body: string[];
+}
+
+function readPlanningHeader(lines: readonly string[]): PlanningHeader {
   const written: string[] = [];
+  const further: string[] = [];
   const body: string[] = [];
   let fidelity: Fidelity | undefined;
   let inlinePurpose = "";
@@ -97,27 +106,47 @@ function readPlanningHeader(lines: readonly string[]): { header: ChapterHeader; 
     if (isOwnLine) body.push(item);
     else inlinePurpose = found.rest;
   }
-  if (!fidelity) return { header: {}, written, body: [...lines] };
+  if (!fidelity) return { header: {}, written, further, body: [...lines] };
 
   const found = { 目的: "", 钩子: "" };
   const rest = body.filter((line) => {
     const field = /目的|钩子/.test(line) ? HEADER_FIELD_RE.exec(normalizeMetaLine(line)) : null;
     if (!field) return true;
     const label = field[1] as keyof typeof found;
-    found[label] ||= field[2]?.trim() ?? "";
+    const value = field[2]?.trim() ?? "";
+    if (found[label] && value) further.push(line);
+    found[label] ||= value;
     written.push(line);
     return false;
   });
   const purpose = found.目的 || inlinePurpose;
+  if (found.目的 && inlinePurpose) further.push(`- 目的：${inlinePurpose}`);
   const header = { fidelity, ...(purpose && { purpose }), ...(found.钩子 && { hook: found.钩子 }) };
-  return { header, written, body: rest };
+  return { header, written, further, body: rest };
 }
 
-/** The body lines without their 细度 line; what else stood on it stays as a line of its own. */
-export function withoutFidelityLine(lines: readonly string[]): string[] {
-  const at = lines.findIndex((line) => readFidelityLine(line));
-  const rest = readFidelityLine(lines[at] ?? "")?.rest;
-  return at < 0 ? [...lines] : [...lines.slice(0, at), ...(rest ? [rest] : []), ...lines.slice(at + 1)];
+/**
+ * The body lines of two chapters that become one. Both aims hold now, and it ends where the second one did: the first one's
+ * hook is something that happens on the way.
+ */
+export function joinChapterBodies(first: readonly string[], second: readonly string[]): string[] {
+  const plans = [first, second].map(readPlanningHeader);
+  if (!plans.every(({ header }) => header.fidelity)) return joinParts([first, second]);
+  const [a, b] = plans as [PlanningHeader, PlanningHeader];
+  const [told, toldNext] = [a, b].map(({ body }) => trimBlankLines(body)) as [string[], string[]];
+  const purpose = [a, b].flatMap(({ header }) => header.purpose ?? []).join("；");
+  const header = formatFidelityLines({
+    fidelity: told.length === 0 && toldNext.length > 0 ? b.header.fidelity : a.header.fidelity,
+    purpose,
+    hook: b.header.hook ?? a.header.hook,
+  });
+  const onTheWay = a.header.hook && b.header.hook ? [a.header.hook] : [];
+  return joinParts([[...header, ...a.further, ...b.further], [...told, ...onTheWay], toldNext]);
+}
+
+/** With a blank line around each part that says something. */
+function joinParts(parts: readonly (readonly string[])[]): string[] {
+  return ["", ...parts.map(trimBlankLines).flatMap((lines) => (lines.length ? [...lines, ""] : []))];
 }
 
 export function formatFidelityLines(chapter: ChapterHeader): string[] {

@@ -13,12 +13,14 @@ test.each([
     "# 书\n\n###  第1章　甲   <!--cid:aaaaaaaa-->\n\n\n## 卷\n引\n\n### 第2章 <!-- cid:bbbbbbbb -->\n",
   ],
   ["a chapter on the very first line", "### 第1章 甲 <!-- cid:aaaaaaaa -->\n"],
+  ["a colon behind the number", "### 第1章：甲 <!-- cid:aaaaaaaa -->\n"],
   ["nothing", ""],
 ])("written back as it was: %s", (_, text) => expect(written(text)).toBe(text));
 
 test.each([
   ["a wrong number", "### 第3章 甲 <!-- cid:aaaaaaaa -->", "### 第1章 甲 <!-- cid:aaaaaaaa -->"],
   ["a number that only begins alike", "### 第1章节 甲 <!-- cid:aaaaaaaa -->", "### 第1章 节 甲 <!-- cid:aaaaaaaa -->"],
+  ["blanks around the number", "### 第 2 章 甲 <!-- cid:aaaaaaaa -->", "### 第1章 甲 <!-- cid:aaaaaaaa -->"],
   ["no marker", "###  第1章 甲", "### 第1章 甲"],
   ["no blank line in front", "# 书\n### 第1章 甲 <!-- cid:aaaaaaaa -->", "# 书\n\n### 第1章 甲 <!-- cid:aaaaaaaa -->"],
 ])("a heading that needs mending: %s", (_, text, expected) => expect(written(text)).toBe(expected));

@@ -129,14 +129,8 @@ function chapterHeadingFor(chapter: ChapterBlock, index: number): string {
   const { text, id } = readHeadingChapterId(chapter.heading);
   const number = `第${index}章`;
   const written = readHeading(text)?.text ?? "";
-  if (
-    id &&
-    id === chapter.id &&
-    written.startsWith(number) &&
-    !written.slice(number.length, number.length + 1).trim()
-  ) {
-    return chapter.heading;
-  }
+  const isNumbered = written.startsWith(number) && /^(?:$|[\s：:、·.．])/.test(written.slice(number.length));
+  if (id && id === chapter.id && isNumbered) return chapter.heading;
   const heading = `${"#".repeat(chapter.level)} ${numberedTitle(index, chapter.title)}`;
   return chapter.id ? withHeadingChapterId(heading, chapter.id) : heading;
 }

@@ -35,16 +35,16 @@ export function trimBlankLines(lines: readonly string[]): string[] {
   return from < 0 ? [] : lines.slice(from, lines.findLastIndex((line) => line.trim()) + 1);
 }
 
-/** Removes a leading chapter number (第, a number, 章). */
+const CHAPTER_PREFIX_RE = /^第\s*[0-9０-９一二三四五六七八九十百千]+\s*章(?:\s*[：:]|[、·.．])?/;
+
+/** Removes a leading chapter number, as authors type it: 第3章, 第 3 章, 第三章：. */
 export function stripChapterPrefix(text: string): string {
-  return text.replace(/^第[0-9０-９一二三四五六七八九十百千]+章\s*/, "").trim();
+  return text.trimStart().replace(CHAPTER_PREFIX_RE, "").trim();
 }
 
 /** What a chapter's heading says. A title that is nothing but a number was that of another place: it isn't written. */
 export function numberedTitle(index: number, title: string): string {
-  const name = stripChapterPrefix(title) && title;
-  // "第三章：夜宴" has the title "：夜宴".
-  return `第${index}章${/^[：:、·]/.test(name) ? "" : " "}${name}`.trimEnd();
+  return `第${index}章 ${stripChapterPrefix(title) && title}`.trimEnd();
 }
 
 /** A chapter's title, as both readers take it from the heading text before the id marker. */

@@ -72,11 +72,38 @@ test("a rename changes one line of the file, byte for byte", () => {
   expect(serializeOutlineBlocks(blocks)).toBe(text.replace("乙", "夜探"));
 });
 
-test("two merged cards have one planning header, and no line of theirs is lost", () => {
-  const blocks = parseOutlineBlocks(OUTLINE.replace("### 第2章 乙 <!-- cid:bbbbbbbb -->\n\n", ""));
+test.each([
+  [
+    "both aims, and the end of the second",
+    "细度：目的\n- 目的：逃出城\n- 钩子：决定将做｜他要上船",
+    "细度：目的\n- 目的：上船\n- 钩子：代价逼近｜船在漏水",
+    "细度：目的\n- 目的：逃出城；上船\n- 钩子：代价逼近｜船在漏水\n\n决定将做｜他要上船",
+  ],
+  [
+    "an aim that stands beside the depth",
+    "细度：细纲\n甲的梗概",
+    "细度：细纲｜把他推出城\n丙的梗概",
+    "细度：细纲\n- 目的：把他推出城\n\n甲的梗概\n\n丙的梗概",
+  ],
+  [
+    "the depth of the only one with a summary, and the only hook",
+    "细度：目的\n- 钩子：他走了",
+    "细度：成稿\n- 节拍：上船",
+    "细度：成稿\n- 钩子：他走了\n\n- 节拍：上船",
+  ],
+  [
+    "what the author noted down besides",
+    "细度：目的｜逃\n- 目的：逃出城\n- 钩子：甲\n- 钩子：乙",
+    "细度：目的\n- 目的：上船\n- 目的：买船票\n- 目的：",
+    "细度：目的\n- 目的：逃出城；上船\n- 钩子：甲\n- 钩子：乙\n- 目的：逃\n- 目的：买船票",
+  ],
+  ["a card without a plan as it is", "甲的梗概", "细度：目的\n- 目的：上船", "甲的梗概\n\n细度：目的\n- 目的：上船"],
+])("two merged cards have %s", (_, first, second, merged) => {
+  const blocks = parseOutlineBlocks(
+    `### 甲 <!-- cid:aaaaaaaa -->\n\n${first}\n\n### 乙 <!-- cid:bbbbbbbb -->\n\n${second}`,
+  );
   applyOutlineOp(blocks, { kind: "merge", id: "aaaaaaaa" });
-  const body = ["", "细度：细纲", "甲的梗概", "", "把他推出城", "丙的梗概", ""];
-  expect(blocks.volumes[0]?.chapters[0]?.body).toEqual(body);
+  expect(blocks.volumes[0]?.chapters[0]?.body.join("\n")).toBe(`\n${merged}\n`);
 });
 
 test("the only chapter stays: without one the volumes would be read as chapters", () => {
@@ -103,10 +130,15 @@ test("a volume's note takes a pasted inspiration and keeps the author's free lin
 test.each([
   [" 夜\r\n\n探 ", "夜 探"],
   [`${"夜".repeat(79)}𠮷探`, "夜".repeat(79)],
+  ["第四章 夜宴", "夜宴"],
+  ["第四章", "第四章"],
 ])("title %j", (title, expected) => {
   const op: StructureOp = { kind: "rename", id: "aaaaaaaa", title };
   normalizeStructureOpTitles(op);
   expect(op.title).toBe(expected);
+  const volume: StructureOp = { kind: "addVolume", title: "第四章 夜宴" };
+  normalizeStructureOpTitles(volume);
+  expect(volume.title).toBe("第四章 夜宴");
 });
 
 test("a title says something", () => {

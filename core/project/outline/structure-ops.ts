@@ -1,7 +1,7 @@
 /** The changes an author makes to the book's structure, each an edit of the outline's blocks. */
 import { joinLines } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
-import { splitChapterFidelity, withoutFidelityLine } from "./chapter-header.ts";
+import { joinChapterBodies } from "./chapter-header.ts";
 import { isChapterId, newChapterId } from "./chapter-id.ts";
 import { inheritIds } from "./chapter-identity.ts";
 import {
@@ -15,7 +15,7 @@ import {
   type VolumeBlock,
   volumeBlockAt,
 } from "./outline-blocks.ts";
-import { trimBlankLines } from "./outline-headings.ts";
+import { chapterTitleOf } from "./outline-headings.ts";
 import { outlineChapters, type VolumeNote } from "./outline-model.ts";
 import { formatVolumeNote, isEmptyVolumeNote, mergeVolumeNote, parseVolumeNote } from "./volume-note.ts";
 
@@ -103,7 +103,7 @@ export function applyOutlineOp(
     }
     case "merge": {
       const [survivor, next] = mergePair(blocks, op.id);
-      survivor.body = mergedBody(survivor.body, next.body);
+      survivor.body = joinChapterBodies(survivor.body, next.body);
       const { volume, indexInVolume } = locateChapterBlock(blocks, next.id);
       volume.chapters.splice(indexInVolume, 1);
       return { survivorId: op.id, removedId: next.id };
@@ -142,12 +142,6 @@ function mergePair(blocks: OutlineBlocks, id: string): [survivor: ChapterBlock, 
   return [survivor, next];
 }
 
-function mergedBody(survivor: readonly string[], next: readonly string[]): string[] {
-  const planned = splitChapterFidelity(survivor).fidelity !== undefined;
-  const texts = [survivor, planned ? withoutFidelityLine(next) : next].map(trimBlankLines);
-  return ["", ...texts.flatMap((lines) => (lines.length ? [...lines, ""] : []))];
-}
-
 /** Merges the patch into the volume's note. Lines of the old note that stand under no label are kept. */
 export function setVolumeNote(blocks: OutlineBlocks, volumeIndex: number, patch: Partial<VolumeNote>): void {
   if (blocks.degraded) throw new Error(FLAT_OUTLINE_MESSAGE);
@@ -161,8 +155,10 @@ export function setVolumeNote(blocks: OutlineBlocks, volumeIndex: number, patch:
 
 export function normalizeStructureOpTitles(op: StructureOp): void {
   if (!("title" in op)) return;
-  const title = cutToLength(joinLines(op.title), STRUCTURE_TITLE_MAX);
-  if (!title) throw new Error(op.kind.endsWith("Volume") ? "卷名不能为空。" : "章节标题不能为空。");
+  const isVolume = op.kind.endsWith("Volume");
+  const typed = joinLines(op.title);
+  const title = cutToLength(isVolume ? typed : chapterTitleOf(typed), STRUCTURE_TITLE_MAX);
+  if (!title) throw new Error(isVolume ? "卷名不能为空。" : "章节标题不能为空。");
   op.title = title;
 }
 

@@ -4,6 +4,7 @@ import type { Project } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { baseName, chapterIndexFromFileName } from "../../../src/platform/store-paths.ts";
 import { failureText } from "../../text/failure-text.ts";
+import { hasMisplacedSummary } from "../ledgers/volume-summaries.ts";
 import { prepareSaveOutline, readOutlineBlocks } from "./outline-commit.ts";
 
 /**
@@ -22,8 +23,8 @@ export async function chaptersInStep(ctx: ProjectContext, project: Project): Pro
   try {
     const chapters = currentChapters(project, await listChapters(project, { strict: true }));
     const isMoved = chapters.some(({ id, index, path }) => id && chapterIndexFromFileName(baseName(path)) !== index);
-    if (!isMoved) return chapters;
-    notify.info("大纲里的章节有增删或移动，先让章节文件和各份台账跟上新的章号。");
+    if (!isMoved && !hasMisplacedSummary(project.volumeSummaries, project.outline)) return chapters;
+    if (isMoved) notify.info("大纲里的章节有增删或移动，先让章节文件和各份台账跟上新的章号。");
     const prepared = await prepareSaveOutline(ctx, project, await readOutlineBlocks(project));
     if (await prepared.commit()) return currentChapters(project, await listChapters(project));
     notify.info("已取消，没有发出请求，也不产生费用。");

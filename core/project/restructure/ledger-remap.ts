@@ -18,6 +18,10 @@ export type ChapterMove = { kind: "kept" | "merged"; chapter: NewChapter } | { k
 /** What became of each old chapter number. One that is not there keeps its meaning. */
 export type ChapterMoves = ReadonlyMap<number, ChapterMove>;
 
+/** For ledgers that come from another book: every number in them means one of its chapters. */
+export const ALL_REMOVED = "all removed";
+type LedgerMoves = ChapterMoves | typeof ALL_REMOVED;
+
 /** The number that the chapter has now, or that of the one that took it in; null when there is none. */
 export function newNumber(move: ChapterMove): number | null {
   return "chapter" in move ? move.chapter.index : null;
@@ -167,13 +171,14 @@ function remapChapterNumbers(
   raw: string,
   { labels, number }: NumberFields,
   entryTitle: (heading: string) => string,
-  moves: ChapterMoves,
+  moves: LedgerMoves,
 ): FieldRemap {
   const result: FieldRemap = { redirected: 0, blanked: 0, blankedTitles: [] };
   if (!raw) return result;
   // Most changes of an outline move no chapter, and a ledger of thousands of entries takes its time.
-  if ([...moves].every(([old, move]) => move.kind === "left" || newNumber(move) === old))
+  if (moves !== ALL_REMOVED && [...moves].every(([old, move]) => move.kind === "left" || newNumber(move) === old)) {
     return { ...result, text: raw };
+  }
   const blankedTitles = new Set<string>();
   let title = "";
   let text = "";
@@ -184,7 +189,7 @@ function remapChapterNumbers(
     const field = fieldLine(line);
     const [written = ""] = (field && labels.includes(field.label) && number.exec(field.value)) || [];
     const old = parseChineseNumber(NUMERAL_RE.exec(written)?.[0] ?? "");
-    const move = moves.get(old ?? 0);
+    const move: ChapterMove | undefined = moves === ALL_REMOVED ? { kind: "removed" } : moves.get(old ?? 0);
     const now = move && move.kind !== "left" ? newNumber(move) : old;
     if (now === old) {
       text += raw.slice(start, next);
@@ -203,14 +208,14 @@ function remapChapterNumbers(
   return { ...result, text, blankedTitles: [...blankedTitles] };
 }
 
-export function remapForeshadowChapters(raw: string, moves: ChapterMoves): FieldRemap {
+export function remapForeshadowChapters(raw: string, moves: LedgerMoves): FieldRemap {
   return remapChapterNumbers(raw, FORESHADOW_FIELDS, (heading) => parseForeshadowHeading(heading).title, moves);
 }
 
-export function remapEntityChapters(raw: string, moves: ChapterMoves): FieldRemap {
+export function remapEntityChapters(raw: string, moves: LedgerMoves): FieldRemap {
   return remapChapterNumbers(raw, ENTITY_FIELDS, (heading) => heading, moves);
 }
 
-export function remapTimelineChapters(raw: string, moves: ChapterMoves): FieldRemap {
+export function remapTimelineChapters(raw: string, moves: LedgerMoves): FieldRemap {
   return remapChapterNumbers(raw, TIMELINE_FIELDS, (heading) => heading, moves);
 }

@@ -104,7 +104,8 @@ export async function commitRestructure(
     if (!isSameStructure(snapshot, current, { bodies })) {
       throw new Error("书里的内容在确认期间有改动，本次调整没有执行，请重新操作。");
     }
-    await carryOut(project, snapshot, plan, documents);
+    // A backup of nothing would push out one that the author may need.
+    if (isAsked || documents.length > 0) await carryOut(project, snapshot, plan, documents);
     refreshProject(project, snapshot, plan, documents);
     await settleVersions(project, plan);
     if (moved) clearChapterCache(project);
@@ -169,20 +170,22 @@ function planCursors(plan: RestructurePlan): UnfinishedRestructure["cursors"] {
 
 function changedDocuments(snapshot: StructureSnapshot, plan: RestructurePlan): DocumentChange[] {
   const { renumbering } = plan;
+  const { volumeSummariesRaw } = snapshot;
   const isRenumbered = [...renumbering].some(([old, now]) => old !== now);
+  const outline = parseOutline(plan.outlineRaw);
   const documents: [path: string, old: string, text: string | undefined][] = [
     [OUTLINE_FILE, snapshot.outlineRaw, plan.outlineRaw],
     [RECAP_FILE, snapshot.recapRaw, plan.recapRaw],
     [FORESHADOWING_FILE, snapshot.foreshadowRaw, plan.foreshadowRaw],
     [ENTITIES_FILE, snapshot.entitiesRaw, plan.entitiesRaw],
     [TIMELINE_FILE, snapshot.timelineRaw, plan.timelineRaw],
+    // A volume without chapters comes and goes, too, and the later ones have other numbers.
+    [VOLUME_SUMMARIES_FILE, volumeSummariesRaw, renumberVolumeSummaries(volumeSummariesRaw, renumbering, outline)],
   ];
   if (isRenumbered) {
-    const { reviewRaw, volumeSummariesRaw, expectationsRaw } = snapshot;
-    const outline = parseOutline(plan.outlineRaw);
+    const { reviewRaw, expectationsRaw } = snapshot;
     documents.push(
       [REVIEW_FILE, reviewRaw, renumberReviews(reviewRaw, renumbering, outlineChapters(outline))],
-      [VOLUME_SUMMARIES_FILE, volumeSummariesRaw, renumberVolumeSummaries(volumeSummariesRaw, renumbering, outline)],
       [EXPECTATIONS_FILE, expectationsRaw, renumberExpectations(expectationsRaw, renumbering)],
     );
   }

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from "vitest";
 import { writeChapterFile } from "../../../src/platform/book/chapter-store.ts";
+import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { writeProjectFile } from "../../../src/platform/book/text-files.ts";
 import type { Question } from "../../../testing/scripted-author.ts";
 import {
@@ -15,6 +16,7 @@ import {
 import { isTaskLockHeld } from "../../ai/task-lock.ts";
 import type { StructureOp } from "../outline/structure-ops.ts";
 import { setBatchRunningProbe } from "./batch-probe.ts";
+import { followOutlineText } from "./follow-outline-text.ts";
 import { applyStructureOp, saveVolumeInspiration } from "./structure-commands.ts";
 
 const apply = ({ context, project }: OpenTestBook, op: StructureOp) => applyStructureOp(context, project, op);
@@ -93,6 +95,28 @@ test("a volume's summary is good for the same chapters under new numbers, and fo
   // With one chapter less, the volume's numbers are the old ones again, its chapters are not.
   await apply(book, { kind: "remove", id: "bbbbbbbb" });
   expect(book.project.volumeSummaries.map(({ fromChapter }) => fromChapter)).toEqual([null, 3]);
+});
+
+test("a volume's summary stays with its chapters when a volume in front comes or goes", async () => {
+  const summaries = "# 卷摘要\n\n## 第1卷 起（第1~2章）\n\n进城。\n\n## 第3卷 承（第3~3章）\n\n出城。\n";
+  const outline = BOOK["outline.md"].replace("### 第3章", "## 第二卷 空\n\n## 第三卷 承\n\n### 第3章");
+  const book = await openTestBook(bookFiles({ "outline.md": outline, "volume-summaries.md": summaries }), "继续");
+  const { context, project } = book;
+  const numbers = () => project.volumeSummaries.map(({ volumeIndex, fromChapter }) => [volumeIndex, fromChapter]);
+  await apply(book, { kind: "removeVolume", volumeIndex: 1 });
+  expect(numbers()).toEqual([
+    [1, 1],
+    [2, 3],
+  ]);
+  const type = (typed: string) =>
+    updateProjectDoc(project, "outline", (text) => text.replace("## 第三卷 承", `${typed}\n\n## 第三卷 承`));
+  await type("## 第二卷 新");
+  await followOutlineText(context, project);
+  expect(numbers()[1]).toEqual([3, 3]);
+  await type("### 岔路");
+  await followOutlineText(context, project);
+  expect(numbers()[1]).toEqual([3, 4]);
+  expect(book.read("volume-summaries.md")).toContain("## 第3卷 承（第4~4章）\n\n出城。");
 });
 
 test("after a chapter was typed into the outline's text, the ledgers still follow the chapters they mean", async () => {

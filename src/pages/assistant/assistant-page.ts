@@ -233,6 +233,6 @@ export const renderAssistantPage: RenderPage<"assistant"> = (slot, root, options
 
   async function startReview(): Promise<void> {
     const chapter = await chooseChapter();
-    if (chapter) await conversation.review(chapter.index, chapter.label);
+    if (chapter) await conversation.review(chapter);
   }
 };

@@ -129,10 +129,12 @@ export function parseAssistantMessage(value: unknown): AssistantMessage | undefi
 
 function parseAssistantInvocation(value: unknown): AssistantInvocation | undefined {
   if (!isRecord(value)) return undefined;
-  const { kind, question, topic, index, label } = value;
+  const { kind, question, topic, index, id, label } = value;
   if (kind === "ask" && isWritten(question)) return { kind, question };
   if (kind === "branches" && isText(topic)) return { kind, topic };
-  if (kind === "review" && isCount(index) && index > 0 && isWritten(label)) return { kind, index, label };
+  if (kind === "review" && isCount(index) && index > 0 && isWritten(label)) {
+    return { kind, index, ...(isWritten(id) && { id }), label };
+  }
   return undefined;
 }
 

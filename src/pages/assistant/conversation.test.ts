@@ -117,8 +117,8 @@ test.each<[string, AssistantMessage[], ReturnType<typeof questionBehind>]>([
   ["the question before, also the second time", [onJade, goingOn], { about: "玉佩？", attachment }],
   [
     "the chapter that three readers spoke of",
-    [onJade, after({ kind: "review", index: 5, label: "第 5 章" })],
-    { about: "", reviewed: 5 },
+    [onJade, after({ kind: "review", index: 5, id: "aaaaaaaa", label: "第 5 章" })],
+    { about: "", reviewed: { index: 5, id: "aaaaaaaa" } },
   ],
   ["where the plot was to go", [onJade, after({ kind: "branches", topic: "渡口" })], { about: "渡口" }],
   [

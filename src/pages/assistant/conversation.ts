@@ -6,7 +6,8 @@ export type AssistantInvocation =
   | { kind: "ask"; question: string }
   /** The topic may be empty. */
   | { kind: "branches"; topic: string }
-  | { kind: "review"; index: number; label: string };
+  /** The chapter goes by its id, wherever it stands by now. Older records have only the number. */
+  | { kind: "review"; index: number; id?: string; label: string };
 
 export interface AssistantMessage {
   role: "user" | "assistant";
@@ -74,8 +75,8 @@ interface QuestionBehind {
   /** "" when the book need not be searched. */
   about: string;
   attachment?: AssistantAttachment | undefined;
-  /** The number of the chapter that was reviewed. */
-  reviewed?: number;
+  /** The chapter that was reviewed. */
+  reviewed?: { index: number; id?: string };
 }
 
 /** "接着说" names nothing: it is about whatever the last reply was about. */
@@ -84,7 +85,10 @@ export function questionBehind(question: string, earlier: readonly AssistantMess
   const replies = earlier.filter((message) => message.role === "assistant" && saysSomething(message));
   for (const reply of replies.reverse()) {
     const wanted = planAssistantRetry(reply);
-    if (wanted?.kind === "review") return { about: "", reviewed: wanted.index };
+    if (wanted?.kind === "review") {
+      const { index, id } = wanted;
+      return { about: "", reviewed: { index, ...(id && { id }) } };
+    }
     if (wanted?.kind === "branches") return { about: wanted.topic };
     if (wanted && wanted.question !== ASSISTANT_CONTINUE_QUESTION) {
       return { about: wanted.question, attachment: reply.attachment };

@@ -214,7 +214,7 @@ test("a book that says nothing yet is answered without a key", async () => {
   await expect(runAssistantBranches(context, ROOT, "")).rejects.toThrow(
     "这本书还没有可用的设定或正文，先写一点再推演/评审。",
   );
-  await expect(runAssistantReview(context, ROOT, 1)).rejects.toThrow("这一章没有正文，先写一点再评审。");
+  await expect(runAssistantReview(context, ROOT, { index: 1 })).rejects.toThrow("这一章没有正文，先写一点再评审。");
 });
 
 test("whoever leaves while the book is searched is asked for no key and pays nothing", async () => {
@@ -275,7 +275,7 @@ test("three readers get the chapter, its beginning when it is long, and the auth
   const { context, sent } = await openBook(bookFiles({ "chapters/001-开端.md": "雨下了一夜。\n".repeat(1500) }));
   await context.adapter.config.update({ maxOutputTokens: 1000 });
   provider.answer(["## 编辑视角\n- 好"]);
-  const { sources } = await runAssistantReview(context, ROOT, 1);
+  const { sources } = await runAssistantReview(context, ROOT, { index: 1 });
   expect(sources.map(({ index, label }) => `${index} ${label}`).slice(0, 2)).toEqual([
     "1 第 1 章 · 开端",
     "2 前情提要（逐章）",
@@ -292,10 +292,10 @@ test("an early chapter is not held against what happens later", async () => {
   };
   const { context, sent } = await openBook(bookFiles(later));
   provider.answer(["## 编辑视角\n- 好", "## 编辑视角\n- 好"]);
-  await runAssistantReview(context, ROOT, 1);
+  await runAssistantReview(context, ROOT, { index: 1 });
   expect(sent()).toContain("第1章 开端：进城。");
   expect(sent()).not.toMatch(/出城|位置：城外/);
-  await runAssistantReview(context, ROOT, 3);
+  await runAssistantReview(context, ROOT, { index: 3 });
   expect(sent()).toMatch(/出城[\s\S]*位置：城外/);
 });
 

@@ -123,11 +123,11 @@ export async function runAssistantBranches(
 export async function runAssistantReview(
   ctx: ProjectContext,
   root: string,
-  index: number,
+  reviewed: { index: number; id?: string },
   options: RequestOptions = {},
 ): Promise<AssistantReply> {
   const project = await requireProject(ctx, root);
-  const chapter = await readAssistantChapter(project, { index });
+  const chapter = await readAssistantChapter(project, reviewed);
   if (options.signal?.aborted) return stoppedUnsent();
   if (!chapter) throw new Error("这一章没有正文，先写一点再评审。");
   const chapterText = headByTokens(chapter.content.trim(), REVIEWED_CHAPTER_MAX).trim();

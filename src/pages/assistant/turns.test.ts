@@ -6,6 +6,7 @@ import { createTestContext } from "../../../testing/test-context.ts";
 import { bookFiles, ROOT } from "../../../testing/written-book.ts";
 import { forgetBook } from "../../platform/book/project-loader.ts";
 import type { AssistantMessage } from "./conversation.ts";
+import { parseAssistantMessage } from "./conversation-file.ts";
 import { BookConversation } from "./turns.ts";
 
 let provider: ScriptedProvider;
@@ -113,9 +114,25 @@ test("a conversation cleared before it was read stays empty", async () => {
 test("three readers go on about the chapter that they read", async () => {
   const { conversation } = await openConversation();
   provider.answer([{ text: "## 编辑视角\n- 太顺", finishReason: "length" }, "还有。"]);
-  await conversation.review(2, "第 2 章 · 追兵");
+  await conversation.review({ index: 2, label: "第 2 章 · 追兵" });
   await conversation.ask("接着说");
   expect(sent(1)).toContain("[1] 第 2 章 · 追兵（正文）\n正文二");
+});
+
+test("a review that is tried again is about the same chapter, wherever it stands by then", async () => {
+  const { conversation, context, store, stored } = await openConversation();
+  provider.answer([{ status: 402 }, "## 编辑视角\n- 太顺"]);
+  await conversation.review({ index: 2, id: "bbbbbbbb", label: "第 2 章 · 追兵" });
+  const [first, second] = ["### 第1章 开端 <!-- cid:aaaaaaaa -->", "### 第2章 追兵 <!-- cid:bbbbbbbb -->"];
+  const outline = store.text(`${ROOT}/outline.md`) ?? "";
+  await store.writeFile(
+    `${ROOT}/outline.md`,
+    outline.replace(first, "甲").replace(second, first).replace("甲", second),
+  );
+  await forgetBook(context.adapter, ROOT);
+  const { invocation } = parseAssistantMessage(stored()[1]) ?? {};
+  if (invocation) await conversation.retry(invocation);
+  expect(sent(1)).toContain("## 待评审正文：第 1 章 · 追兵\n正文二");
 });
 
 test("a conversation that couldn't be read is not written over", async () => {

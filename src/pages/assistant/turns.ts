@@ -174,12 +174,14 @@ export class BookConversation {
     await this.#run(reply, (options) => runAssistantBranches(this.#ctx, this.#root, topic, options));
   }
 
-  async review(index: number, label: string): Promise<void> {
+  async review({ index, id, label }: { index: number; id?: string; label: string }): Promise<void> {
     if (this.isBusy) return;
     const title = reviewTitle(label);
     this.attachment = undefined;
-    const reply = this.#begin(title, { question: title, kind: "review", invocation: { kind: "review", index, label } });
-    await this.#run(reply, (options) => runAssistantReview(this.#ctx, this.#root, index, options));
+    const chapter = { index, ...(id && { id }) };
+    const invocation = { kind: "review", ...chapter, label } as const;
+    const reply = this.#begin(title, { question: title, kind: "review", invocation });
+    await this.#run(reply, (options) => runAssistantReview(this.#ctx, this.#root, chapter, options));
   }
 
   retry(invocation: AssistantInvocation): Promise<void> {
@@ -189,7 +191,7 @@ export class BookConversation {
       case "branches":
         return this.branches(invocation.topic);
       default:
-        return this.review(invocation.index, invocation.label);
+        return this.review(invocation);
     }
   }
 
@@ -232,7 +234,7 @@ export class BookConversation {
       attachment:
         answer.attachment ??
         behind?.attachment ??
-        (reviewed ? await loadChapterAttachment(this.#ctx, this.#root, { index: reviewed }) : undefined),
+        (reviewed && (await loadChapterAttachment(this.#ctx, this.#root, reviewed))),
       about: behind?.about ?? question,
     });
   }

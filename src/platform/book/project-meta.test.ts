@@ -121,6 +121,14 @@ test("two writers of one book undo nothing of each other", async () => {
   expect(storedMeta(fs)).toMatchObject({ title: "新名", ignoredIssues: ["a"], shelf: { words: 1 } });
 });
 
+test("a deleted book doesn't come back with the next save", async () => {
+  const fs = new MemoryFileStore({ [PATH]: "{}" });
+  const book = openBook(fs);
+  await fs.delete("书");
+  await saveProjectMeta(book, { ...book.meta, driftCheckedThrough: 3 });
+  expect(fs.snapshot()).toEqual({});
+});
+
 test("findings dismissed in quick succession are all dismissed", async () => {
   const fs = new MemoryFileStore({ [PATH]: '{"ignoredIssues":["a","b"]}' });
   const book = openBook(fs);

@@ -4,7 +4,7 @@
  */
 import { isRecord } from "../../../core/text/json-record.ts";
 import { cutToLength, truncateWithEllipsis } from "../../../core/text/word-count.ts";
-import { readTextForUpdate } from "../file-store.ts";
+import { isMissingFileError } from "../file-store.ts";
 import { enqueueByKey } from "../keyed-queue.ts";
 import { PROJECT_META_FILE } from "../project-layout.ts";
 import { joinPath } from "../store-paths.ts";
@@ -213,14 +213,17 @@ export function serializeProjectMeta(meta: ProjectMeta): string {
 
 /**
  * Writes the record and makes it the book's `meta`. Callers pass a whole record, a copy of `meta` with their own members
- * changed; only those members reach the file, so that a rename during a batch, or two saves at once, both survive.
+ * changed; only those members reach the file, so that a rename during a batch, or two saves at once, both survive. Without
+ * a file there is no book any more, and nothing is written: whoever still reads a deleted book must not bring it back.
  */
 export function saveProjectMeta(project: ProjectMetaHolder, meta: ProjectMeta): Promise<void> {
   const before = project.meta;
   const changes = changedMembers(before, meta);
   const path = joinPath(project.root, PROJECT_META_FILE);
   return enqueueByKey(path, async () => {
-    const stored = await readStoredMeta(project);
+    const text = await readStoredText(project);
+    if (text === undefined) return;
+    const stored = await parseStoredMeta(project, text);
     const changed = stored && { ...stored, ...changes };
     if (changed && changes.ignoredIssues && before !== meta) {
       changed.ignoredIssues = withListChanges(stored.ignoredIssues, before.ignoredIssues, changes.ignoredIssues);
@@ -235,7 +238,7 @@ export function saveProjectMeta(project: ProjectMetaHolder, meta: ProjectMeta): 
 /** For a record that another window has written. */
 export function rereadProjectMeta(project: ProjectMetaHolder): Promise<void> {
   return enqueueByKey(joinPath(project.root, PROJECT_META_FILE), async () => {
-    project.meta = (await readStoredMeta(project)) ?? project.meta;
+    project.meta = (await parseStoredMeta(project, (await readStoredText(project)) ?? "")) ?? project.meta;
   });
 }
 
@@ -260,9 +263,18 @@ function changedMembers(before: ProjectMeta, after: ProjectMeta): Partial<Projec
   return Object.fromEntries(changes);
 }
 
-/** The record now on disk. A text that is no record is put aside first. */
-async function readStoredMeta({ fs, root, meta }: ProjectMetaHolder): Promise<ProjectMeta | undefined> {
-  const text = await readTextForUpdate(fs, joinPath(root, PROJECT_META_FILE));
+/** Undefined only when there is no file: one that can't be read fails the call. */
+async function readStoredText({ fs, root }: BookFolder): Promise<string | undefined> {
+  try {
+    return await fs.readFile(joinPath(root, PROJECT_META_FILE));
+  } catch (error) {
+    if (isMissingFileError(error)) return undefined;
+    throw error;
+  }
+}
+
+/** A text that is no record is put aside first. */
+async function parseStoredMeta({ fs, root, meta }: ProjectMetaHolder, text: string): Promise<ProjectMeta | undefined> {
   if (text.trim() === "") return undefined;
   try {
     return parseProjectMeta(text, meta.title);

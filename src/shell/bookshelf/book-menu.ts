@@ -2,6 +2,9 @@
 import { isTaskLockHeld } from "../../../core/ai/task-lock.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
 import { isOpenElsewhere } from "../../platform/book/open-here.ts";
+import { enqueueByKey } from "../../platform/keyed-queue.ts";
+import { PROJECT_META_FILE } from "../../platform/project-layout.ts";
+import { joinPath } from "../../platform/store-paths.ts";
 import type { HomeDeps } from "./home-deps.ts";
 import type { BookEntry } from "./known-books.ts";
 import { renameProject } from "./rename-book.ts";
@@ -66,7 +69,8 @@ async function deleteBook(deps: HomeDeps, { root, title, hasTwin }: BookEntry, r
   const which = hasTwin ? `\n书架上有同名的书，这一本在文件夹「${root}」。` : "";
   const answer = await interaction.confirm(question + which, ["确认删除"], { modal: true, level: "warn" });
   if (!answer || (await isBusy())) return;
-  await ctx.adapter.fs.delete(root);
+  // In the turn of the book's record: a save that is under way would else bring it back as an empty book.
+  await enqueueByKey(joinPath(root, PROJECT_META_FILE), () => ctx.adapter.fs.delete(root));
   await deps.onProjectRemoved(root);
   toasts.info(`《${title}》已删除。`);
   redraw();

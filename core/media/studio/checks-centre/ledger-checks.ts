@@ -14,7 +14,6 @@ export function canonInjectionSection({ canonInjection }: StudioState): Markup {
   if (!enabled) {
     return checksSection({
       title,
-      count: total,
       body: nothingFound(
         "设定按需注入当前关闭（设置 → 设定按需注入）：人物卡整份进提示词，不存在漏注入，这张卡只在开启时统计。",
       ),
@@ -76,7 +75,7 @@ export function ledgerSyncSection({ ledgerSync }: StudioState): Markup {
   });
   const through = lastCommittedChapter ?? 0;
   const body =
-    ledgerEntries === 0
+    ledgerEntries === 0 && drift.total === 0
       ? nothingFound(
           "伏笔台账还是空的。台账里出现第一条伏笔后，机器每次自动回写都会记一份快照，这张卡用来对账「你有没有手改过、机器字段有没有落后」。",
         )

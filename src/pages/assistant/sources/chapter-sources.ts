@@ -38,13 +38,15 @@ export function chapterLabel({ index, title }: Pick<ChapterFile, "index" | "titl
   return [`第 ${index} 章`, title.trim()].filter(Boolean).join(" · ");
 }
 
+/** With an id, its number leads only to a file without one: any other is another chapter's. */
 export async function readAssistantChapter(
   project: Project,
   { index, id }: { index: number; id?: string },
 ): Promise<ChapterFile | undefined> {
   const chapters = await numberedChapters(project);
   const found =
-    (id && chapters.find((chapter) => chapter.id === id)) || chapters.find((chapter) => chapter.index === index);
+    (id && chapters.find((chapter) => chapter.id === id)) ||
+    chapters.find((chapter) => chapter.index === index && !(id && chapter.id));
   return found?.content.trim() ? found : undefined;
 }
 
