@@ -48,3 +48,22 @@ async function timed(run: () => unknown): Promise<number> {
 function firstQuartile(times: readonly number[]): number {
   return times.toSorted((a, b) => a - b)[Math.floor(times.length / 4)] ?? 0;
 }
+
+/** A longer slice is a dropped frame or two. */
+export const SLICE_MS = 32;
+
+/** The longest time that nothing else got its turn. */
+export async function longestSlice(work: () => Promise<unknown>): Promise<number> {
+  let longest = 0;
+  let last = performance.now();
+  const look = () => {
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+  };
+  const clock = setInterval(look);
+  await work();
+  look();
+  clearInterval(clock);
+  return longest;
+}

@@ -18,10 +18,8 @@ import { parseOutline } from "../../core/project/outline/outline-document.ts";
 import { outlineChapters } from "../../core/project/outline/outline-model.ts";
 import { defaultProjectMeta } from "../../src/platform/book/project-meta.ts";
 import { longBookTexts } from "../book.ts";
+import { longestSlice, SLICE_MS } from "../measure.ts";
 import type { Row } from "../row.ts";
-
-/** A longer slice is a dropped frame or two. */
-const SLICE_MS = 32;
 
 function leakInput(chapters: number) {
   const book = longBookTexts(chapters);
@@ -31,22 +29,6 @@ function leakInput(chapters: number) {
     ledger: parseKnowledgeLedger(book.document(".novel/knowledge.json")),
     texts: book.chapters.map((content, at) => ({ index: at + 1, content })),
   };
-}
-
-/** The longest time that nothing else got its turn. */
-async function longestSlice(work: () => Promise<unknown>): Promise<number> {
-  let longest = 0;
-  let last = performance.now();
-  const look = () => {
-    const now = performance.now();
-    longest = Math.max(longest, now - last);
-    last = now;
-  };
-  const clock = setInterval(look);
-  await work();
-  look();
-  clearInterval(clock);
-  return longest;
 }
 
 const leaksFirst: Row = {

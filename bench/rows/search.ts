@@ -1,7 +1,10 @@
 /** Looking for a word in a long book, and taking in one that was written elsewhere. */
 
 import MiniSearch from "minisearch";
-import { searchBook } from "../../src/pages/search/book-index.ts";
+import { searchQuestionKeywords } from "../../src/pages/assistant/sources/chapter-sources.ts";
+import { namesInTexts } from "../../src/pages/assistant/sources/known-names.ts";
+import { wordsToSeek } from "../../src/pages/assistant/sources/question-keywords.ts";
+import { getBookSearchIndex, searchBook } from "../../src/pages/search/book-index.ts";
 import { foldText, matchBook, type SearchIndexEntry } from "../../src/pages/search/match-sources.ts";
 import { writeChapterFile } from "../../src/platform/book/chapter-store.ts";
 import { makeBook } from "../../src/platform/book/new-book-folder.ts";
@@ -9,6 +12,7 @@ import { notifyProjectChanged } from "../../src/platform/change-notification.ts"
 import { buildChapterImportPlan } from "../../src/shell/bookshelf/chapter-import/import-plan.ts";
 import { importChaptersAsProject } from "../../src/shell/bookshelf/chapter-import/write-book.ts";
 import { longBookTexts, openDevice, openLongBook, ROOT } from "../book.ts";
+import { longestSlice, SLICE_MS } from "../measure.ts";
 import type { Rival, Row } from "../row.ts";
 
 const TERMS = ["玉佩", "渡口"];
@@ -100,6 +104,36 @@ const search: Row = {
   },
 };
 
+const ANSWER = "在渡口的船夫手里，他把钥匙压在桌角，谁都看得见。";
+
+const findAnswer: Row = {
+  id: "find-answer",
+  title: "find the lines that answer a follow-up question",
+  bound: 300,
+  growth: "linear",
+  sharesBook: true,
+  async prepare(chapters) {
+    const { context, project } = await openLongBook({ chapters });
+    const index = await getBookSearchIndex(context, ROOT);
+    const words = wordsToSeek("谁从他那儿买走的？", ["那把铜钥匙后来在谁手里？", ANSWER], namesInTexts(project));
+    const slices: number[] = [];
+    let found = 0;
+    const find = async () => {
+      found = (await searchQuestionKeywords(index, ["铜钥匙"], words)).chapters.length;
+    };
+    return {
+      run: async () => slices.push(await longestSlice(find)),
+      findings() {
+        const slice = Math.min(...slices);
+        return [
+          { text: `${found} chapters found`, holds: found > 0 },
+          { text: `longest slice ${slice.toFixed(0)} ms`, holds: slice < SLICE_MS },
+        ];
+      },
+    };
+  },
+};
+
 const importText: Row = {
   id: "import-text",
   title: "a new book of chapters written elsewhere",
@@ -124,4 +158,4 @@ const importText: Row = {
   },
 };
 
-export const SEARCH_ROWS = [search, importText];
+export const SEARCH_ROWS = [search, findAnswer, importText];

@@ -118,7 +118,7 @@ export function selectPromptHistory(history: readonly HistoryTurn[], { toContinu
 }
 
 /** They name the sources of an earlier question. */
-function withoutCitations(answer: string): string {
+export function withoutCitations(answer: string): string {
   return answer
     .split(/\[[0-9]{1,2}\]/)
     .map((part, at, { length }) => (at < length - 1 ? part.trimEnd() : part))

@@ -5,6 +5,7 @@ import { SYNOPSIS_PLACEHOLDERS, storylineTemplate } from "../../../core/project/
 import { type ScriptedProvider, startScriptedProvider } from "../../../testing/scripted-provider.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
 import { bookFiles, ROOT } from "../../../testing/written-book.ts";
+import type { HistoryTurn } from "./conversation.ts";
 import { answerBookQuestion, listAssistantChapters, runAssistantBranches, runAssistantReview } from "./requests.ts";
 
 let provider: ScriptedProvider;
@@ -195,6 +196,50 @@ test("a passage opens at its own place, with the rest of the search about the ea
   expect(terms).toEqual(["玉佩"]);
   expect(sources[0]).toMatchObject({ index: 1, line: 2, character: 3, length: 3, needle: "说玉佩" });
   expect(sent()).toContain("[1] 第 2 章 · 追兵 · 圈选片段（正文）\n说玉佩");
+});
+
+test("whoever asks about a passage gets what the book has on it, and not the passage again", async () => {
+  const passage = "他把铜钥匙压在桌角。";
+  const { context, sent } = await openBook(
+    bookFiles({
+      "chapters/001-开端.md": "雨下了一夜。\n\n铜钥匙是老门房给的。",
+      "chapters/002-追兵.md": `${passage}\n\n桌角缺了一块。`,
+    }),
+  );
+  provider.answer(["老门房。"]);
+  const attachment = { label: "圈选片段", text: passage, excerpt: passage, chapter: { index: 2, id: "" } };
+  await answerBookQuestion(context, ROOT, "这是谁给的？", { attachment });
+  expect(sent().split(passage)).toHaveLength(2);
+  expect(sent()).toContain("铜钥匙是老门房给的。");
+});
+
+test("question words alone search for nothing, unless something was said before", async () => {
+  const { context } = await openBook(bookFiles({ "chapters/002-追兵.md": "现在怎么样了？\n\n渡口的船沉了。" }));
+  const chaptersFor = async (history: HistoryTurn[]) => {
+    provider.answer(["沉了。"]);
+    const { sources } = await answerBookQuestion(context, ROOT, "现在怎么样了？", { history });
+    return sources.flatMap(({ group, needle }) => (group === "chapter" ? needle : []));
+  };
+  expect(await chaptersFor([])).toEqual([]);
+  const before: HistoryTurn[] = [
+    { role: "user", text: "渡口有船吗？" },
+    { role: "assistant", text: "有一条[2]。" },
+  ];
+  expect(await chaptersFor(before)).toEqual(["渡口"]);
+});
+
+test("in fan fiction, what the book changes is told before what happens in its source work", async () => {
+  const section = (title: string, text: string) => `## ${title}\n\n${text}\n`;
+  const archive = [
+    section("原著名称", "- 名称：旧城记"),
+    section("原作关键事件", "- 断桥：沈清死在桥上。\n".repeat(200)),
+    section("原作红线", "- 红线：沈清不入官场"),
+    section("改编说明", "- 偏离：沈清没有死"),
+  ].join("\n");
+  const { context, sent } = await openBook(bookFiles({ "fandom.md": archive }));
+  provider.answer(["没有死。"]);
+  await answerBookQuestion(context, ROOT, "沈清后来怎么样了？");
+  expect(sent()).toMatch(/原作档案（设定）\n## 改编说明\n\n- 偏离：沈清没有死\n\n## 原作红线\n[\s\S]*沈清死在桥上/);
 });
 
 test("a book that says nothing yet is answered without a key", async () => {

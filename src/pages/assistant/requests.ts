@@ -9,7 +9,13 @@ import type { AssistantAttachment } from "../../shell/router/found-places.ts";
 import { numberedChapters } from "../book-chapters.ts";
 import { getBookSearchIndex } from "../search/book-index.ts";
 import type { HistoryTurn } from "./conversation.ts";
-import { buildAssistantReviewPrompt, buildBookQaPrompt, buildPlotBranchPrompt, type PromptSource } from "./prompts.ts";
+import {
+  buildAssistantReviewPrompt,
+  buildBookQaPrompt,
+  buildPlotBranchPrompt,
+  type PromptSource,
+  withoutCitations,
+} from "./prompts.ts";
 import { type AssistantReply, type RequestOptions, runAssistantRequest, stoppedUnsent } from "./run-request.ts";
 import { assembleSources, buildCanonSources, numberSources } from "./sources/assemble-sources.ts";
 import {
@@ -21,8 +27,8 @@ import {
   searchQuestionKeywords,
   wordFinder,
 } from "./sources/chapter-sources.ts";
-import { collectKnownNames, nameBehindCard } from "./sources/known-names.ts";
-import { companionsOf, extractQuestionKeywords } from "./sources/question-keywords.ts";
+import { collectKnownNames, nameBehindCard, namesInTexts } from "./sources/known-names.ts";
+import { extractQuestionKeywords, wordsToSeek } from "./sources/question-keywords.ts";
 
 const ANSWER_TOKENS = 1200;
 const BRANCHES_TOKENS = 1800;
@@ -72,14 +78,16 @@ export async function answerBookQuestion(
   const asked = about.replaceAll(NAMED_CHAPTER_RE, " ");
   const keywords = extractQuestionKeywords(asked, collectKnownNames(project), wordFinder(index));
   const terms = [...new Set(keywords.map((keyword) => nameBehindCard(project.characters, keyword)))];
-  const found = searchQuestionKeywords(index, terms, companionsOf(asked, keywords));
-  const chapters = await numberedChapters(project);
-  if (options.signal?.aborted) return stopped();
-  const chapterWords = new Map(chapters.map((chapter) => [chapter.index, chapterWordCount(project, chapter)]));
   const discussed = attachment ?? (await chapterAskedAbout(ctx, root, question));
+  // A passage says what he means; of a whole chapter he may mean anything.
+  const passage = discussed?.excerpt === undefined ? [] : [discussed.text];
+  const saidBefore = about ? [...history.slice(-2).map(({ text }) => withoutCitations(text)), ...passage] : [];
+  const words = wordsToSeek(asked, saidBefore, namesInTexts(project));
+  const found = await searchQuestionKeywords(index, terms, words, discussed);
+  if (options.signal?.aborted) return stopped();
   const attached = discussed?.text.trim() ? await attachedSource(project, discussed) : undefined;
   if (options.signal?.aborted) return stopped();
-  const retrieved = assembleSources(project, { keywords: terms, attached, texts: found.texts, chapterWords });
+  const retrieved = assembleSources(project, { keywords: terms, attached, found });
   const search = { terms, termMisses: found.misses };
 
   const bookTitle = project.meta.title;

@@ -7,7 +7,7 @@ import type { Project } from "../../../platform/book/project.ts";
 import type { DocKind } from "../../../platform/project-layout.ts";
 import { SEARCH_GROUP_LABELS } from "../../search/match-sources.ts";
 import {
-  type FoundText,
+  type FoundTexts,
   lineAround,
   NEEDLE_MAX,
   type RetrievedSource,
@@ -99,20 +99,18 @@ interface FoundInBook {
   keywords?: readonly string[];
   /** What the author wants to talk about. */
   attached?: RetrievedSource | undefined;
-  texts?: readonly FoundText[];
-  /** By chapter number. */
-  chapterWords?: ReadonlyMap<number, number>;
+  found?: FoundTexts | undefined;
 }
 
 /** Without a question there are only the documents and the recaps. */
 export function assembleSources(
   project: Project,
-  { keywords = [], attached, texts = [], chapterWords = new Map() }: FoundInBook = {},
+  { keywords = [], attached, found }: FoundInBook = {},
 ): RetrievedSource[] {
   return numberSources([
     ...(attached ? [attached] : []),
     ...buildCanonSources(project, keywords),
-    ...selectSearchSources(texts, keywords, chapterWords, lastRecappedChapter(project)),
+    ...(found ? selectSearchSources(found, keywords) : []),
   ]);
 }
 

@@ -1,5 +1,6 @@
 /** Passages of the book's text as numbered sources: chapters that the author means, and what the search found. */
 import { locateQuote } from "../../../../core/project/review/quote-search.ts";
+import { inSlice } from "../../../../core/text/long-work.ts";
 import { headByTokens } from "../../../../core/text/token-budget.ts";
 import { cutToLength, cutToTail } from "../../../../core/text/word-count.ts";
 import type { ChapterFile } from "../../../platform/book/chapter-store.ts";
@@ -14,6 +15,7 @@ import { matchBook, SEARCH_GROUP_LABELS, type SearchIndexEntry, type SourceMatch
 import { sourceHits } from "../../search/source-hits.ts";
 import { CHAPTER_GOES_ON } from "../prompts.ts";
 import { ASSISTANT_MATERIALS, assistantMaterialFile } from "../saved-results.ts";
+import { type AnsweringChapter, findAnsweringLines, type SoughtWord } from "./answering-lines.ts";
 import { firstMeaningfulLine } from "./document-excerpt.ts";
 
 /** A source, and its text for the model. */
@@ -30,7 +32,6 @@ const LINE_TEXT_MAX = 300;
 const HITS_PER_SOURCE = 4;
 const SNIPPET_RADIUS = 100;
 const MAX_SCAN_PER_TERM = 2500;
-const MAX_CHAPTERS = 4;
 
 // The author's chapters
 
@@ -104,9 +105,10 @@ export interface FoundText {
   matches: { term: string; rarity: number; match: SourceMatch }[];
 }
 
-interface FoundTexts {
-  /** The one that says most of it first. */
-  texts: FoundText[];
+export interface FoundTexts {
+  chapters: readonly AnsweringChapter[];
+  /** Materials and reports, the one that says most of it first. */
+  others: readonly FoundText[];
   /** Keywords that stand nowhere. */
   misses: string[];
 }
@@ -137,20 +139,23 @@ export function wordFinder({ entries }: BookIndex): (word: string) => boolean {
   return stands;
 }
 
-/** `companions` aren't looked for by themselves: they only tell one line with a keyword from another. */
-export function searchQuestionKeywords(
+/**
+ * The chapters are looked through for all `words`, everything else for the keywords. What is `discussed` has a place of its own
+ * in the request.
+ */
+export async function searchQuestionKeywords(
   { entries }: BookIndex,
   keywords: readonly string[],
-  companions: readonly string[] = [],
-): FoundTexts {
+  words: readonly SoughtWord[],
+  discussed?: AssistantAttachment,
+): Promise<FoundTexts> {
   const searched = entries.filter((entry) => !isOwnGuess(entry));
   const texts = new Map<string, FoundText>();
   const misses: string[] = [];
-  const words = [...keywords, ...companions].map(foldSearchText);
-  for (const [at, keyword] of keywords.entries()) {
-    const term = words[at] ?? "";
-    const matches = matchBook(searched, [term], MAX_SCAN_PER_TERM);
-    if (matches.length === 0) misses.push(keyword);
+  const terms = keywords.map(foldSearchText);
+  for (const [at, term] of terms.entries()) {
+    const matches = await inSlice(() => matchBook(searched, [term], MAX_SCAN_PER_TERM));
+    if (matches.length === 0) misses.push(keywords[at] ?? "");
     const rarity = 1 / matches.reduce((sum, { lines }) => sum + lines.size, 0);
     const places = matches.flatMap((match) => {
       const { entry, lines } = match;
@@ -160,9 +165,14 @@ export function searchQuestionKeywords(
       return [...lines.keys()].map((line) => ({ text, line, words: lineOf(text, line) }));
     });
     addWeight(places);
-    for (const other of words.slice(at + 1)) addWeight(places.filter((place) => place.words.includes(other)));
+    for (const other of terms.slice(at + 1)) addWeight(places.filter((place) => place.words.includes(other)));
   }
-  return { texts: [...texts.values()].sort((a, b) => b.weight - a.weight), misses };
+  const isChapter = ({ source }: SearchIndexEntry) => source.group === "chapter";
+  const others = [...texts.values()].filter(({ entry }) => !isChapter(entry)).sort((a, b) => b.weight - a.weight);
+  const discussedText = foldSearchText(discussed?.text ?? "");
+  const isTold = ({ source: { meta } }: SearchIndexEntry, line: string) =>
+    meta.kind === "chapter" && meta.index === discussed?.chapter.index && discussedText.includes(line);
+  return { chapters: await findAnsweringLines(searched.filter(isChapter), words, isTold), others, misses };
 }
 
 /** Shares one among them. */
@@ -178,36 +188,27 @@ function lineOf({ entry: { haystack, starts } }: FoundText, line: number): strin
   return haystack.slice(starts[line], starts[line + 1]);
 }
 
-/**
- * The chapters that speak most of it, of equal ones the latest, then one material and one report. All chapters with a
- * keyword are looked at: the first ones of a long book know least.
- */
-export function selectSearchSources(
-  found: readonly FoundText[],
-  keywords: readonly string[],
-  chapterWords: ReadonlyMap<number, number>,
-  written: number,
-): RetrievedSource[] {
-  const ofGroup = (group: AssistantSource["group"]) => found.filter(({ entry }) => entry.source.group === group);
-  const chapters = ofGroup("chapter").flatMap((text) => {
-    const { meta } = text.entry.source;
-    if (meta.kind !== "chapter") return [];
-    const { index } = meta;
-    return { text, index, density: text.weight / Math.max(1, chapterWords.get(index) ?? 1) };
-  });
-  chapters.sort(
-    (a, b) =>
-      b.density - a.density ||
-      Math.abs(a.index - written) - Math.abs(b.index - written) ||
-      b.text.weight - a.text.weight ||
-      a.index - b.index,
+/** The chapters, then one material and one report. */
+export function selectSearchSources({ chapters, others }: FoundTexts, keywords: readonly string[]): RetrievedSource[] {
+  const best = (["material", "report"] as const).flatMap(
+    (group) => others.find(({ entry }) => entry.source.group === group) ?? [],
   );
-  const taken = [
-    ...chapters.slice(0, MAX_CHAPTERS).map(({ text }) => text),
-    ...ofGroup("material").slice(0, 1),
-    ...ofGroup("report").slice(0, 1),
+  return [
+    ...chapters.flatMap((chapter) => answeringSource(chapter, keywords) ?? []),
+    ...best.flatMap((text) => searchSource(text, keywords) ?? []),
   ];
-  return taken.flatMap((text) => searchSource(text, keywords) ?? []);
+}
+
+function answeringSource({ entry, lines }: AnsweringChapter, keywords: readonly string[]): RetrievedSource | undefined {
+  const hits = lines.flatMap(({ line, character, length }) => {
+    const start = (entry.starts[line] ?? 0) + character;
+    const found = { entry, titleMatched: false, lines: new Map([[line, { character, length }]]), scanTruncated: false };
+    const terms = length > 0 ? [entry.haystack.slice(start, start + length)] : [];
+    return sourceHits(found, terms, { snippetRadius: SNIPPET_RADIUS });
+  });
+  // It opens where the words stand, and not beside them.
+  const first = hits.find(({ length }) => length > 0) ?? hits[0];
+  return first && sourceOfHits(entry, hits, first, keywords);
 }
 
 function searchSource(
@@ -222,15 +223,25 @@ function searchSource(
     const lines = new Map([...match.lines].filter(([line]) => left.delete(line)));
     hits.push(...sourceHits({ ...match, lines }, [term], { maxHits: HITS_PER_SOURCE, snippetRadius: SNIPPET_RADIUS }));
   }
-  hits.sort((a, b) => a.line - b.line);
   const first = hits.find(({ line }) => line === told[0]?.[0]);
-  if (!first) return undefined;
-  const { label, group, meta } = entry.source;
+  return first && sourceOfHits(entry, hits, first, keywords);
+}
+
+/** It opens at the `first` one. */
+function sourceOfHits(
+  { source: { label, group, meta } }: SearchIndexEntry,
+  hits: readonly SearchHit[],
+  first: SearchHit,
+  keywords: readonly string[],
+): RetrievedSource {
   const { line, character, length, lineText, snippet, marks } = first;
   const marked = marks[0] ? snippet.slice(marks[0].start, marks[0].end) : "";
   const needle = marked || keywords.find((keyword) => lineText.includes(keyword)) || cutToLength(lineText, NEEDLE_MAX);
   return {
-    promptText: hits.map((hit) => `第 ${hit.line + 1} 行：${hit.snippet}`).join("\n"),
+    promptText: [...hits]
+      .sort((a, b) => a.line - b.line)
+      .map((hit) => `第 ${hit.line + 1} 行：${hit.snippet}`)
+      .join("\n"),
     source: {
       index: 0,
       label,

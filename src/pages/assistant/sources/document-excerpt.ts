@@ -18,6 +18,9 @@ const DIGEST_LINE_MAX = 40;
 /** So few sections are read from the top. */
 const FEW_SECTIONS = 6;
 
+/** Of the archive of a source work. */
+const OWN_STORY_TITLES: readonly string[] = ["改编说明", "原作红线"];
+
 interface ExcerptOptions {
   keywords: readonly string[];
   /** In tokens. */
@@ -32,6 +35,8 @@ export function documentExcerpt(kind: DocKind, text: string, options: ExcerptOpt
       return focusCharacterCards(text, options);
     case "outline":
       return outlineWindow(text, options);
+    case "fandom":
+      return ownStoryFirst(text, options);
     default:
       return focusSections(kind, text, options);
   }
@@ -106,6 +111,16 @@ function outlineWindow(text: string, { cap, written }: Omit<ExcerptOptions, "key
       lines.push(heading, ...intro, ...coming.flatMap(({ block }) => [block.heading, ...block.body]));
   }
   return headByTokens(lines.join("\n").trim(), cap);
+}
+
+/** What holds in this book comes before what happens in its source work: the one often says the opposite of the other. */
+function ownStoryFirst(text: string, options: ExcerptOptions): string {
+  const { preamble, cards } = splitDocCards(text);
+  const own = OWN_STORY_TITLES.flatMap((title) => cards.filter((card) => card.title === title));
+  const told = headByTokens(own.map(({ section }) => section.trim()).join("\n\n"), options.cap);
+  const rest = [preamble, ...cards.filter((card) => !own.includes(card)).map(({ section }) => section)].join("");
+  const room = options.cap - estimateTokens(told);
+  return [told, focusSections("fandom", rest, { ...options, cap: room })].filter(Boolean).join("\n\n");
 }
 
 /** The sections that a keyword heads, those that mention one, and in the room that is left what matters now. */

@@ -13,13 +13,44 @@ export function nameBehindCard(characters: string, heading: string): string {
   return (names.length === 1 && names[0]) || heading;
 }
 
-export function collectKnownNames({ meta, characters, fandom, entities, outline }: Project): string[] {
-  const names = [
-    meta.title,
+export function collectKnownNames(project: Project): string[] {
+  const titles = project.outline.volumes.flatMap(({ title, chapters }) => [
+    title,
+    ...chapters.map((chapter) => chapter.title),
+  ]);
+  return cleanNames([project.meta.title, ...namedThings(project), ...titles]);
+}
+
+function namedThings({ characters, fandom, entities }: Project): string[] {
+  return [
     ...characterCardTitles(characters),
     ...fandomRosterNames(fandom).flatMap(personNameForms),
     ...entities.flatMap(({ title, aliases }) => [title, ...aliases]),
-    ...outline.volumes.flatMap(({ title, chapters }) => [title, ...chapters.map((chapter) => chapter.title)]),
   ];
+}
+
+function cleanNames(names: readonly string[]): string[] {
   return [...new Set(names.map((name) => name.trim()))].filter((name) => name.length >= MIN_NAME_FORM_LENGTH);
+}
+
+/** Whom and what the chapters speak of. Titles are phrases there like any other. */
+export interface NamesInTexts {
+  names: readonly string[];
+  /** Everything that the chapters may call whom the name stands for. */
+  aliasesOf(name: string): readonly string[];
+}
+
+export function namesInTexts(project: Project): NamesInTexts {
+  const { characters, fandom, entities } = project;
+  const groups = [
+    ...fandomRosterNames(fandom).map(personNameForms),
+    ...entities.map(({ title, aliases }) => [title, ...aliases]),
+  ].map(cleanNames);
+  return {
+    names: cleanNames(namedThings(project)),
+    aliasesOf(name) {
+      const called = nameBehindCard(characters, name);
+      return [...new Set([called, ...groups.filter((names) => names.includes(called)).flat()])];
+    },
+  };
 }

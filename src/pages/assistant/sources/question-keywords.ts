@@ -1,13 +1,24 @@
 /** The words of a question that are worth looking for in the book. */
 import { collapseBlanks } from "../../../../core/text/one-line.ts";
 import { trimEndOf } from "../../../../core/text/trim-end.ts";
+import { cutToLength } from "../../../../core/text/word-count.ts";
+import { foldSearchText } from "../../search/fold-text.ts";
+import type { SoughtWord } from "./answering-lines.ts";
+import type { NamesInTexts } from "./known-names.ts";
 
 const MAX_KEYWORDS = 6;
-const MAX_COMPANIONS = 16;
 const MIN_LENGTH = 2;
 const MAX_LENGTH = 24;
 /** A longer piece between question words is half a sentence. */
 const MAX_PIECE_LENGTH = 12;
+
+/** What a name and a character count beside a pair of characters. */
+const NAME_SHARE = 1.2;
+const CHARACTER_SHARE = 0.4;
+/** What the words of an earlier question count beside those of this one. */
+const SAID_BEFORE_SHARE = 0.3;
+/** In characters: whoever pastes a whole chapter has said at its beginning what it is about. */
+const MAX_SAID = 2000;
 
 /** What questions are made of. */
 const ASSISTANT_STOP_WORDS: readonly string[] = [
@@ -22,6 +33,9 @@ const ASSISTANT_STOP_WORDS: readonly string[] = [
 const STOP_WORDS: ReadonlySet<string> = new Set(ASSISTANT_STOP_WORDS);
 const BY_LENGTH = [...ASSISTANT_STOP_WORDS].sort((a, b) => b.length - a.length);
 const STOP_WORD_RE = new RegExp(BY_LENGTH.join("|"));
+/** Words that only count or point: nobody but the question says 把伞 for the 伞 in 那把伞. */
+const MEASURE_WORDS = "[这那哪几][把匹批封颗道块面条张根间家位本枚只件座个种些棵场份]";
+const WORD_BREAK_RE = new RegExp(`${MEASURE_WORDS}|${STOP_WORD_RE.source}`);
 const QUESTION_WORDS_RE = /什么|怎么|为什么|是否|哪些|哪里|多少|如何|怎样|这个|那个/;
 
 /** Cling to a word without being part of it: 把玉佩 may stand in the book, but not where the question is answered. */
@@ -71,15 +85,47 @@ export function extractQuestionKeywords(
   return [...keywords.values()];
 }
 
-/** The characters that are left of the question: 怕 in 沈清怕什么 tells which of the many lines with 沈清 is meant. */
-export function companionsOf(question: string, keywords: readonly string[]): string[] {
-  const rest = keywords.reduce((text, keyword) => text.replaceAll(keyword, "，"), question);
-  const characters =
-    rest
-      .split(STOP_WORD_RE)
-      .join("")
-      .match(/[\u4e00-\u9fff]/g) ?? [];
-  return [...new Set(characters)].slice(0, MAX_COMPANIONS);
+/**
+ * Everything that a line may have in common with the question. "谁买的？" only says what it is about together with what was
+ * said before.
+ */
+export function wordsToSeek(question: string, saidBefore: readonly string[], names: NamesInTexts): SoughtWord[] {
+  const phrases = [...foldSearchText(question).matchAll(QUOTED_RE)].map(([, phrase = ""]) => phrase);
+  const said = [
+    ...phrases.map((phrase) => ({ forms: [phrase], share: NAME_SHARE })),
+    ...wordsOf(question, names),
+    ...saidBefore.flatMap((text) => wordsOf(text, names, SAID_BEFORE_SHARE)),
+  ];
+  const words = new Map<string, SoughtWord>();
+  for (const word of said) {
+    const key = word.forms.join(" ");
+    if (!words.has(key)) words.set(key, word);
+  }
+  return [...words.values()];
+}
+
+/** Each name with its aliases is one word. Nothing parts the others: each pair of characters may be one, and each character. */
+function wordsOf(text: string, { names, aliasesOf }: NamesInTexts, share = 1): SoughtWord[] {
+  const words: SoughtWord[] = [];
+  let rest = foldSearchText(cutToLength(text, MAX_SAID));
+  const named = names
+    .map((name) => ({ name, folded: foldSearchText(name) }))
+    .filter(({ folded }) => rest.includes(folded));
+  for (const { name, folded } of named.sort((a, b) => b.folded.length - a.folded.length)) {
+    if (!rest.includes(folded)) continue;
+    words.push({ forms: aliasesOf(name).map(foldSearchText), share: share * NAME_SHARE });
+    rest = rest.replaceAll(folded, "，");
+  }
+  for (const piece of rest.split(WORD_BREAK_RE).flatMap((part) => part.match(/[\p{L}\p{N}]+/gu) ?? [])) {
+    const units = piece.match(/\p{Script=Han}|\P{Script=Han}+/gu) ?? [];
+    for (const [at, unit] of units.entries()) {
+      // 狗 is a word in 那只狗叫什么. Of all that was said before, single characters would be in every line.
+      const isWord = units.length === 1 || unit.length > 1;
+      if (isWord || share === 1) words.push({ forms: [unit], share: share * (isWord ? 1 : CHARACTER_SHARE) });
+      if (at > 0) words.push({ forms: [`${units[at - 1]}${unit}`], share });
+    }
+  }
+  return words;
 }
 
 /** Nothing parts a word from the next: of 玉佩丢 in 玉佩丢在哪里 the book has only 玉佩. */
