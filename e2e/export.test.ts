@@ -1,8 +1,10 @@
+import { readFile } from "node:fs/promises";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { bookFiles } from "../testing/written-book.ts";
+import { BOOK, bookFiles } from "../testing/written-book.ts";
 import { openBookPage } from "./book-kit.ts";
 import { DESKTOP, PHONE, useBrowser } from "./browser.ts";
-import { notice, press } from "./shelf-kit.ts";
+import { notice, press, studioOf } from "./shelf-kit.ts";
 
 const browser = useBrowser();
 
@@ -43,4 +45,45 @@ test("a book without a chapter has only its backup to export", async () => {
   const download = page.waitForEvent("download");
   await press(page, /^项目备份/);
   expect((await download).suggestedFilename()).toBe("雨夜.zip");
+});
+
+async function exported(page: Page, row: RegExp): Promise<string> {
+  const download = page.waitForEvent("download");
+  await press(page, row);
+  return readFile(await (await download).path(), "utf8");
+}
+
+test("an export is the book as it is by now, and says what isn't saved yet", { timeout: 120_000 }, async () => {
+  const page = await browser.open(DESKTOP);
+  await page.evaluate(() => localStorage.setItem("novel.overviewGuide.v1", "1"));
+  const outline = `${BOOK["outline.md"]}\n### 第4章 夜路 <!-- cid:dddddddd -->\n`;
+  await openBookPage(page, bookFiles({ "outline.md": outline }), "导出");
+  await page.getByText(/^已成章 3 章 .* 计划 4 章$/).waitFor();
+
+  const there = await page.context().newPage();
+  await there.goto(page.url().replace(/#.*/, ""));
+  await press(there, /^雨夜$/);
+  const studio = studioOf(there);
+  await studio.getByRole("button", { name: /^书架/ }).first().click();
+  await studio.getByRole("button", { name: /第4章/ }).first().click();
+  await studio
+    .getByRole("button", { name: /编辑|手写/ })
+    .first()
+    .click();
+  const editor = studio.locator(".chapter-paper");
+  await editor.fill("他写了一整夜。");
+  await there.waitForFunction(() => JSON.stringify(localStorage).includes("他写了一整夜。"));
+
+  const unsaved = "第4章有未保存的修改，没有导出进去：请先保存，再导出一次。";
+  await exported(page, /^项目备份/);
+  await notice(page, `已导出「雨夜.zip」到浏览器下载列表。${unsaved}`);
+  await press(page.getByRole("group", { name: "导出范围" }).last(), "前 3 章");
+  await exported(page, /^TXT 合本/);
+  await notice(page, /已导出「雨夜.txt」到浏览器下载列表。$/);
+
+  await editor.press("Control+s");
+  await there.waitForFunction(() => !JSON.stringify(localStorage).includes("他写了一整夜。"));
+  await press(page.getByRole("group", { name: "导出范围" }).last(), "全书");
+  expect(await exported(page, /^TXT 合本/)).toMatch(/第4章 夜路\n\n他写了一整夜。\n$/);
+  await page.getByText(/^已成章 4 章 [^计]*$/).waitFor();
 });

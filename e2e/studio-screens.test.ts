@@ -210,6 +210,46 @@ test("a model goes on from the saved text alone", async () => {
   expect(await chip.count()).toBe(0);
 });
 
+test("no command writes a text whose unsaved edits are open", async () => {
+  const about = { kind: "drift", title: "林清", entity: "林青", message: "写法不一" } as const;
+  const occurrences = [{ chapter: 5, line: 0, character: 0, length: 2 }];
+  const issue: ConsistencyIssue = { id: "drift", severity: "warning", occurrences, ...about };
+  const totals = { warning: 1, info: 0 };
+  const consistency = { issues: [issue], ignored: [], entityCount: 1, total: 1, totals };
+  const state = { volumes: outline(5), consistency };
+  const opened = await openStudio({ state, texts: { 4: "雨。", 5: "林清来了。" } });
+  const { studio, heard, view } = opened;
+  await view("characters");
+  await studio.getByRole("button", { name: "手写人物设定" }).click();
+  await studio.locator("[data-editor=characters]").fill("## 林青\n\n- 身份：将军\n");
+  const refused = (place: string) => studio.getByText(`${place}有未保存的修改：请先保存或取消，再点一次。`).waitFor();
+  const start = (command: string) =>
+    studio.evaluate((id) => {
+      const button = document.createElement("button");
+      Object.assign(button.dataset, { action: "command", command: id });
+      document.body.append(button);
+      button.click();
+    }, command);
+  for (const command of ["novel.regenerateCharacterCard", "novel.syncCanon"]) {
+    await start(command);
+    await refused("「人物设定」");
+  }
+  for (const [index, text] of [
+    [4, "雪。"],
+    [5, "林清走了。"],
+  ] as const) {
+    await openChapter(opened, index);
+    await studio.getByRole("button", { name: "编辑", exact: true }).click();
+    await studio.locator(".chapter-paper").fill(text);
+  }
+  await view("checks");
+  await studio.getByRole("button", { name: "一键替换为「林青」" }).click();
+  await refused("第5章");
+  expect(await heard("command")).toEqual([]);
+  await start("novel.regenerateOutlineVolume");
+  expect(await heard("command")).toHaveLength(1);
+});
+
 test("findings are counted whole, mended by chapter, and dismissed once", async () => {
   const issues = Array.from({ length: 11 }, (_, at): ConsistencyIssue => {
     const occurrences = [{ chapter: 5, line: at, character: 0, length: 2 }];

@@ -97,6 +97,36 @@ test("a row of the roster without a name is named above the dialog, and an input
   expect((await heard("rosterSave")).map(({ entries }) => entries.length)).toEqual([2]);
 });
 
+test("取消 gives the roster back as the book has it; closed in any other way, it says that it is changed", async () => {
+  const charactersRoster = ["林青", "沈舟"].map((name) => ({ name, blurb: "", tier: "" }));
+  const { page, studio, view } = await openStudio({ state: { charactersRoster } });
+  await view("characters");
+  const open = () =>
+    studio.evaluate(() => {
+      const button = document.createElement("button");
+      button.dataset.action = "roster-edit";
+      document.body.append(button);
+      button.click();
+    });
+  const names = () =>
+    studio.locator(".roster-name").evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value));
+  const hint = studio.getByText(/^这里有上次没保存的改动；点「取消」回到书里的名单。直接在这里增删人名/);
+  const deleteSecond = () => studio.getByRole("button", { name: "删除这一行" }).nth(1).click();
+  const cancel = () => studio.getByRole("button", { name: "取消" }).click();
+  await open();
+  await deleteSecond();
+  await cancel();
+  await open();
+  expect([await names(), await hint.count()]).toEqual([["林青", "沈舟"], 0]);
+  await deleteSecond();
+  await page.keyboard.press("Escape");
+  await open();
+  expect([await names(), await hint.count()]).toEqual([["林青"], 1]);
+  await cancel();
+  await open();
+  expect([await names(), await hint.count()]).toEqual([["林青", "沈舟"], 0]);
+});
+
 test("drafts that were never saved come back, and are let go once they are saved", async () => {
   const draft = (current: string) => ({ current, baseline: "" });
   const opened = await openStudio({

@@ -2,7 +2,7 @@
 import { isNativeBuild } from "../../src/platform/native-build.ts";
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import { currentProvider, getApiKey, saveApiKey, verifyApiKey } from "./api-keys.ts";
-import { PROVIDER_PRESETS, type ProviderPreset, providerPreset } from "./provider-presets.ts";
+import { addressForProvider, PROVIDER_PRESETS, type ProviderPreset, providerPreset } from "./provider-presets.ts";
 import { getSettings, type Settings } from "./settings/settings-model.ts";
 
 const MIN_KEY_LENGTH = 10;
@@ -43,12 +43,21 @@ async function offerProviderDefaults(ctx: ProjectContext, providerId: string): P
 
 /**
  * Provider and address change in one step, after the author has answered: a batch at work, or a program that is ended and
- * started again while he thinks, would send the new provider's key to the server of the old one.
+ * started again while he thinks, would send the new provider's key to the server of the old one. So would an address that
+ * he keeps, or has kept before.
  */
 export async function switchProvider(ctx: ProjectContext, providerId: string): Promise<void> {
-  const { id } = providerPreset(providerId);
-  if (id === getSettings(ctx).provider) return;
-  await ctx.adapter.config.update({ provider: id, ...(await offerProviderDefaults(ctx, id)) });
+  const { config, notify } = ctx.adapter;
+  const preset = providerPreset(providerId);
+  const isNew = preset.id !== getSettings(ctx).provider;
+  const wanted: Partial<Settings> = isNew
+    ? { provider: preset.id, ...(await offerProviderDefaults(ctx, preset.id)) }
+    : {};
+  const before = getSettings(ctx).baseUrl;
+  const baseUrl = wanted.baseUrl ?? addressForProvider(before, preset);
+  const isMoved = baseUrl !== before;
+  if (isNew || isMoved) await config.update({ ...wanted, ...(isMoved && { baseUrl }) });
+  if (isMoved && !wanted.baseUrl) notify.info(`API 基址已改为 ${baseUrl}`);
 }
 
 /** The current provider's key; without one the author is offered to enter it. */

@@ -106,6 +106,34 @@ test("the models of the old provider don't stay behind for single tiers", async 
   expect(author.questions[0]?.text.split("\n").at(-1)).toBe("单独指定的分档模型 → 留空，改用全局模型");
 });
 
+const GLM = "https://open.bigmodel.cn/api/paas/v4";
+
+test.each([
+  ["another provider's server", "https://api.deepseek.com", GLM],
+  ["the same, typed by hand", "API.deepseek.com/v1/", GLM],
+  ["a proxy for all of them", "https://a.b.workers.dev/deepseek", "https://a.b.workers.dev/glm"],
+  ["the same with a slash", "https://a.b.workers.dev/deepseek/", "https://a.b.workers.dev/glm"],
+  ["an address of his own", "https://my.proxy.cn/v1", "https://my.proxy.cn/v1"],
+  [
+    "another way to this provider",
+    "https://open.bigmodel.cn/api/coding/paas/v4",
+    "https://open.bigmodel.cn/api/coding/paas/v4",
+  ],
+])("a provider's key never goes to another one, whatever the author answers: %s", async (_, baseUrl, expected) => {
+  const said = baseUrl === expected ? [] : [{ level: "info", text: `API 基址已改为 ${expected}` }];
+  for (const answer of [undefined, "保留现值"]) {
+    const { context, notices } = await createTestContext({ settings: { baseUrl }, answers: [answer] });
+    await switchProvider(context, "glm");
+    expect(getSettings(context)).toMatchObject({ provider: "glm", model: "deepseek-flash", baseUrl: expected });
+    expect(notices).toEqual(said);
+  }
+  // As an earlier switch has left it: nothing is asked then.
+  const { context, notices } = await createTestContext({ settings: { provider: "glm", baseUrl } });
+  await switchProvider(context, "glm");
+  expect(getSettings(context).baseUrl).toBe(expected);
+  expect(notices).toEqual(said);
+});
+
 test("until the author has said which address goes with the new provider, nothing of the old connection changes", async () => {
   const { context, author } = await createTestContext({ settings: { provider: "kimi" } });
   const before = getSettings(context);

@@ -103,14 +103,34 @@ export function providerPreset(id: string): ProviderPreset {
   return PROVIDER_PRESETS.find((preset) => preset.id === id) ?? DEEPSEEK;
 }
 
+/** Scheme, host and path as they are typed, without slashes around them. */
+function addressParts(baseUrl: string): { scheme: string; host: string; rest: string } {
+  const [, scheme = "https", typed = ""] = /^(?:(https?)[:：])?\/*(.*)$/is.exec(baseUrl.trim()) ?? [];
+  const rest = typed.replace(/\/+$/, "");
+  return { scheme, host: rest.split("/", 1)[0]?.toLowerCase() ?? "", rest };
+}
+
+const presetAt = (host: string) => PROVIDER_PRESETS.find((preset) => new URL(preset.baseUrl).host === host);
+
 /**
  * A path below a service's base address, which authors like to end with "/". `path` begins with one. What is typed without
  * "https://", or with a Chinese colon, is no address to a browser but a place on the site that the program itself comes
  * from, which would get the author's key. Nor does a key travel in the clear to a provider that needn't be asked that way.
  */
 export function serviceUrl(baseUrl: string, path: string): string {
-  const [, scheme = "https", rest = ""] = /^(?:(https?)[:：])?\/*(.*)$/is.exec(baseUrl.trim()) ?? [];
-  const host = rest.split("/", 1)[0]?.toLowerCase();
-  const isProvider = PROVIDER_PRESETS.some((preset) => new URL(preset.baseUrl).host === host);
-  return `${isProvider ? "https" : scheme}://${rest.replace(/\/+$/, "")}${path}`;
+  const { scheme, host, rest } = addressParts(baseUrl);
+  return `${presetAt(host) ? "https" : scheme}://${rest}${path}`;
+}
+
+/**
+ * Where the provider's key may go: the address itself, unless it leads to another provider, directly or through a proxy
+ * that knows all of them by their ids, as the program's own does.
+ */
+export function addressForProvider(baseUrl: string, { id, baseUrl: own }: ProviderPreset): string {
+  const { host, rest } = addressParts(baseUrl);
+  const direct = presetAt(host);
+  if (direct) return direct.id === id ? baseUrl : own;
+  const behindProxy = PROVIDER_PRESETS.find((preset) => rest.endsWith(`/${preset.id}`));
+  if (!behindProxy || behindProxy.id === id) return baseUrl;
+  return serviceUrl(baseUrl, "").slice(0, -behindProxy.id.length) + id;
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { loadProjectCached } from "../../src/platform/book/project-loader.ts";
 import { notifyProjectChanged } from "../../src/platform/change-notification.ts";
 import { eventually } from "../../testing/eventually.ts";
 import { MemoryFileStore } from "../../testing/memory-file-store.ts";
@@ -8,6 +9,7 @@ import { releaseTaskLock, tryAcquireTaskLock } from "../ai/task-lock.ts";
 import { pendingInspirationHint, setInspirationHint } from "../chapters/pending-inspiration.ts";
 import { scanCacheFor } from "../checks/scan/scan-cache-file.ts";
 import type { StudioMessage } from "./studio-protocol.ts";
+import { unsavedTexts } from "./writing/drafts.ts";
 
 let studio: TestStudio | undefined;
 
@@ -229,6 +231,27 @@ test("two windows with the same book leave each other's unsaved texts alone", as
   expect(await kept()).toEqual({ world: draft("海上"), synopsis: draft("灯"), style: draft("文") });
   await send({ world: draft("海上有灯") });
   expect(await kept()).toEqual({ world: draft("海上有灯") });
+});
+
+test("whoever asks where text is unsaved leaves another window's drafts alone", async () => {
+  const { ask, context } = await open();
+  const draft = { current: "新", baseline: "" };
+  const chapters = [
+    { id: "cccccccc", index: 9, ...draft },
+    { id: "", index: 2, ...draft },
+    { id: "dddddddd", index: 1, ...draft },
+  ];
+  const materials = [
+    { name: "甲.md", ...draft },
+    { name: "乙.md", scope: "global", ...draft },
+  ] as const;
+  const drafts = { docs: { world: draft }, chapters, materials };
+  await context.adapter.kv.set(`novel.studioDrafts:${ROOT}`, drafts);
+  const project = await loadProjectCached(context);
+  if (!project) throw new Error("There is no book.");
+  expect(unsavedTexts(context, project)).toEqual({ chapters: [2, 3], docs: ["world"], materials: ["甲.md"] });
+  await ask({ type: "syncDrafts", drafts: { docs: {}, chapters: [], materials: [] } });
+  expect((await ask({ type: "ready" }))[0]).toEqual({ type: "drafts", data: drafts });
 });
 
 test("a full store costs the longest draft, not all of them", async () => {

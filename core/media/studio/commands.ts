@@ -1,5 +1,6 @@
 /** How screens start commands: one way for all, which knows whether the host can run them at all. */
 import type { ChapterState, CommandFields, CommandId, DocKind } from "../../studio/studio-protocol.ts";
+import { saveFirst } from "../../text/unsaved-places.ts";
 import { DOC_KINDS, DOC_LABELS, GEN_COMMAND } from "./doc-table.ts";
 import { chapterKey } from "./editing/edit-session.ts";
 import type { Feature } from "./feature.ts";
@@ -80,19 +81,16 @@ export function requireSaved(chapter: { id?: string | undefined; index?: number 
 
 /** False when the command was not sent: it needs a key that is missing, or would write over unsaved edits. */
 export function postCommand(command: CommandId, fields: CommandFields = {}): boolean {
-  const ledger = DOC_KINDS.find((kind) => fields.ledgerTargets?.includes(kind));
-  if (!canStart(command, () => postCommand(command, fields), ledger)) return false;
+  const ledgers = fields.ledgerTargets && DOC_KINDS.filter((kind) => fields.ledgerTargets?.includes(kind));
+  if (!canStart(command, () => postCommand(command, fields), ledgers)) return false;
   post({ type: "command", command, ...fields, reqId: beginBusy(`cmd:${command}`) });
   redraw();
   return true;
 }
 
 /** For what opens a dialog first: nobody writes an instruction for a command that can't run. */
-export function canStart(command: CommandId, goOn: () => void, written = documentOf(command)): boolean {
-  if (written && isDirty(written)) {
-    toast(`「${DOC_LABELS[written]}」有未保存的修改：请先保存或取消，再点一次。`, { level: "error" });
-    return false;
-  }
+export function canStart(command: CommandId, goOn: () => void, written = documentsOf(command)): boolean {
+  if (!requireNoEdits(written.filter(isDirty).map((kind) => `「${DOC_LABELS[kind]}」`))) return false;
   if (command === "novel.batchGenerate") {
     // What he has typed into a new chapter is in no file yet: it would count as one to be written.
     const begun = chapters().all.find((chapter) => !chapter.written && isChapterDirty(chapter));
@@ -101,7 +99,48 @@ export function canStart(command: CommandId, goOn: () => void, written = documen
   return !AI_COMMAND_RE.test(command) || requireKey(goOn);
 }
 
-/** What the command writes anew as a whole. */
-function documentOf(command: CommandId): DocKind | undefined {
-  return DOC_KINDS.find((kind) => GEN_COMMAND[kind] === command);
+/** False when the author is asked to settle his edits first, in all these places. */
+function requireNoEdits(places: readonly string[]): boolean {
+  if (places.length > 0) toast(saveFirst(places), { level: "error" });
+  return places.length === 0;
+}
+
+/** For what replaces a word in all chapters. */
+export function requireSavedWith(word: string): boolean {
+  const touched = [...panel.chapters.values()].filter(
+    ({ dirty, current, baseline }) => dirty && (current.includes(word) || baseline.includes(word)),
+  );
+  const numbers = touched.map(({ index }) => index).sort((a, b) => a - b);
+  return requireNoEdits(numbers.map((index) => `第${index}章`));
+}
+
+/** What changes a part of a document, beside the command that drafts it as a whole. */
+const WRITTEN_BY: { readonly [Kind in DocKind]?: readonly CommandId[] } = {
+  outline: [
+    "novel.regenerateOutlineVolume",
+    "novel.extendOutlineRange",
+    "novel.reviseOutlineVolume",
+    "novel.reviseVolumeDiversity",
+    "novel.rewriteChapterSynopsis",
+    "novel.regenChapterBeats",
+    "novel.outlineSync",
+    "novel.outlineSyncSnapshotRestore",
+    "novel.reviseOutlineByReview",
+  ],
+  characters: [
+    "novel.regenerateCharacterCard",
+    "novel.generateMissingCharacterCards",
+    "novel.slimCanon",
+    "novel.syncCanon",
+  ],
+  world: ["novel.slimCanon", "novel.syncCanon"],
+  synopsis: ["novel.reviseSynopsisByReview"],
+  fandom: ["novel.auditFandomEvents"],
+  expectations: ["novel.generateExpectations"],
+  style: ["novel.styleSample"],
+};
+
+/** All that the command writes: of its text and unsaved edits beside it, one would have to go. */
+function documentsOf(command: CommandId): readonly DocKind[] {
+  return DOC_KINDS.filter((kind) => GEN_COMMAND[kind] === command || WRITTEN_BY[kind]?.includes(command));
 }

@@ -1,6 +1,14 @@
 /** Rescues what the author typed and never saved: the page hands it over as it goes, and gets it back when it starts. */
+import type { Project } from "../../../src/platform/book/project.ts";
+import { studioDraftsKey } from "../../../src/platform/book/project-loader.ts";
 import type { KeyValueStore, ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import type { DocKind } from "../../../src/platform/project-layout.ts";
+import { findOutlineChapter } from "../../chapters/chapter-reference.ts";
+import { isChapterId } from "../../project/outline/chapter-id.ts";
+import { isRecord } from "../../text/json-record.ts";
+import { countWords } from "../../text/word-count.ts";
 import { validateDraftPayload } from "../message-checks.ts";
+import type { BookDesk } from "../studio-desk.ts";
 import type { DraftText, StudioDrafts } from "../studio-protocol.ts";
 
 /** By what they are drafts of. */
@@ -30,18 +38,48 @@ export function readDrafts({ adapter: { kv } }: ProjectContext, key: string): St
   return drafts.size > 0 ? fromMap(drafts) : undefined;
 }
 
+export interface UnsavedTexts {
+  /** Numbers in today's outline, in order. */
+  chapters: number[];
+  docs: DocKind[];
+  /** Names of the book's own materials. */
+  materials: string[];
+}
+
+/**
+ * Where the author has text that is in no file yet, whichever window he typed it in. This only looks: after `readDrafts`,
+ * another window's drafts would count as known to this one's page, and go with its next word.
+ */
+export function unsavedTexts(
+  { adapter: { kv } }: ProjectContext,
+  book: Pick<Project, "root" | "outline">,
+): UnsavedTexts {
+  const drafts = fromMap(readMap(kv, studioDraftsKey(book.root)));
+  const chapters = drafts.chapters.flatMap(({ id, index }) => {
+    // As for saving: the number may have gone to another chapter.
+    return findOutlineChapter(book, isChapterId(id) ? { id } : { index })?.index ?? [];
+  });
+  return {
+    chapters: chapters.sort((a, b) => a - b),
+    docs: Object.keys(drafts.docs) as DocKind[],
+    materials: drafts.materials.flatMap(({ name, scope }) => (scope === "global" ? [] : name)),
+  };
+}
+
 /** What can't be read as drafts changes nothing; empty drafts clear the entry. */
 export async function storeDrafts(ctx: ProjectContext, key: string, payload: unknown): Promise<void> {
   const { kv } = ctx.adapter;
   const sent = validateDraftPayload(payload);
   if (!sent) return;
   const own = toMap(sent);
-  const drafts = withOthers(own, knownIn(kv).get(key) ?? new Map(), readMap(kv, key));
+  const stored = readMap(kv, key);
+  const drafts = withOthers(own, knownIn(kv).get(key) ?? new Map(), stored);
   const wanted = [...drafts.keys()];
+  const modelWords = withReturned(readModelWords(kv, key), stored, drafts);
   // Older drafts would pass for unsaved text that the author has long since saved.
   await kv.delete(key);
   while (drafts.size > 0) {
-    await kv.set(key, fromMap(drafts));
+    await write(kv, key, drafts, modelWords);
     if (kv.get(key) !== undefined) break;
     // All books share a few megabytes: better to lose the copy of one long document than those of all.
     shortenLongest(drafts);
@@ -60,8 +98,55 @@ export async function addChapterDraft(
   const drafts = readMap(kv, key);
   const name = nameOfChapter(draft);
   if (drafts.has(name)) return false;
-  await kv.set(key, fromMap(drafts.set(name, draft)));
+  const added = countWords(draft.current) - countWords(draft.baseline);
+  await write(kv, key, drafts.set(name, draft), readModelWords(kv, key).set(name, added));
   return readMap(kv, key).get(name)?.current === draft.current;
+}
+
+/**
+ * How many words a model has added to chapters that wait in their editors, by the drafts' names. They stand beside the
+ * drafts: the page knows nothing of them, and what is saved after a restart must not pass for the author's own.
+ */
+type ModelWords = Map<string, number>;
+
+function readModelWords(kv: KeyValueStore, key: string): ModelWords {
+  const stored = kv.get(key);
+  const words = isRecord(stored) && isRecord(stored.modelWords) ? stored.modelWords : {};
+  return new Map(Object.entries(words).flatMap(([name, count]) => (typeof count === "number" ? [[name, count]] : [])));
+}
+
+/** Words go with their draft. */
+function write(kv: KeyValueStore, key: string, drafts: DraftMap, words: ModelWords): Promise<void> {
+  const kept = [...words].filter(([name, count]) => count > 0 && drafts.has(name));
+  return kv.set(key, { ...fromMap(drafts), ...(kept.length > 0 && { modelWords: Object.fromEntries(kept) }) });
+}
+
+/** By the texts of drafts that the author gave up: for some seconds he may take that back. */
+const givenUp: ModelWords = new Map();
+
+function withReturned(words: ModelWords, before: DraftMap, now: DraftMap): ModelWords {
+  for (const [name, count] of words) {
+    const text = now.has(name) ? "" : before.get(name)?.current;
+    if (text) givenUp.set(text, count);
+  }
+  for (const [name, { current }] of now) {
+    const count = before.has(name) ? undefined : givenUp.get(current);
+    if (count) words.set(name, count);
+  }
+  return words;
+}
+
+/** Of the chapter's unsaved text. */
+export function modelWordsIn({ ctx, project }: BookDesk, chapter: ChapterPlace): number {
+  return readModelWords(ctx.adapter.kv, studioDraftsKey(project.root)).get(nameOfChapter(chapter)) ?? 0;
+}
+
+/** The text is in its file: whatever is typed from now on is the author's, though the draft may stay for it. */
+export async function settleModelWords({ ctx, project }: BookDesk, chapter: ChapterPlace): Promise<void> {
+  const { kv } = ctx.adapter;
+  const key = studioDraftsKey(project.root);
+  const words = readModelWords(kv, key);
+  if (words.delete(nameOfChapter(chapter))) await write(kv, key, readMap(kv, key), words);
 }
 
 /** A draft that this page hasn't touched since it last spoke stays as it is stored: another window may have gone on. */
@@ -89,7 +174,9 @@ function shortenLongest(drafts: DraftMap): void {
 
 const [DOC, CHAPTER, MATERIAL] = ["doc ", "chapter ", "material "];
 
-const nameOfChapter = ({ id, index }: StudioDrafts["chapters"][number]) => CHAPTER + (id || index);
+type ChapterPlace = { id?: string; index: number };
+
+const nameOfChapter = ({ id, index }: ChapterPlace) => CHAPTER + (id || index);
 
 function toMap({ docs, chapters, materials }: StudioDrafts): DraftMap {
   return new Map([

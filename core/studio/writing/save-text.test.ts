@@ -86,6 +86,46 @@ test("two saves on each other's heels are no conflict, and their words count onc
   expect(state().writing?.today).toBe(2);
 });
 
+test("what a model wrote counts as its own, though the author saves it from the editor", async () => {
+  const { ask, controller, save, read } = await open();
+  const chapter = { id: "bbbbbbbb", index: 2 };
+  const words = () => {
+    const [day] = Object.values(JSON.parse(read(".novel/stats.json") ?? "").days);
+    return day;
+  };
+  const type = (...current: string[]) => {
+    const chapters = current.map((text) => ({ ...chapter, current: text, baseline: "正文二\n" }));
+    return ask({ type: "syncDrafts", drafts: { docs: {}, chapters, materials: [] } });
+  };
+  const written = `正文二${"雨".repeat(2900)}`;
+  await controller.sendChapterDraft({ ...chapter, current: written, baseline: "正文二\n" });
+  // 取消, and 恢复 behind it.
+  await type(written);
+  await type();
+  await type(written);
+  const longer = written + "灯".repeat(100);
+  await type(longer);
+  await save({ kind: "chapter", ...chapter, text: "我的", baseline: "别的" });
+  expect(await save({ kind: "chapter", ...chapter, text: longer, baseline: "正文二\n" })).toMatchObject({ ok: true });
+  expect(words()).toMatchObject({ ai: 2900, manual: 100 });
+  // He writes on without a pause: the page never says that there is no draft.
+  await type(`${longer}他走了`);
+  await save({ kind: "chapter", ...chapter, text: `${longer}他走了`, baseline: longer });
+  expect(words()).toMatchObject({ ai: 2900, manual: 103 });
+});
+
+test("a draft of a model that the author gave up leaves nothing behind", async () => {
+  const { ask, controller, save, state } = await open();
+  const chapter = { id: "bbbbbbbb", index: 2 };
+  const draft = { ...chapter, current: "雨".repeat(50), baseline: "正文二" };
+  await controller.sendChapterDraft(draft);
+  for (const chapters of [[draft], []])
+    await ask({ type: "syncDrafts", drafts: { docs: {}, chapters, materials: [] } });
+  await save({ kind: "chapter", ...chapter, text: "正文二，他自己写的", baseline: "正文二\n" });
+  await ask({ type: "ready" });
+  expect(state().writing).toMatchObject({ todayManual: 6, todayAi: 0 });
+});
+
 test("a first text makes the chapter's file", async () => {
   const { save, read } = await open({ "chapters/003-翻墙.md": undefined });
   expect(await save({ kind: "chapter", id: "cccccccc", index: 3, text: "他翻过了墙。", baseline: "" })).toMatchObject({

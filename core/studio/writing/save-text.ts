@@ -18,6 +18,7 @@ import { normalizeNewlines } from "../../text/lines.ts";
 import { isMaterialFileName } from "../message-checks.ts";
 import type { BookDesk, Fields, StudioDesk } from "../studio-desk.ts";
 import type { SavedMessage, SaveRefusal } from "../studio-protocol.ts";
+import { modelWordsIn, settleModelWords } from "./drafts.ts";
 import { materialPath } from "./material-path.ts";
 
 /** How a save ended, without what it was about. */
@@ -77,10 +78,11 @@ const conflicts = (current: string, { text, baseline, force }: Edit) =>
 const withoutLeadingBlankLines = (text: string) => normalizeNewlines(text).replace(/^(?:[ \t]*\n)+/, "");
 
 async function saveChapterText(
-  { ctx, project }: BookDesk,
+  desk: BookDesk,
   { id, index }: Fields,
   { text, baseline, force }: Edit,
 ): Promise<[Outcome, index?: number]> {
+  const { ctx, project } = desk;
   // The number may have gone to another chapter while the author typed.
   const reference = isChapterId(id) ? { id } : typeof index === "number" ? { index: Math.floor(index) } : {};
   const chapter = findOutlineChapter(project, reference);
@@ -95,10 +97,12 @@ async function saveChapterText(
   await saveChapter(project, chapter, text, {
     reason: "manual",
     countAs: "manual",
+    modelWords: modelWordsIn(desk, chapter),
     // Without an id the file is looked up by the number once more, and one that is another chapter's is refused there.
     ...(chapter.id && { id: chapter.id, existing }),
     onIdConflict: (conflict) => askChapterIdConflict(ctx, conflict),
   });
+  await settleModelWords(desk, chapter);
   return [SAVED, chapter.index];
 }
 

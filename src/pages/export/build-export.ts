@@ -8,7 +8,7 @@ import { buildEpub } from "./epub/package.ts";
 import { type ExportBook, type ExportRange, selectExportRange } from "./export-book.ts";
 import { type SavedExport, saveExportFile } from "./export-file.ts";
 import { type ExportFormatId, exportFormatById } from "./export-formats.ts";
-import { chapterExportFileName, sanitizeFileStem } from "./export-names.ts";
+import { chapterExportFileName, chapterNumberWidth, sanitizeFileStem } from "./export-names.ts";
 import { encodeUtf8, renderMarkdownBook, renderTxtBook, renderTxtChapter } from "./plain-text.ts";
 import { buildSubmissionPackage } from "./submission/package.ts";
 import { concatBytes, zipEntries } from "./zip-entries.ts";
@@ -41,11 +41,12 @@ export async function buildExport(
   const stem = fileStem(book, options);
   const chapters = selectExportRange(book.chapters, options.range ?? "all");
   if (chapters.length === 0) throw new Error(NOTHING_WRITTEN);
+  const width = chapterNumberWidth(book.chapters);
   /** One file for each chapter, together in a folder. */
   const eachChapter = (name: string, extension: string, build: (chapter: ExportChapter) => Bytes): ExportOutput => {
     const folder = `${stem}-${name}`;
     const entries = chapters.map((chapter) => ({
-      name: `${folder}/${chapterExportFileName(chapter.index, chapter.title, extension)}`,
+      name: `${folder}/${chapterExportFileName(chapter.index, chapter.title, extension, width)}`,
       data: build(chapter),
       mtime: now,
     }));

@@ -31,21 +31,28 @@ export function normalizeExportBody(content: string): string {
     .trimEnd();
 }
 
-/** In order; "" stands for a break between two scenes, which is one however many blank lines the author left. */
+/** With fewer paragraphs, nobody can tell how their author parts them. */
+const TELLING_PARAGRAPHS = 5;
+
+/**
+ * In order; "" stands for a break between two scenes, which is one however many blank lines the author left. Where most
+ * paragraphs are parted by a blank line, as models write them, a break is more than one.
+ */
 export function bodyParagraphs(content: string): string[] {
-  const paragraphs: string[] = [];
-  let isBreak = false;
+  const paragraphs: { text: string; blanksBefore: number }[] = [];
+  let blanksBefore = 0;
   for (const line of normalizeExportBody(content).split("\n")) {
     const text = line.trimEnd();
-    if (text === "") {
-      isBreak = paragraphs.length > 0;
-      continue;
+    if (text === "") blanksBefore++;
+    else {
+      paragraphs.push({ text, blanksBefore });
+      blanksBefore = 0;
     }
-    if (isBreak) paragraphs.push("");
-    paragraphs.push(text);
-    isBreak = false;
   }
-  return paragraphs;
+  const [, ...others] = paragraphs;
+  const parted = others.filter((paragraph) => paragraph.blanksBefore > 0).length;
+  const breakFrom = paragraphs.length >= TELLING_PARAGRAPHS && parted > others.length / 2 ? 2 : 1;
+  return paragraphs.flatMap(({ text, blanksBefore }, at) => (at > 0 && blanksBefore >= breakFrom ? ["", text] : text));
 }
 
 /** Many authors indent by hand. A style that did it once more would push every paragraph four characters in. */

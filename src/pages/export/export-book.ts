@@ -1,6 +1,6 @@
 /** The book as the exports see it: what is written, under which headings, and how much of it is wanted. */
 import type { Premise } from "../../../core/project/bible/premise.ts";
-import { outlineChapters } from "../../../core/project/outline/outline-model.ts";
+import { type Outline, outlineChapters } from "../../../core/project/outline/outline-model.ts";
 import { chapterWordCount } from "../../platform/book/chapter-cache.ts";
 import { whileNothingMoves } from "../../platform/book/chapter-turns.ts";
 import type { Project } from "../../platform/book/project.ts";
@@ -16,6 +16,7 @@ export interface ExportBook {
   root: string;
   title: string;
   premise: Premise;
+  outline: Outline;
   /** The written ones, in order. */
   chapters: ExportChapter[];
   plannedChapters: number;
@@ -45,6 +46,7 @@ export async function loadExportBook(fs: FileStore, root: string): Promise<Expor
     root,
     title: meta.title.trim() || root,
     premise,
+    outline,
     chapters: await whileNothingMoves(project, () => writtenChapters(project)),
     plannedChapters: outlineChapters(outline).length,
     outlineMarkdown: exportableDocText(rawDocs.outline),

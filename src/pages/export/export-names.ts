@@ -13,9 +13,16 @@ export function sanitizeFileStem(text: string): string {
   return cutToLength(stem, MAX_STEM_LENGTH).trim() || UNTITLED;
 }
 
+const MIN_DIGITS = 3;
+
+/** The digits that every number needs for the files of these chapters, the book's written ones, to sort by it. */
+export function chapterNumberWidth(chapters: readonly { index: number }[]): number {
+  return Math.max(MIN_DIGITS, String(chapters.at(-1)?.index ?? 0).length);
+}
+
 /** "第007章-归来.txt": sorts by chapter wherever files are sorted by name. */
-export function chapterExportFileName(index: number, title: string, extension: string): string {
-  const number = `第${String(index).padStart(3, "0")}章`;
+export function chapterExportFileName(index: number, title: string, extension: string, width = MIN_DIGITS): string {
+  const number = `第${String(index).padStart(width, "0")}章`;
   const cleaned = withoutOuterDots(replaceForbiddenCharacters(title, "").replace(/\s+/g, ""));
   const room = MAX_FILE_NAME_BYTES - utf8Length(`${number}-.${extension}`);
   return `${[number, cutToBytes(cleaned, room)].filter(Boolean).join("-")}.${extension}`;

@@ -1,7 +1,9 @@
 /** The export centre: the book as a manuscript, as an e-book or as a backup, each with one press. */
 import "./export-page.css";
+import { unsavedTexts } from "../../../core/studio/writing/drafts.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
 import { formatThousands } from "../../../core/text/number-format.ts";
+import { namePlaces } from "../../../core/text/unsaved-places.ts";
 import { daysSinceExport, readBackupRecord, recordExport } from "../../shell/bookshelf/backup-record.ts";
 import { showTextAreaDialog } from "../../shell/dialogs/sheets.ts";
 import { button, element } from "../../shell/elements.ts";
@@ -27,7 +29,10 @@ import {
   exportFormatById,
 } from "./export-formats.ts";
 import { sanitizeFileStem } from "./export-names.ts";
+import { leftOut } from "./left-out.ts";
 import { splitTagText } from "./submission/tags.ts";
+
+const READING = "正在整理书稿…";
 
 /** Time for the page to show what it says before the work takes it. */
 const DRAW_MS = 40;
@@ -37,7 +42,7 @@ let running: Promise<void> | undefined;
 
 export async function renderExportCenter(slot: HTMLElement, root: string, host: PageHost): Promise<void> {
   const view = openPageView(slot, "export-page");
-  view.append(element("p", "page-note", "正在整理书稿…"));
+  view.append(element("p", "page-note", READING));
   const { fs } = host.ctx.adapter;
   let book: ExportBook;
   try {
@@ -56,11 +61,12 @@ export async function renderExportCenter(slot: HTMLElement, root: string, host: 
 
 class ExportPage {
   readonly #view: HTMLFieldSetElement;
-  readonly #book: ExportBook;
+  /** As last read: each export reads it anew. */
+  #book: ExportBook;
   readonly #host: PageHost;
   readonly #choices: ExportChoices;
   readonly #lastExport = element("p", "page-note");
-  /** Each puts the present choices into one part of the page. */
+  /** Each brings one part of the page in line with the book and the present choices. */
   readonly #updates: (() => void)[] = [];
 
   constructor(view: HTMLFieldSetElement, book: ExportBook, host: PageHost) {
@@ -68,8 +74,11 @@ class ExportPage {
     this.#book = book;
     this.#host = host;
     this.#choices = exportChoices(book);
-    const head = pageHead("导出中心", book.title, this.#statistics());
-    head.append(this.#lastExport);
+    const head = pageHead("导出中心", book.title, "");
+    head.append(
+      this.#live(element("p", "page-head__lead"), () => this.#statistics()),
+      this.#lastExport,
+    );
     view.replaceChildren(
       head,
       this.#fileName(),
@@ -115,7 +124,7 @@ class ExportPage {
     this.#refresh();
   }
 
-  /** Text that follows the choices. */
+  /** Text that follows the book and the choices. */
   #live<Target extends HTMLElement>(target: Target, text: () => string): Target {
     this.#updates.push(() => {
       target.textContent = text();
@@ -202,7 +211,9 @@ class ExportPage {
     const row = button("", "export-row", () => void this.#export(id));
     row.setAttribute("aria-label", `${label}：${description}`);
     // It can still be pressed, and then says why nothing comes of it.
-    if (needsChapters && this.#book.chapters.length === 0) row.setAttribute("aria-disabled", "true");
+    if (needsChapters) {
+      this.#updates.push(() => row.setAttribute("aria-disabled", String(this.#book.chapters.length === 0)));
+    }
     const text = element("span", "export-row__text");
     text.append(element("strong", "", label), element("small", "page-note", description));
     const side = element("span", "export-row__side");
@@ -217,19 +228,20 @@ class ExportPage {
 
   async #export(id: ExportFormatId): Promise<void> {
     if (running) return;
-    const { needsChapters } = exportFormatById(id);
-    if (needsChapters && this.#book.chapters.length === 0) {
-      this.#host.toasts.warn(NOTHING_WRITTEN);
-      return;
-    }
     running = restWhile(this.#view, () => this.#run(id)).finally(() => {
       running = undefined;
     });
     await running;
   }
 
+  /** While the page stands there, chapters are accepted and saved, in this window and in others. */
+  async #readAgain(): Promise<void> {
+    this.#book = await loadExportBook(this.#book.fs, this.#book.root);
+    this.#refresh();
+  }
+
   async #run(id: ExportFormatId): Promise<void> {
-    const { interaction, toasts } = this.#host;
+    const { ctx, interaction, toasts } = this.#host;
     const { range, submissionRange, fileStem, synopsis, tagsText } = this.#choices;
     const options = {
       range: id === "submission" ? submissionRange : range,
@@ -237,16 +249,30 @@ class ExportPage {
       synopsis,
       tags: splitTagText(tagsText),
     };
+    const { label, needsChapters } = exportFormatById(id);
+    const hasNothing = () => needsChapters && this.#book.chapters.length === 0;
     try {
-      const { name, place } = await interaction.withProgress(
-        { title: `正在生成${exportFormatById(id).label}…` },
-        (progress) =>
-          runExport(this.#book, id, options, (message) => {
+      if (hasNothing()) await this.#readAgain();
+      if (hasNothing()) {
+        toasts.warn(NOTHING_WRITTEN);
+        return;
+      }
+      const { name, place, missing } = await interaction.withProgress(
+        { title: `正在生成${label}…` },
+        async (progress) => {
+          const report = (message: string) => {
             progress.report(message);
-            return new Promise((resolve) => setTimeout(resolve, DRAW_MS));
-          }),
+            return new Promise<void>((resolve) => setTimeout(resolve, DRAW_MS));
+          };
+          await report(READING);
+          await this.#readAgain();
+          const missing = leftOut(this.#book, unsavedTexts(ctx, this.#book), id, options.range);
+          return { ...(await runExport(this.#book, id, options, report)), missing };
+        },
       );
-      toasts.info(`已导出「${name}」到${place}。`);
+      const done = `已导出「${name}」到${place}。`;
+      if (missing.length === 0) toasts.info(done);
+      else toasts.warn(`${done}${namePlaces(missing)}有未保存的修改，没有导出进去：请先保存，再导出一次。`);
     } catch (error) {
       console.error(`[export] ${id} failed`, error);
       toasts.error(failureText(error, "导出失败，请重试。"));

@@ -1,12 +1,18 @@
 import { expect, test } from "vitest";
+import type { Premise } from "../../../core/project/bible/premise.ts";
 import { storylineTemplate } from "../../../core/project/bible/storyline.ts";
 import { PLACEHOLDER_CHAPTER_SUMMARY } from "../../../core/project/outline/outline-model.ts";
+import type { UnsavedTexts } from "../../../core/studio/writing/drafts.ts";
+import { namePlaces } from "../../../core/text/unsaved-places.ts";
 import { utf8Length } from "../../../core/text/word-count.ts";
 import { bodyParagraphs, chapterHeading, type ExportChapter } from "./chapter-text.ts";
 import { type ExportRange, missingChapters, selectExportRange } from "./export-book.ts";
-import { chapterExportFileName, sanitizeFileStem } from "./export-names.ts";
+import type { ExportFormatId } from "./export-formats.ts";
+import { chapterExportFileName, chapterNumberWidth, sanitizeFileStem } from "./export-names.ts";
+import { leftOut } from "./left-out.ts";
 import { renderMarkdownBook, renderTxtBook } from "./plain-text.ts";
 import { exportableDocText } from "./setting-documents.ts";
+import { deriveSubmissionTags } from "./submission/tags.ts";
 
 const chapter = (index: number, title: string, content: string, volume?: string): ExportChapter => ({
   index,
@@ -29,6 +35,13 @@ test.each([
 test("blank lines are one break between scenes, and none at the beginning", () => {
   expect(bodyParagraphs("\r\n \r\n　　甲。  \r\n乙\r\n\r\n　\r\n\r\n丙\n\n")).toEqual(["　　甲。", "乙", "", "丙"]);
 });
+
+test.each([
+  ["most paragraphs are parted by one", "甲\n\n乙\n\n丙\n\n\n丁\n\n戊", ["甲", "乙", "丙", "", "丁", "戊"]],
+  ["few are", "甲\n乙\n\n丙\n丁\n戊", ["甲", "乙", "", "丙", "丁", "戊"]],
+  ["half of them are", "甲\n\n乙\n\n丙\n丁\n戊", ["甲", "", "乙", "", "丙", "丁", "戊"]],
+  ["there are too few to tell", "甲\n\n乙", ["甲", "", "乙"]],
+])("what a blank line says where %s", (_, text, paragraphs) => expect(bodyParagraphs(text)).toEqual(paragraphs));
 
 test("a book as plain text and as Markdown", () => {
   const chapters = [chapter(1, "开端", "\n甲\r\n乙\n\n", "第一卷"), chapter(2, "", " \n")];
@@ -58,8 +71,34 @@ test("names of files that every system can write", () => {
   expect(sanitizeFileStem(`${"书".repeat(59)}😀`)).toBe("书".repeat(59));
   expect(chapterExportFileName(7, "归 来.", "txt")).toBe("第007章-归来.txt");
   expect(chapterExportFileName(1005, " ", "txt")).toBe("第1005章.txt");
+  const width = chapterNumberWidth([{ index: 7 }, { index: 1000 }]);
+  expect([width, chapterExportFileName(101, "雨", "txt", width)]).toEqual([4, "第0101章-雨.txt"]);
   const long = chapterExportFileName(1, "长".repeat(100), "docx");
   expect([utf8Length(long) <= 240, long.endsWith("长.docx")]).toEqual([true, true]);
+});
+
+const LEFT_OUT: UnsavedTexts = { chapters: [2, 4, 5, 9], docs: ["characters", "style"], materials: ["线索.md"] };
+
+test.each<[ExportFormatId, ExportRange, string]>([
+  ["txt-book", "first3", "第2章"],
+  ["epub", "all", "第2章、第4章、第5章等 4 处"],
+  ["txt-book", "first10k", "第2章、第4章、第5章等 4 处"],
+  ["submission", "first3", "第2章、第4章、第5章等 5 处"],
+  ["backup", "first3", "第2章、第4章、第5章等 7 处"],
+])("unsaved texts that %s of the range %s lacks", (id, range, places) => {
+  const chapters = [1, 2, 3].map((index) => chapter(index, "", ""));
+  expect(namePlaces(leftOut({ chapters }, LEFT_OUT, id, range))).toBe(places);
+});
+
+test("an unsaved chapter counts where the range has room for it", () => {
+  const chapters = [1, 3].map((index) => chapter(index, "", ""));
+  const unsaved = { ...LEFT_OUT, chapters: [2, 4] };
+  expect(leftOut({ chapters }, unsaved, "txt-book", "first3")).toEqual(["第2章", "第4章"]);
+});
+
+test("tags that a template's genre gives have words in them", () => {
+  const premise = { genre: "修仙 · 玄幻", tone: "哈利·波特", audience: "", storyShape: "—" } as Premise;
+  expect(deriveSubmissionTags(premise)).toEqual(["修仙", "玄幻", "哈利·波特"]);
 });
 
 test.each([

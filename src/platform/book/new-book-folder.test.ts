@@ -74,3 +74,7 @@ test.each([
   expect(made.map((book) => book?.root)).toEqual(["雨夜", "雨夜-2"]);
   for (const root of ["雨夜", "雨夜-2"]) expect(store.text(`${root}/chapters/69.md`)).toBe("正文");
 });
+
+test("a book never gets the folder of the phone's exports, which would go with it", async () => {
+  expect((await makeWith(new MemoryFileStore(), "导出"))?.root).toBe("导出-2");
+});

@@ -7,7 +7,7 @@ import type { FileStore } from "../file-store.ts";
 import { enqueueByKey } from "../keyed-queue.ts";
 import { writeNewFiles } from "../new-files.ts";
 import type { PlatformAdapter } from "../platform-adapter.ts";
-import { META_DIR, PROJECT_META_FILE } from "../project-layout.ts";
+import { EXPORT_FOLDER, META_DIR, PROJECT_META_FILE } from "../project-layout.ts";
 import { joinPath, sanitizeFolderName, uniquePath } from "../store-paths.ts";
 import { forgetBook } from "./project-loader.ts";
 import { readTextsSettled } from "./read-cache.ts";
@@ -37,7 +37,9 @@ export function makeBook<Result>(
   const { fs } = adapter;
   return withLock({ mode: "shared" }, async () => {
     const root = await inFolderTurn(async () => {
-      const free = await uniquePath(fs, sanitizeFolderName(name));
+      // On the phone the exports lie beside the books, and would go with the book that has their folder.
+      const isTaken = async (path: string) => path === EXPORT_FOLDER || (await fs.exists(path));
+      const free = await uniquePath({ exists: isTaken }, sanitizeFolderName(name));
       underWay.add(free);
       // In one step: half a mark would leave a folder that nobody ever clears away.
       await writeNewFiles(fs, [{ path: joinPath(free, UNFINISHED_MARK), text: "" }], { unseen: true });

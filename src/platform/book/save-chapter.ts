@@ -29,6 +29,8 @@ import { updateProjectDoc } from "./project-docs.ts";
 export interface SaveChapterOptions extends WriteChapterOptions {
   /** Whose words these are. Left out, the text counts as nobody's writing: it was restored, or only set anew. */
   countAs?: WritingSource;
+  /** Of the words that the text adds, so many are a model's all the same. */
+  modelWords?: number;
 }
 
 /** Returns the path written. */
@@ -36,7 +38,7 @@ export async function saveChapter(
   project: Project,
   chapter: { index: number; title: string },
   text: string,
-  { countAs, ...options }: SaveChapterOptions,
+  { countAs, modelWords = 0, ...options }: SaveChapterOptions,
 ): Promise<string> {
   const { index, title } = chapter;
   const existing =
@@ -46,7 +48,9 @@ export async function saveChapter(
   const path = await writeChapterFile(project, index, title, text, { ...options, existing });
   if (countAs) {
     const words = countWords(stripChapterIdMarker(text)) - countWords(existing?.content ?? "");
-    await recordWritingDelta(project, words, countAs);
+    const byModel = Math.max(0, Math.min(words, modelWords));
+    await recordWritingDelta(project, byModel, "ai");
+    await recordWritingDelta(project, words - byModel, countAs);
   }
   notifyProjectChanged();
   return path;

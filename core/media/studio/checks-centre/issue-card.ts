@@ -3,7 +3,7 @@ import type { IssueOccurrence } from "../../../project/review/issue-occurrence.t
 import type { MentionedChapter } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { growing } from "../../shared/growing-list.ts";
-import { postCommand, requireSaved } from "../commands.ts";
+import { postCommand, requireSaved, requireSavedWith } from "../commands.ts";
 import type { Feature } from "../feature.ts";
 import { isFoldOpen } from "../folds.ts";
 import { actionButton } from "../frame/controls.ts";
@@ -121,7 +121,8 @@ export const findingActions: Feature = {
         instruction: button.dataset.instruction ?? "",
       });
     },
-    "cs-rule-fix": ({ dataset: { from = "", to = "" } }) =>
-      void postCommand("novel.fixNameDriftAll", { replaceFrom: from, replaceTo: to }),
+    "cs-rule-fix": ({ dataset: { from = "", to = "" } }) => {
+      if (requireSavedWith(from)) postCommand("novel.fixNameDriftAll", { replaceFrom: from, replaceTo: to });
+    },
   },
 };

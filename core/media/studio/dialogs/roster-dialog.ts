@@ -9,6 +9,8 @@ import { closeDialog, type Dialog, isOpen, openDialog, repaintDialog } from "./d
 import { forgetText, keepText, recallText } from "./kept-texts.ts";
 
 const KEEP = "roster";
+/** Rows that he deleted then are missing now: without a word he would take them for lost. */
+const KEPT_HINT = "这里有上次没保存的改动；点「取消」回到书里的名单。";
 const EMPTY: CastEntry = { name: "", blurb: "", tier: "" };
 
 let rows: CastEntry[] = [];
@@ -24,18 +26,18 @@ function openRosterEditor(): void {
   }
   const { charactersRoster } = panel.state;
   initial = JSON.stringify(charactersRoster.length > 0 ? charactersRoster : [EMPTY]);
-  rows = JSON.parse(recallText(KEEP, initial));
-  const keepRows = () => keepText(KEEP, initial, JSON.stringify(rows));
+  const shown = recallText(KEEP, initial);
+  rows = JSON.parse(shown);
   dialog = {
     title: "人物总览",
-    hint: "直接在这里增删人名，不用让 AI 重写整份人物设定。保存只改「人物总览」小节（人物卡一字不动）；定位与档级可留空，档级如「主角 / 重要配角 / 配角」。保存后若有人还没人物卡，会问你要不要现在补。",
+    hint: `${shown === initial ? "" : KEPT_HINT}直接在这里增删人名，不用让 AI 重写整份人物设定。保存只改「人物总览」小节（人物卡一字不动）；定位与档级可留空，档级如「主角 / 重要配角 / 配角」。保存后若有人还没人物卡，会问你要不要现在补。`,
     keyHint: true,
     draw: drawRows,
     drawn: showRows,
     confirmLabel: "保存",
     submit: save,
-    cancelled: keepRows,
-    dismissed: keepRows,
+    cancelled: () => forgetText(KEEP),
+    dismissed: () => keepText(KEEP, initial, JSON.stringify(rows)),
   };
   openDialog(dialog);
 }

@@ -55,6 +55,7 @@ export function openRegenVolume(volumeIndex: number): void {
 }
 
 export function openExtendRange(volumeIndex: number): void {
+  if (!canStart("novel.extendOutlineRange", () => openExtendRange(volumeIndex))) return;
   range = 8;
   open(volumeIndex, ({ title, chapters, at }) => ({
     title: `续排后续章节 · ${title}`,

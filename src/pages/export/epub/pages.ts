@@ -77,6 +77,7 @@ export const EPUB_STYLESHEET = [
   "p.indented { text-indent: 0; }",
   "p.scene-break { text-indent: 0; height: 0.9em; margin: 0; }",
   ".cover { display: flex; flex-direction: column; justify-content: center; min-height: 90vh; text-align: center; }",
+  ".cover p { text-align: center; }",
   ".cover-box { padding: 2em 1.2em; }",
   ".cover-kicker { font-size: 0.8em; letter-spacing: 0.3em; color: #8a7b5c; text-indent: 0; }",
   ".cover-title { font-size: 2.2em; margin: 1.2em 0 0.6em; letter-spacing: 0.08em; }",

@@ -7,7 +7,7 @@ import { joinPath } from "../../../platform/store-paths.ts";
 import type { Bytes } from "../../../platform/zip/zip-writer.ts";
 import type { ExportChapter } from "../chapter-text.ts";
 import type { ExportBook } from "../export-book.ts";
-import { chapterExportFileName } from "../export-names.ts";
+import { chapterExportFileName, chapterNumberWidth } from "../export-names.ts";
 import { encodeUtf8, renderTxtBook, renderTxtChapter } from "../plain-text.ts";
 import { zipEntries } from "../zip-entries.ts";
 import { aiUsageStatement } from "./ai-usage.ts";
@@ -46,6 +46,7 @@ export async function buildSubmissionPackage(book: ExportBook, input: Submission
     ["06-世界观.md", book.world],
     ["07-故事主线.md", book.synopsisDoc],
   ] as const;
+  const width = chapterNumberWidth(chapters);
   const files = [
     txt("01-投稿信息.txt", submissionInfoText(title, premise, plannedChapters, chapters, tags)),
     txt("02-简介.txt", submissionSynopsisText(synopsis)),
@@ -53,7 +54,7 @@ export async function buildSubmissionPackage(book: ExportBook, input: Submission
     md("04-大纲.md", book.outlineMarkdown || NO_OUTLINE),
     ...settings.flatMap(([name, text]) => (text ? [md(name, text)] : [])),
     ...samples.map((chapter) =>
-      txt(`正文/${chapterExportFileName(chapter.index, chapter.title, "txt")}`, renderTxtChapter(chapter)),
+      txt(`正文/${chapterExportFileName(chapter.index, chapter.title, "txt", width)}`, renderTxtChapter(chapter)),
     ),
     txt("全书.txt", renderTxtBook(title, chapters)),
     md(

@@ -5,12 +5,14 @@ const SEPARATORS_RE = /[、，,;；/|｜\s]+/;
 const MAX_DERIVED_TAGS = 8;
 const MAX_TAG_LENGTH = 8;
 const MAX_TYPED_TAGS = 12;
+/** 修仙 · 玄幻 leaves a dot between its words. */
+const SAYS_SOMETHING_RE = /[\p{L}\p{N}]/u;
 
 /** Candidates from what the premise says of the book. */
 export function deriveSubmissionTags({ genre, tone, audience, storyShape }: Premise): string[] {
   // Brackets go first: a separator within them would leave half a bracket on each of two tags.
   const pieces = [genre, tone, audience, storyShape].flatMap((text) => withoutBrackets(text).split(SEPARATORS_RE));
-  const tags = pieces.filter((piece) => piece !== "" && piece.length <= MAX_TAG_LENGTH);
+  const tags = pieces.filter((piece) => piece.length <= MAX_TAG_LENGTH && SAYS_SOMETHING_RE.test(piece));
   return [...new Set(tags)].slice(0, MAX_DERIVED_TAGS);
 }
 

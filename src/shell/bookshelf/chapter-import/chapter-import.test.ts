@@ -51,6 +51,23 @@ test.each([
   ["a file of another book brings no mark along", "<!-- cid:abcd1234 -->\n　　甲", ["a"]],
 ])("chapters: %s", (_, text, expected) => expect(titles(text)).toEqual(expected));
 
+const CONTENTS = "目录\n第一卷 檐下\n第一章 初到\n第二章 再来\n第二卷 河上\n第三章 上船\n第四章 靠岸\n";
+const BOOK = CONTENTS.replace("目录\n", "").replace(/^第.章.*$/gm, "$&\n　　雨下了一夜");
+
+test.each(["", "正文\n", "------\n", "**正文**\n\n　　＊ ＊ ＊\n"])(
+  "a table of contents with volumes is no row of chapters, with %j below it",
+  (between) => {
+    const { chapters, skippedEmpty } = plan(CONTENTS + between + BOOK);
+    expect(chapters.map(({ title }) => title)).toEqual(["初到", "再来", "上船", "靠岸"]);
+    expect(chapters[1]?.body).toBe("　　雨下了一夜\n第二卷 河上");
+    expect(skippedEmpty).toBe(4);
+  },
+);
+
+test("a chapter may consist of a single short line", () => {
+  expect(titles("第一章 甲\n……\n第二章 乙\n第一部电影散场了。\n第三章 丙\n他走了")).toEqual(["甲", "乙", "丙"]);
+});
+
 test("the number in a file's name is no part of the chapter's title", () => {
   const { chapters } = buildChapterImportPlan([{ name: "第3章 雨夜.txt", text: "甲" }]);
   expect(chapters[0]?.title).toBe("雨夜");

@@ -1,8 +1,9 @@
 /** What a book made of imported chapters would hold, told to the author before anything is written. */
 import { stripChapterIdMarker } from "../../../../core/project/outline/chapter-id.ts";
+import { splitLines } from "../../../../core/text/lines.ts";
 import { countWords } from "../../../../core/text/word-count.ts";
 import type { ImportTextFile } from "../picked-texts.ts";
-import { type ImportMode, type ImportSection, splitImportFile } from "./split-chapters.ts";
+import { type ImportMode, type ImportSection, isStoryLine, splitImportFile } from "./split-chapters.ts";
 
 interface ImportedChapter extends ImportSection {
   /** From 1, over all files. */
@@ -41,7 +42,8 @@ export function buildChapterImportPlan(files: readonly ImportTextFile[]): Chapte
   const sections = split
     .flatMap((file) => file.sections)
     .map((section) => ({ ...section, words: countWords(section.body) }));
-  const chapters = sections.filter(({ words }) => words > 0).map((section, at) => ({ index: at + 1, ...section }));
+  const written = sections.filter(({ body }) => splitLines(body).some(isStoryLine));
+  const chapters = written.map((section, at) => ({ index: at + 1, ...section }));
   const withPreamble = split.filter(({ preamble }) => preamble !== "");
   const modes = Object.keys(IMPORT_MODE_LABELS) as ImportMode[];
   return {

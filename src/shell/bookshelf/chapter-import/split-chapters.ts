@@ -22,14 +22,13 @@ interface SplitFile {
 
 /** A longer line is a sentence that begins with a chapter's number. */
 const CHAPTER_HEADING_MAX = 60;
+const NUMBER = "[0-9０-９零〇一二三四五六七八九十百千两]+";
+const VOLUME = `第\\s*${NUMBER}\\s*[卷部集]|卷\\s*${NUMBER}`;
 /** Writing sites put the volume on the chapter's own line: 第一卷 少年游 第1章 入山, or 正文 第1章 入山. */
-const VOLUME_PREFIX = "(?:(?:正文卷?|第\\s*NUMBER\\s*[卷部集]|卷\\s*NUMBER)(?:.*?\\s)?\\s*)?";
+const VOLUME_PREFIX = `(?:(?:正文卷?|${VOLUME})(?:.*?\\s)?\\s*)?`;
 /** 第二回合 and 第三节课 are lines of the story. */
 const CHAPTER_HEADING_RE = new RegExp(
-  `^(?:#{1,6}\\s*)?${VOLUME_PREFIX}第\\s*NUMBER\\s*(?:章|回(?!合)|节(?!课))(.*)$`.replaceAll(
-    "NUMBER",
-    "[0-9０-９零〇一二三四五六七八九十百千两]+",
-  ),
+  `^(?:#{1,6}\\s*)?${VOLUME_PREFIX}第\\s*${NUMBER}\\s*(?:章|回(?!合)|节(?!课))(.*)$`,
   "s",
 );
 /** Between numbered chapters these are chapters, too. */
@@ -39,6 +38,8 @@ const ENGLISH_CHAPTER_HEADING_RE = /^(?:#{1,6}\s*)?chapter\s+[0-9]+\b(.*)$/is;
 const MARKDOWN_TITLE_RE = /^\s{0,3}#{1,3}\s(.*)$/s;
 const SENTENCE_PUNCT_RE = /[。！？；…!?;]/;
 const STATEMENT_END_RE = /[。；;]/;
+/** What stands between the chapters in a table of contents, and below it. */
+const CONTENTS_LINE_RE = new RegExp(`^(?:#{1,6}\\s*)?(?:${VOLUME}|(?:正文|目录)$)`);
 const TITLE_SEPARATORS_RE = /^[\s:：、,，.．·・—–\-~～]+/;
 
 interface Mark {
@@ -106,6 +107,13 @@ function unnumberedHeadingTitle(line: string): string | undefined {
   const heading = plainHeading(line);
   const title = heading.length > CHAPTER_HEADING_MAX ? undefined : UNNUMBERED_HEADING_RE.exec(heading)?.[1];
   return title && !STATEMENT_END_RE.test(title) ? title : undefined;
+}
+
+/** False for headings of volumes, 正文, 目录 and lines of dashes: a section of nothing else has no text. */
+export function isStoryLine(line: string): boolean {
+  const text = plainHeading(line);
+  if (text.length > CHAPTER_HEADING_MAX || /[。！？；…]/.test(text)) return true;
+  return /[\p{L}\p{N}]/u.test(text) && !CONTENTS_LINE_RE.test(text);
 }
 
 function markdownHeadingTitle(line: string): string | undefined {
