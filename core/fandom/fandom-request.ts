@@ -36,6 +36,8 @@ const LIST_TITLE_RE = new RegExp(
   `^\\s*(?:[-*]\\s+|[0-9]{1,2}[.、．]\\s*)?(?:\\*\\*)?(${SECTION_TITLES.join("|")})(?:\\*\\*|[：:])*$`,
 );
 
+/** Nobody is called so: above it stands the name of an entry. */
+const ABOUT_ENTRY_RE = /^(?:内容|参与者|经过|结果)\s?[：:]/;
 const VERDICT_RE = /^(?:矛盾|相符|查不到)$/;
 
 const FOLDING: Folding = {
@@ -43,14 +45,16 @@ const FOLDING: Folding = {
   standsAlone: (line, above) =>
     // Why an entry is corrected is no part of it.
     above.includes("｜") ? /^(?:理由|原因|说明|依据|来源|出处)\s?[：:]/.test(line) : isSubfield(line, above),
-  isField: (name, below) => ROSTER_SUBFIELD_LABELS.has(name) || VERDICT_RE.test(name) || isAboutPerson(below),
+  isField: (name, below) =>
+    ROSTER_SUBFIELD_LABELS.has(name) || VERDICT_RE.test(name) || isAboutPerson(below) || ABOUT_ENTRY_RE.test(below),
 };
 
 /** The parts of a correction have marks of their own. */
-function withArchivePart(line: string, part: string): string {
+function withArchivePart(line: string, written: string): string {
+  const part = written.replace(/^内容\s?[：:]\s?/, "");
   const [verdict = ""] = line.split(/[：｜]/, 1);
   if (VERDICT_RE.test(verdict)) return `${line.replace(/：$/, "")}｜${part}`;
-  return /^(?:名单|设定|事件)｜[^：:]+$/.test(line) ? `${line}：${part}` : withPersonPart(line, part);
+  return /^(?:名单|设定|事件)[｜：][^：:]+$/.test(line) ? `${line}：${part}` : withPersonPart(line, part);
 }
 
 /** How he speaks, what he never does: such lines stay below him. */
@@ -58,9 +62,23 @@ function isSubfield(line: string, above: string): boolean {
   return subFieldLabel(line) !== null && !(above && isAboutPerson(line) && isNameAlone(above));
 }
 
+/** "**绝不**" above a list: without this word its lines would ask for what they forbid. */
+function withListedLimits(lines: readonly string[]): string[] {
+  let isBelow = false;
+  return lines.map((line) => {
+    const [, limit] = /^(?:#{1,6}\s?)?\**(必须|绝不)\**[：:]?\**$/.exec(line) ?? [];
+    if (limit) isBelow = true;
+    else if (line.trim() && !/^(?:[-*•]|\d{1,2}[.、])/.test(line)) isBelow = false;
+    if (limit) return `- ${limit}：`;
+    return isBelow ? `  ${line}` : line;
+  });
+}
+
 /** The reply as it was asked for: its readers know sections by their titles, entries by their dash, parts by "｜" alone. */
 export function archivistReply(reply: string): string {
-  const titled = splitLines(withFieldsBelowNames(reply)).map((line) => line.replace(LIST_TITLE_RE, "## $1"));
+  const titled = withListedLimits(splitLines(withFieldsBelowNames(reply))).map((line) =>
+    line.replace(LIST_TITLE_RE, "## $1"),
+  );
   const lines = replyLines(titled.join("\n"), FOLDING).map((line) =>
     /^-? ?(?:名单|设定|事件|矛盾|相符|查不到)\s*\|/.test(line) ? joinParts(line) : line,
   );

@@ -94,7 +94,7 @@ function fold(line: WrittenLine, { between, standsAlone, isField, isGroup }: Fol
   if (!first) return;
   const text = plainText(line.text);
   const name = nameOf(text);
-  const isOpen = name !== text || /^\*\*[^*]+\*\*$/.test(line.text.trim());
+  const isOpen = name !== text || (/^\*\*[^*]+\*\*$/.test(line.text.trim()) && !hasValue(text));
   const isEmpty = isOpen || !hasValue(text);
   if (isOpen && SHARED_LABELS.includes(name) && below.every(name === "节拍" ? hasBar : isNamed)) {
     for (const part of below) rewrite(part, `${name}：${part.text}`);

@@ -55,7 +55,9 @@ export function withLedgerFields(
   return withFieldLines(lines, labels).map((line) => {
     const { label = "", value = "" } = fieldLine(line) ?? {};
     if (!labels.includes(label)) return line;
-    const chapter = parseChineseNumber(CHAPTER_RE.exec(value)?.[1] ?? "");
+    // 12（暂定）
+    const number = label.endsWith("章") ? /^\d+(?=\s?[（(])/.exec(value)?.[0] : undefined;
+    const chapter = parseChineseNumber(number ?? CHAPTER_RE.exec(value)?.[1] ?? "");
     return `- ${label}：${chapter ?? plainChoice(value, choices[label])}`;
   });
 }

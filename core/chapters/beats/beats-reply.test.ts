@@ -9,6 +9,7 @@ test.each([
   ["labels in bold", "- **节拍**：翻墙｜**目标**：出城"],
   ["a number in the place of the bullet", "**节拍 2：翻墙**｜目标：出城"],
   ["its parts on lines of their own", "- 节拍：翻墙\n  - 目标：出城"],
+  ["a title in bold above its parts", "1. **节拍一：翻墙**\n   - 目标：出城"],
   ["below its label", "- 节拍：\n  - 翻墙｜目标：出城"],
   ["another bullet", "• 节拍一：翻墙 | 目标：出城"],
 ])("a beat is found however it is dressed: %s", (_, line) =>

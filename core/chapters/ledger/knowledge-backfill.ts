@@ -15,6 +15,8 @@ import { buildKnowledgeScanPrompt } from "./ledger-prompts.ts";
 const KNOWLEDGE_BACKFILL_CATEGORY = "知情边界补登记";
 const KNOWLEDGE_BACKFILL_MAX_TOKENS = 512;
 const START = "开始补登记";
+/** A reply that names changes, whatever form it has: 已知：无 names none. */
+const CHANGE_RE = /[｜|]|(?:已知|知道|未知)\**\s?[：:】][*：: ]{0,4}(?!无|没有|暂无)[^\s*]/;
 
 interface KnowledgeBackfill {
   total: number;
@@ -76,7 +78,7 @@ export async function backfillKnowledge(ctx: ProjectContext, project: Project): 
         if (!reply.text.trim()) throw new Error("模型没有返回内容。");
         const { known, unknown } = parseKnowledgeNote(reply.text);
         // Registered as a chapter without changes, it would never be asked about again.
-        if (known.length + unknown.length === 0 && /[｜|]/.test(reply.text)) throw new Error("模型的回复认不出来。");
+        if (known.length + unknown.length === 0 && CHANGE_RE.test(reply.text)) throw new Error("模型的回复认不出来。");
         await writeKnowledgeChapter(fs, root, index, reply.text);
         result.registered++;
       } catch (error) {

@@ -80,6 +80,12 @@ test("a book without chapters is told so", async () => {
   expect((await check(empty, [])).texts.at(-1)).toBe("还没有任何已写正文的章节，无法做主线偏差体检。");
 });
 
+test("an event that is as it should be keeps its name when its verdict stands below it", async () => {
+  const normal = "- **主线转折·断香木匣**\n  - 判定：按原作发生\n  - 备注：第3章已揭开";
+  const { stored } = await check({}, [`## 待处理\n（无）\n\n## 已确认正常\n${normal}`], "accept");
+  expect(stored(/雨夜\/canon-deviation\.md$/)[0]).toContain("- 主线转折·断香木匣：按原作发生；备注：第3章已揭开\n");
+});
+
 test("events in a list are events, but a finding without its event keeps the whole report out", async () => {
   const fields = "- 判定：疑似缺失\n- 依据：第7章已是三天后";
   const reply = (pending: string) => `## 体检结论\n- 结论：两处\n\n## 待处理\n${pending}\n\n## 已确认正常\n（无）`;

@@ -73,7 +73,10 @@ function readNormalEvent(line: string): { event: string; note: string } | undefi
   const written = withoutBold(line.trim()).replace(/^[-*]/, "").trim();
   const colon = written.search(/[：:]/);
   const event = written.slice(0, Math.max(0, colon)).trim();
-  const note = written.slice(colon + 1).trim();
+  const note = written
+    .slice(colon + 1)
+    .trim()
+    .replace(/^判定[：:]\s?/, "");
   return event && note && event.length <= NORMAL_EVENT_MAX ? { event, note } : undefined;
 }
 

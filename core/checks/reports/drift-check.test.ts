@@ -62,6 +62,13 @@ test("after ten chapters the plan is compared, and the report lists what no long
   ]);
 });
 
+test("the parts of a finding may have labels, below its chapter", async () => {
+  const reply = "1. 第12章《夜雨》\n   - 类型：冲突\n   - 说明：沈清已得知密信\n   - 建议：改为追查写信人";
+  const book = await openBook({ reply });
+  await autoDriftCheckAfterChapter(book.context, 10);
+  expect(book.report()).toContain("- 第12章｜冲突｜沈清已得知密信｜建议：改为追查写信人\n");
+});
+
 test("a conflict without advice is one, whatever is said of the other chapters", async () => {
   const book = await openBook({ reply: "第12章｜冲突｜沈清已得知密信，梗概作废\n其余章节无漂移" });
   await autoDriftCheckAfterChapter(book.context, 10);

@@ -65,13 +65,16 @@ const ENTRY_RE = new RegExp(`${CHAPTER_RE.source}\\s?(?:《[^《》]*》\\s?)?(?
 /** The parts of a finding may stand below its chapter. */
 export const DRIFT_FOLDING: Folding = { between: "｜", standsAlone: (line) => ENTRY_RE.test(line) };
 
+/** The parts of a finding may have labels. */
+const LABEL_RE = /^(?:类型|类别|判定|说明|建议)\s?[：:]\s?/;
+
 /** Cut at its bars: one pattern for the whole line takes minutes over a long row of blanks. */
 function readItem(written: string): DriftItem | undefined {
   // A row of a table has a bar at each end, too.
   const line = written.trim().replace(/^\||\|$/g, "");
   const [first, second, third] = [...line.matchAll(/[｜|]/g)].map(({ index }) => index);
   if (first === undefined || second === undefined) return undefined;
-  const part = (start: number, end?: number) => line.slice(start, end).trim();
+  const part = (start: number, end?: number) => line.slice(start, end).trim().replace(LABEL_RE, "");
   // Models copy the title along, 第12章《夜雨》, or have one finding for two chapters, 第12~13章.
   const chapter = CHAPTER_RE.exec(
     part(0, first)
@@ -81,7 +84,7 @@ function readItem(written: string): DriftItem | undefined {
   const wanted = plainChoice(part(first + 1, second), DRIFT_KINDS);
   const kind = DRIFT_KINDS.find((name) => name === wanted);
   const detail = part(second + 1, third);
-  const advice = third === undefined ? "" : part(third + 1).replace(/^建议\s*[：:]/, "");
+  const advice = third === undefined ? "" : part(third + 1);
   if (!chapter || !kind || !detail) return undefined;
   const suggestion = advice.trim() || DEFAULT_SUGGESTION;
   return { chapterIndex: parseChineseNumber(chapter) ?? 0, kind, detail, suggestion };

@@ -1,6 +1,7 @@
 /** A model that changes one chapter of a volume likes to say of the others that they stay as they are: they do. */
 import { volumeKey } from "../../project/outline/outline-merge.ts";
 import type { Outline, OutlineChapter, OutlineVolume } from "../../project/outline/outline-model.ts";
+import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import { splitLines } from "../../text/lines.ts";
 
 const REMARK_MAX_LENGTH = 60;
@@ -16,24 +17,42 @@ const CHAPTER_RE = new RegExp(
   `^(?:第?${COUNT}{1,4}(?:章?[~～—、至到-]第?${COUNT}{1,4})?章(?:内容|梗概)?[，,：:]?\\s?)?${KEPT}${REMARK_END}`,
 );
 
-/** The reply without the lines that stand for chapters, and whether there were any. */
-export function withoutOmissions(reply: string): { text: string; omits: boolean } {
+/** 第6章已删除 */
+const REMOVED_RE = new RegExp(
+  `第\\s?(${NUMERAL_PATTERN})\\s?章(?:《[^《》]*》)?已?(?:经|按要求)?(?:删除|删去|删掉|移除|去掉)(?=[，,；;、。）)]|$)`,
+  "gm",
+);
+
+interface Omissions {
+  /** The reply without the lines that stand for chapters. */
+  text: string;
+  omits: boolean;
+  /** Numbers of the chapters that such a line says are gone. */
+  removed: number[];
+}
+
+export function readOmissions(reply: string): Omissions {
   const lines = splitLines(reply);
   const written = lines.filter((line) => !isOmission(line));
-  return { text: written.join("\n"), omits: written.length < lines.length };
+  const remarks = lines.filter(isOmission).join("\n");
+  const removed = [...remarks.matchAll(REMOVED_RE)].map(([, number = ""]) => parseChineseNumber(number) ?? 0);
+  return { text: written.join("\n"), omits: written.length < lines.length, removed };
 }
 
 function isOmission(line: string): boolean {
   if (line.length > REMARK_MAX_LENGTH) return false;
   const text = line.replace(/^[\s#>*（(【[….·-]+/, "").replace(/[*）)】\]….。]+\s?$/, "");
-  return REST_RE.test(text) || (!line.startsWith("#") && CHAPTER_RE.test(text));
+  if (REST_RE.test(text) || (!line.startsWith("#") && CHAPTER_RE.test(text))) return true;
+  // 第6章已删除，其余章节保持不变
+  const isAside = /^[\s>*]*[（(【[]/.test(line);
+  return text.split(/[，,；;。]/).some((part) => REST_RE.test(part) && (isAside || part.includes("章")));
 }
 
 /**
  * Puts the omitted chapters back into the volumes of such a reply. Takes out the volumes of which nobody can tell what is
  * to change, and gives back their titles.
  */
-export function restoreOmittedChapters(patch: Outline, current: Outline): string[] {
+export function restoreOmittedChapters(patch: Outline, current: Outline, removed: readonly number[]): string[] {
   const unclear: OutlineVolume[] = [];
   for (const volume of patch.volumes) {
     const old = current.volumes.find(({ title }) => volumeKey(title) === volumeKey(volume.title));
@@ -48,7 +67,8 @@ export function restoreOmittedChapters(patch: Outline, current: Outline): string
     const isPart = revised.length * 2 < old.chapters.length;
     if (!isPart) volume.chapters = revised;
     else if (revised.every((chapter) => namesakes(chapter, old.chapters).length === 1)) {
-      volume.chapters = old.chapters.map((chapter) => namesakes(chapter, revised).at(-1) ?? chapter);
+      const left = old.chapters.filter(({ index }) => !removed.includes(index));
+      volume.chapters = left.map((chapter) => namesakes(chapter, revised).at(-1) ?? chapter);
     } else unclear.push(volume);
   }
   patch.volumes = patch.volumes.filter((volume) => !unclear.includes(volume));

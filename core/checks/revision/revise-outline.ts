@@ -25,7 +25,7 @@ import { failureText } from "../../text/failure-text.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { promptWithinRoom } from "../passage-canon.ts";
 import { dropPatchCopy, generatePatch } from "./generate-patch.ts";
-import { restoreOmittedChapters, withoutOmissions } from "./omitted-chapters.ts";
+import { readOmissions, restoreOmittedChapters } from "./omitted-chapters.ts";
 import {
   mergeOutlinePatch,
   outlineNamedIn,
@@ -182,7 +182,7 @@ async function preparePatch(
 ): Promise<PreparedOutline | undefined> {
   const { notify } = ctx.adapter;
   const current = parseOutline(currentText);
-  const { text, omits } = withoutOmissions(reply);
+  const { text, omits, removed } = readOmissions(reply);
   const patch = parseOutlinePatch(text, currentText);
   const unread = patch ? takeUnreadVolumes(patch, sent) : [];
   if (unread.length > 0) notify.warn(`AI 改写了没给它看的「${unread.join("」「")}」，这部分没有采用。`);
@@ -191,7 +191,7 @@ async function preparePatch(
     await rejectToRawFile(ctx, project, RAW_NAME, reply, message, copy);
     return undefined;
   }
-  const unclear = omits ? restoreOmittedChapters(patch, current) : [];
+  const unclear = omits ? restoreOmittedChapters(patch, current, removed) : [];
   if (unclear.length > 0) {
     const message = (path: string) =>
       `AI 没有写全「${unclear.join("」「")}」，这${unclear.length > 1 ? "几" : "一"}卷保持不变；原样保存到 ${path}。`;

@@ -134,6 +134,7 @@ const outlineOfFive = `# 雨夜\n\n## 第一卷 起\n\n${PLAN.join("\n")}`;
 test.each([
   ["behind the one that changes", "### 翻墙\n他没有翻墙。\n\n（其余章节保持不变）"],
   ["around it", "（第1~2章同原文）\n### 第3章 翻墙\n他没有翻墙。\n……（后续章节略）"],
+  ["at the end of a remark", "### 翻墙\n他没有翻墙。\n\n（本次只改了第3章，其余章节保持不变）"],
   [
     "below their titles",
     FIVE.map((title) => `### ${title}\n${title === "翻墙" ? "他没有翻墙。" : "（同原文）"}`).join("\n"),
@@ -149,11 +150,13 @@ test.each([
   expect(book.read("chapters/002-追兵.md")).toContain("正文二");
 });
 
-test("a chapter that the author wants gone goes, whatever is said of the others", async () => {
-  const left = FIVE.filter((title) => title !== "翻墙").map((title) => `### ${title}\n${title}。`);
+test.each([
+  ["not there", FIVE.filter((title) => title !== "翻墙").map((title) => `### ${title}\n${title}。`), ""],
+  ["told of", ["### 开端\n他进城。"], "第3章已删除，"],
+])("a chapter that the author wants gone goes, whatever is said of the others: %s", async (_, left, told) => {
   const book = await openBookAtWork({
     files: { "outline.md": outlineOfFive, "chapters/003-翻墙.md": undefined },
-    replies: [`## 第一卷 起\n${left.join("\n")}\n\n（其余章节保持不变）`],
+    replies: [`## 第一卷 起\n${left.join("\n")}\n\n（${told}其余章节保持不变）`],
     answers: ["accept", "继续"],
   });
   await reviseProjectDoc(book.context, book.openCandidates, "outline", "删掉第三章");

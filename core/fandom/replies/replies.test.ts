@@ -125,6 +125,18 @@ test("a review of events alone needs no word for them", () => {
   expect(parseCanonAudit(archivistReply(reply)).removals).toEqual([]);
 });
 
+test("who took part in an event is told behind its name", () => {
+  const reply = "## 错误修正\n1. 【事件】三峡屠龙\n   - 参与者：楚子航\n   - 结果：诺顿陨落";
+  expect(parseCanonAudit(archivistReply(reply)).fixes).toEqual([
+    { kind: "events", name: "三峡屠龙", line: "参与者：楚子航；结果：诺顿陨落" },
+  ]);
+});
+
+test("an entry keeps its name, and a limit its word, above what is said of them", () => {
+  const reply = "- **言灵**\n  - 内容：血统带来的力量\n\n## 原作红线\n**绝不**\n- 复活死者\n**必须**\n- 付出代价";
+  expect(archivistReply(reply)).toBe("- 言灵：血统带来的力量\n\n## 原作红线\n- 绝不：复活死者\n- 必须：付出代价");
+});
+
 test("what stands below a missing person is about him", () => {
   const reply = "## 遗漏人物\n- 说话：x\n- 李嘉图：学生\n  - 说话：烂话\n  - 绝不：认输\n- 楚子航：会长\n  - 说话：冷";
   const audit = parseCanonAudit(archivistReply(reply));

@@ -92,13 +92,15 @@ function readEntries(lines: readonly string[]): HotListEntry[] {
 function readEntry(text: string): HotListEntry | undefined {
   const [name = "", ...fields] = text.split(/[｜|]/).map((field) => field.trim());
   // Behind the title there may be the author's name, or how far the book has come.
-  const title = bareTitle(name.replace(/^(《.*》)\s*[（(][^（()）]*[）)]$/s, "$1"));
+  const title = bareTitle(name.replace(/^(《.*》)\s*(?:[（(][^（()）]*[）)]|[-—–/／][^《》]{1,20})$/s, "$1"));
   if (!title || title.length > TITLE_MAX_LENGTH) return undefined;
   const entry: HotListEntry = { title };
   for (const [name, labels] of Object.entries(HOT_LIST_FIELDS)) {
     const value = labels.map((label) => barField(fields, label)).find(Boolean);
     if (value) entry[name as keyof typeof HOT_LIST_FIELDS] = value;
   }
+  // [起点热榜](https://x.test/b)
+  entry.source = entry.source?.replace(/^\[[^\]]*\]\((.*)\)$/s, "$1");
   if (!/^https?:\/\/\S+$/i.test(entry.source ?? "")) delete entry.source;
   return entry;
 }

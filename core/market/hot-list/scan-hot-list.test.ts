@@ -136,3 +136,8 @@ test("books are read below the name of their platform, and fields below their bo
     { title: "丙书", author: "阿丁" },
   ]);
 });
+
+test("an author behind the title is no part of it, and a link has an address", () => {
+  const reply = "## 热门书目\n- 《甲书》 - 阿丙｜来源：[热榜](https://x.test/a)";
+  expect(parseRankScanReport(hotListReply(reply)).entries).toEqual([{ title: "甲书", source: "https://x.test/a" }]);
+});

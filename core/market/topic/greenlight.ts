@@ -160,7 +160,7 @@ function itemStatus(text: string): GreenlightReviewItem["status"] {
 }
 
 function itemReason(text: string): string {
-  return text.replace(/^(?:通过|存疑|不通过|待确认)[\s—：:-]*/, "").trim();
+  return text.replace(/^(?:通过|存疑|不通过|待确认)[\s—：:；-]*(?:理由[：:])?/, "").trim();
 }
 
 // The author's word

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { parseCharacterBible } from "./character-bible.ts";
 import { parseOpeningPlan } from "./opening-test.ts";
 import { plannerReply } from "./planner-reply.ts";
 import { parseWorldStructure } from "./world-structure.ts";
@@ -25,6 +26,17 @@ test.each([
     "beats below chapters of their own",
     "## 前 12 章节拍\n### 第一章 收信\n- 目标：进城\n## 修改说明\n- 无",
     "## 前 12 章节拍\n### 第 1 章\n- 标题：收信\n- 目标：进城\n## 修改说明\n- 无",
+  ],
+  ["labels in brackets", "## 候选 2\n【暂定名】夜行方\n【机制代价】无", "## 候选 2\n- 暂定名：夜行方\n- 机制代价：无"],
+  [
+    "what a chapter has to do in one line",
+    "## 第 1 章\n目标：进城；冲突：门锁了；章末钩子：门开了",
+    "## 第 1 章\n- 目标：进城\n- 冲突：门锁了\n- 章末钩子：门开了",
+  ],
+  [
+    "issues in bold, or behind their weight",
+    "## 问题\n**问题 1（major）**\n- 问题：慢\n### 【blocker】问题 2\n- 问题：断",
+    "## 问题\n### 问题 1（major）\n- 问题：慢\n### 问题 2（blocker）\n- 问题：断",
   ],
   ["a conclusion in its heading", "## 结论：黄灯\n差一点到绿灯", "## 结论\n黄灯\n差一点到绿灯"],
   ["beats in numerals", "- 第十二章：目标：进城", "- 第 12 章：目标：进城"],
@@ -67,4 +79,30 @@ test("chapters below headings of their own are found, as beats of the world and 
   expect([world("##"), world("###")].map(({ first12Beats }) => first12Beats.length)).toEqual([12, 12]);
   const plan = parseOpeningPlan(plannerReply(`# 开篇\n${chapters(3)}\n### 三章整体\n- 最大的风险：慢`));
   expect(plan.chapters.map(({ goal }) => goal)).toEqual(["进城", "进城", "进城"]);
+});
+
+test.each([
+  ["headings", "### 沈掌柜\n- 身份：药商\n- 功能：给她账本\n### 2. 阿苦\n- 功能：偷听"],
+  ["a list", "1. **沈掌柜**\n   - 身份：药商\n   - 功能：给她账本\n2. **阿苦**\n   - 功能：偷听"],
+])("people are known by the names above their fields: %s", (_, supporting) => {
+  const reply = `## 主角：林青\n- 身份：医女\n- 关系：\n  - 赵无极：仇人\n## 对手：赵无极\n- 身份：院判\n## 配角（3~5 个）\n${supporting}`;
+  const bible = parseCharacterBible(plannerReply(reply));
+  expect(bible).toMatchObject({
+    protagonist: { name: "林青", identity: "医女", relationships: "赵无极：仇人" },
+    antagonist: { name: "赵无极", identity: "院判" },
+    parsed: true,
+  });
+  expect(bible.supporting).toMatchObject([
+    { name: "沈掌柜", identity: "药商", function: "给她账本" },
+    { name: "阿苦", function: "偷听" },
+  ]);
+});
+
+test("a rule of the world is known by the title above its price", () => {
+  const rule = (title: string) => `${title}\n   - 代价或压力：画押\n   - 钩子：有人烧底`;
+  const reply = `## 世界规则（3~5 条）\n${rule("1. **方子留底三年**")}\n${rule("2. 规则二：误诊同罪")}`;
+  expect(parseWorldStructure(plannerReply(reply)).worldRules).toMatchObject([
+    { rule: "方子留底三年", cost: "画押", hooks: ["有人烧底"] },
+    { rule: "误诊同罪", cost: "画押", hooks: ["有人烧底"] },
+  ]);
 });

@@ -6,7 +6,7 @@ import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.t
 import type { Folding } from "../../text/folded-lines.ts";
 import { replyLines, withEntryHeadings, withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
-import { headingLevel } from "../../text/reply-headings.ts";
+import { headingLevel, titleOf } from "../../text/reply-headings.ts";
 import { withoutTables } from "../../text/reply-tables.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
 
@@ -16,12 +16,15 @@ const CHAPTER_IN_LABEL_RE = new RegExp(`^([^#：:]*?)第\\s*(${NUMERAL_PATTERN})
 /** "## 前 12 章节拍" has its chapters below it, not beside it. */
 const BEATS_RE = /^#{1,3} .*节拍/;
 const CONCLUSION_RE = /^(#{1,4} 结论)\s*[：:]\s*(?=\S)/;
-/** "## 问题" has them below it. */
-const ISSUE_RE = /^#{1,4} (?=问题\s*[0-9])/;
+/** "## 问题" has them below it. A model may set them in bold, and their weight in front. */
+const ISSUE_RE = /^(?:#{1,4} )?(?:【(blocker|major|minor)】\s*)?(问题\s*[0-9]+)(?=\s*(?:[（(【：:]|$))/i;
+const PERSON_RE = /^(#{1,4} (?:主角|对手))\s*[：:·—-]+\s*(\S.*)$/s;
+/** All that a chapter has to do, in one line below its heading. */
+const BEAT_PARTS_RE = /；\s?(?=(?:冲突|转折|章末钩子)[：:])/g;
 
 /** Below them stand values that have labels of their own. */
 const FIELD_RE = new RegExp(
-  `^(?:第\\s*${NUMERAL_PATTERN}\\s*章|结构处方|机制[形代边][态价界]|(?:三种)?冲突用法|主角内核|对手与升级|可持续性|最大风险)$`,
+  `^(?:第\\s*${NUMERAL_PATTERN}\\s*章|结构处方|关系|机制[形代边][态价界]|(?:三种)?冲突用法|主角内核|对手与升级|可持续性|最大风险)$`,
 );
 
 /** Its readers part values at semicolons, lists among them. */
@@ -32,13 +35,17 @@ const FOLDING: Folding = {
   isGroup: (name) => name !== "黄金三章",
 };
 
+/** 【暂定名】借寿账 */
+const BRACKETED_FIELD_RE = /^【([^【】：:\s]{1,14})】\s?[：:]?\s?(?=\S)/;
+
 export function plannerReply(reply: string): string {
-  const listed = withoutTables(reply, ([name, ...parts]) =>
+  const labelled = splitLines(reply).map((line) => line.replace(BRACKETED_FIELD_RE, "- $1："));
+  const listed = withoutTables(labelled.join("\n"), ([name, ...parts]) =>
     parts.some(({ label }) => label === "状态")
       ? [`### ${name?.value}`, ...parts.map(({ label, value }) => `- ${label}：${value}`)]
       : [`- ${name?.value}：${parts.map(({ value }) => value).join("——")}`],
   );
-  const written = replyLines(withListedTitles(listed), FOLDING);
+  const written = replyLines(withListedTitles(withNamedEntries(listed)), FOLDING);
   // With the sections on the level of their parts, none of them would end where the next begins.
   const extra = Math.max(0, Math.min(...written.flatMap((line) => headingLevel(line) || [])) - 2);
   const lines = written.map((line) => (headingLevel(line) > 0 && extra < 9 ? line.slice(extra) : line));
@@ -54,10 +61,13 @@ export function plannerReply(reply: string): string {
     }
     if (BEATS_RE.test(line)) beatsLevel = headingLevel(line);
     else if (headingLevel(line) > 0 && headingLevel(line) <= beatsLevel) beatsLevel = 0;
+    const [, person, named] = PERSON_RE.exec(line) ?? [];
+    if (person) return [person, `- 姓名：${named}`];
     const [conclusion = "", heading] = CONCLUSION_RE.exec(line) ?? [];
     if (heading) return [heading, line.slice(conclusion.length)];
+    if (line.startsWith("- 目标：")) return line.replace(BEAT_PARTS_RE, "\n- ");
     return line
-      .replace(ISSUE_RE, "### ")
+      .replace(ISSUE_RE, (_, weight, issue) => `### ${issue}${weight ? `（${weight}）` : ""}`)
       .replace(CHAPTER_IN_LABEL_RE, (_, before = "", number = "") => `${before}第 ${parseChineseNumber(number)} 章`);
   });
   // The promises of a payoff check, which may be a numbered list.
@@ -66,6 +76,40 @@ export function plannerReply(reply: string): string {
     /^[0-9]/.test(line) && isPromise(planned.slice(at + 1).find((other) => other.trim())) ? `### ${line}` : line,
   );
   return withEntryHeadings(titled, 3, isPromise).join("\n");
+}
+
+/** Sections of entries that are a line each, and the label with which such a line begins. */
+const ENTRY_LABELS = [
+  ["世界规则", "规则"],
+  ["配角", "姓名"],
+] as const;
+const ENTRY_COUNT_RE = new RegExp(`^(?:世界规则|规则|配角)\\s?${NUMERAL_PATTERN}?\\s?[：:、.]`);
+
+/** "### 沈掌柜" or "1. **沈掌柜**" above his fields is "- 姓名：沈掌柜" with them below it. */
+function withNamedEntries(text: string): string {
+  const lines = splitLines(text);
+  let section = { level: 0, label: "" };
+  let indent = "";
+  return lines
+    .map((line, at) => {
+      const level = headingLevel(line);
+      if (level > 0 && (level <= section.level || !section.label)) {
+        const label = ENTRY_LABELS.find(([title]) => line.includes(title))?.[1] ?? "";
+        section = { level, label };
+        indent = "";
+        return line;
+      }
+      if (!section.label || !line.trim()) return line;
+      const below = lines.slice(at + 1).find((other) => other.trim()) ?? "";
+      const listed = /^\s/.test(below) ? withoutBold(LIST_TITLE_RE.exec(line)?.[1] ?? "") : "";
+      const title = titleOf(line) || (/[：:]./.test(listed) ? "" : listed);
+      const [, label] = /^\s*(?:[-*•]\s?|(?=\*\*))([^：:]*)/.exec(below) ?? [];
+      // "- 姓名：沈掌柜" below it: it is the name of a group.
+      if (!title || label === undefined || withoutBold(label).trim() === section.label) return indent + line;
+      indent = /^\s/.test(below) ? "" : "  ";
+      return `- ${section.label}：${trimEndOf(title.replace(ENTRY_COUNT_RE, "").trim(), "：: ")}`;
+    })
+    .join("\n");
 }
 
 const LIST_TITLE_RE = /^(?:[-*•]\s*|[0-9]{1,2}[.、．)]\s*)(\S.*)$/s;

@@ -7,17 +7,16 @@ import { normalizeInspiration, requireFilledPremise, requireWorld, withProject }
 import { runExtractionFlow } from "../../ai/generation/document-generation.ts";
 import { buildCharacterRosterPrompt } from "../../craft/prompts/story-bible.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
+import { CAST_FOLDING } from "../../project/bible/cast-lines.ts";
 import {
   formatCastEntry,
   parseCastEntry,
   parseCastOverview,
   replaceCastOverview,
 } from "../../project/bible/cast-overview.ts";
-import { subFieldLabel } from "../../project/bible/fandom-roster.ts";
 import { withoutEmptyForm } from "../../project/bible/new-book-documents.ts";
-import { isAboutPerson, withFieldsBelowNames, withPersonPart } from "../../project/bible/person-lines.ts";
+import { withFieldsBelowNames } from "../../project/bible/person-lines.ts";
 import { LIST_MARKER_RE } from "../../text/field-lines.ts";
-import type { Folding } from "../../text/folded-lines.ts";
 import { replyLines } from "../../text/generated-document.ts";
 import { generateCharacterCards } from "./character-cards-run.ts";
 import { readWrittenStory } from "./written-story.ts";
@@ -115,30 +114,9 @@ async function writeRoster(
   });
 }
 
-const WEIGHT_RE = /主角|配角|反派|龙套|主要|重要|次要/;
-
-/** His weight in the book stays behind all that is said of him: 守祠人的儿子；性格：倔（主角）. */
-function withCastPart(line: string, part: string): string {
-  const [, weight = ""] = /^(?:档级|分量)\s?[：:](.*)$/s.exec(part) ?? [];
-  if (weight) return `${line}（${weight.trim()}）`;
-  const { tier = "" } = parseCastEntry(`- ${line}`) ?? {};
-  // A bracket behind one of several parts may be about that part alone.
-  if (!tier || (line.includes("；") && !WEIGHT_RE.test(tier))) return withPersonPart(line, part);
-  const end = Math.max(line.lastIndexOf("（"), line.lastIndexOf("("));
-  return withPersonPart(line.slice(0, end).trim(), part) + line.slice(end);
-}
-
-const FOLDING: Folding = {
-  between: withCastPart,
-  // 性格：倔（其实心软） is nobody.
-  standsAlone: (line) => /[：:]/.test(line) && /[）)]$/.test(line) && !subFieldLabel(line),
-  isField: (_, below) => isAboutPerson(below),
-  isGroup: () => true,
-};
-
 /** The people alone, a line each, whatever the model said around them and however it marked the list. */
 export function rosterLines(reply: string): string {
-  const items = replyLines(withFieldsBelowNames(reply), FOLDING).map((line) => line.trim());
+  const items = replyLines(withFieldsBelowNames(reply), CAST_FOLDING).map((line) => line.trim());
   const entries = items.flatMap((item) => {
     const marker = LIST_MARKER_RE.exec(item)?.[0];
     return (marker && parseCastEntry(`- ${item.slice(marker.length)}`)) || [];

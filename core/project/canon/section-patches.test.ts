@@ -28,6 +28,11 @@ test("reads the change lists that models write", () => {
   ]);
 });
 
+test("what stands below somebody in a new cast list is no person", () => {
+  const reply = "## 更新：人物总览\n- 林舟：学徒（主角）\n  - 性格：倔\n- 苏瑶：船家女（配角）";
+  expect(parseCanonSectionPatches(reply)[0]?.body).toBe("- 林舟：学徒；性格：倔（主角）\n- 苏瑶：船家女（配角）");
+});
+
 describe("merging into a document", () => {
   const merge = (patch: string, doc = WORLD) => mergeCanonSections(doc, parseCanonSectionPatches(patch));
 

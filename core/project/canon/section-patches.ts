@@ -6,6 +6,8 @@ import { withoutBold } from "../../text/generated-document.ts";
 import { type SectionSpan, sectionSpans } from "../../text/markdown-sections.ts";
 import { joinLines } from "../../text/one-line.ts";
 import { insertSection, removeSections, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
+import { withWholeCastLines } from "../bible/cast-lines.ts";
+import { CAST_OVERVIEW_HEADING } from "../bible/cast-overview.ts";
 import { CHANGE_VERBS, withChangeHeadings } from "../ledgers/change-headings.ts";
 import { nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "../ledgers/name-keys.ts";
 
@@ -43,7 +45,7 @@ export function parseCanonSectionPatches(reply: string): CanonSectionOp[] {
     const body = written.slice(0, written.length - closingRule(written).length);
     const key = nameKey(opened.name);
     if (!key || ops.has(key) || (opened.op !== "remove" && !body)) continue;
-    ops.set(key, { ...opened, body });
+    ops.set(key, { ...opened, body: opened.name === CAST_OVERVIEW_HEADING ? withWholeCastLines(body) : body });
   }
   return [...ops.values()];
 }

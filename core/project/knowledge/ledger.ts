@@ -1,7 +1,9 @@
 /** Who learned which fact in which chapter, and who still does not know it. */
 
+import { LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { replyLines } from "../../text/generated-document.ts";
 import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
+import { withoutNameNote } from "../bible/person-names.ts";
 
 export interface KnowledgeRecord {
   person: string;
@@ -36,19 +38,39 @@ export function emptyKnowledgeLedger(): KnowledgeLedger {
   return { v: 1, chapters: {} };
 }
 
+/** Above several lines there may stand what they have in common: 【已知】, or a name. */
+const TITLE_RE = /^[-*#\s【]*([^\s：:｜|，。；【】]{1,12})[】：:]*$/;
+const VERBS: readonly string[] = ["已知", "知道", "未知", "不知道"];
+
+/** Each line as "- 未知：林青｜密信、玉佩", with what stands above it put in. */
+function noteLines(text: string): string[] {
+  let verb = "";
+  let person = "";
+  return replyLines(text, { between: "｜", standsAlone: (line) => VERB_RE.test(line) }).map((written) => {
+    const line = written.trim();
+    const title = TITLE_RE.exec(line)?.[1] ?? "";
+    // 好的： is nobody.
+    if (title)
+      [verb, person] = VERBS.includes(title) ? [title, ""] : ["", /^[-*#]/.test(line) && title !== "无" ? title : ""];
+    const [, own = "", value = ""] = NOTE_LINE_RE.exec(line) ?? [];
+    if (own) return person && !/[｜|：:]/.test(value) ? `- ${own}：${person}｜${value}` : line;
+    return verb && /[｜|：:]/.test(line) ? `- ${verb}：${line.replace(LIST_MARKER_RE, "")}` : line;
+  });
+}
+
 /** Reads a model's note, "- 未知：林青｜密信、玉佩" line by line. Whatever has another form is left out. */
 export function parseKnowledgeNote(text: string): KnowledgeNote {
   const note: KnowledgeNote = { known: [], unknown: [] };
-  for (const line of replyLines(text, { between: "｜", standsAlone: (line) => VERB_RE.test(line) })) {
-    const [, verb = "", value = ""] = NOTE_LINE_RE.exec(line.trim()) ?? [];
+  for (const line of noteLines(text)) {
+    const [, verb = "", value = ""] = NOTE_LINE_RE.exec(line) ?? [];
     // "沈晚：玉佩、出城" says the same.
     const bar = value.search(/[｜|]/.test(value) ? /[｜|]/ : /[：:]/);
-    const keywords = splitKnowledgeKeywords(value.slice(bar + 1));
+    const keywords = splitKnowledgeKeywords(value.slice(bar + 1).replace(/^\s*关键词\s?[：:]/, ""));
     if (keywords.length === 0) continue;
     const records = verb === "已知" || verb === "知道" ? note.known : note.unknown;
     // What several learned together often stands in one line.
     for (const name of value.slice(0, Math.max(0, bar)).split(/[、，,/]/)) {
-      const person = name.trim();
+      const person = withoutNameNote(name) ?? name.trim();
       if (person) records.push({ person, fact: keywords.join("、"), keywords });
     }
   }

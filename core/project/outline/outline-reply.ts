@@ -42,9 +42,27 @@ export function withoutSummaryLabel(text: string): string {
   return text.replace(SUMMARY_LABEL_RE, "");
 }
 
+const BELOW_TITLE_RE = /^(\s{1,8})[-*]\s+(?:\*\*)?(?:梗概|钩子)(?:\*\*)?\s?[：:]/;
+
+/** "1. **渡口**" above its indented plan is a chapter, too, where no other has a heading. */
+function withListedChapters(lines: readonly string[]): readonly string[] {
+  if (lines.some((line) => line.startsWith("###"))) return lines;
+  let indent = "";
+  return lines.map((line, at) => {
+    const title = /^(?:[-*]|\d{1,3}[.、)])\s*([^\s：:][^：:]{0,40})$/.exec(withoutBold(line))?.[1];
+    const below = (title && BELOW_TITLE_RE.exec(lines[at + 1] ?? "")?.[1]) || "";
+    if (below) indent = below;
+    else if (/^\S/.test(line)) indent = "";
+    if (below) return `### ${title}`;
+    return indent && line.startsWith(indent) ? line.slice(indent.length) : line;
+  });
+}
+
 /** Chapters stand under "### " here, on whatever level the model set them below their volume. */
 export function outlineReplyLines(reply: string): string[] {
-  const lines = withPlainBeats(foldedLines(withoutChangeNotes(splitLines(tidyReply(reply))), FOLDING)).map((line) =>
+  const lines = withPlainBeats(
+    foldedLines(withListedChapters(withoutChangeNotes(splitLines(tidyReply(reply)))), FOLDING),
+  ).map((line) =>
     withoutSummaryLabel(line)
       .replace(/^(#{2,4} 第[^《》：:]{1,12}章)\s*[：:]\s*/, "$1 ")
       .replace(/^(#{2,4} (?:第[^《》]{1,12}章\s*)?)《([^《》]+)》$/, "$1$2"),

@@ -133,7 +133,8 @@ function wholeSection(lines: readonly string[]): readonly string[] {
   if (title === TEARDOWN_REVIEW_SECTIONS.structures) return lines;
   if (LISTS.includes(title)) {
     // "1. 砍掉回忆" with "建议：直接进祠堂" below it is one thing to do.
-    const isItem = (name: string, below: string) => isField(name) || /^(?:问题|建议|依据|分析)\s?[：:]/.test(below);
+    const itemRe = title === DEVIATION_SECTIONS.normal ? /^判定\s?[：:]/ : /^(?:问题|建议|依据|分析)\s?[：:]/;
+    const isItem = (name: string, below: string) => isField(name) || itemRe.test(below);
     return foldedLines(withChoicesAlone(lines), { between: "；", isField: isItem });
   }
   // "1. 学院祭" above its fields is "### 学院祭".
