@@ -1,5 +1,7 @@
 import type { Frame } from "playwright-core";
 import { expect, test } from "vitest";
+import { emptyUsageLedger } from "../core/ai/usage/ledger.ts";
+import { summarizeUsage } from "../core/ai/usage/summary.ts";
 import type { ConsistencyIssue } from "../core/project/review/check-issue.ts";
 import { openChapter, outline, STUDIO_PHONE, useStudio } from "./studio-kit.ts";
 
@@ -274,6 +276,30 @@ test("findings are counted whole, mended by chapter, and dismissed once", async 
   await say({ type: "state", data: { consistency: { ...consistency, total: 1999 } } });
   expect(await ignore.isDisabled()).toBe(true);
   expect(await heard("ignoreIssue")).toHaveLength(1);
+});
+
+test("the overview says which chapters nobody has read, and offers to read them", async () => {
+  const read = { totalChapters: 40, completed: 40, totalWords: 120_000, canonSyncedThrough: 40, canonPatchPending: 0 };
+  const usage = { ...summarizeUsage(emptyUsageLedger()), budget: 0 };
+  const stats = { ...read, canonPassedOver: 28, entitiesUnread: 20, targetWords: 3000, usage };
+  const consistency = { issues: [], ignored: [], entityCount: 1, total: 0, totals: { warning: 0, info: 0 } };
+  const foreshadow = { currentIndex: 40, entries: [] };
+  const state = { volumes: outline(40), stats, consistency, foreshadow };
+  const { studio, heard, say } = await openStudio({ state }, STUDIO_PHONE);
+  await studio.locator("[data-step='3']").click();
+  const item = (label: string) => studio.locator(".ws-item", { has: studio.getByText(label, { exact: true }) });
+  const [sync, names] = [item("设定同步"), item("一致性")];
+  await sync.getByText("新章已同步，跳过的 28 章没读", { exact: true }).waitFor();
+  await names.getByText("未发现警告，实体词表还有 20 章没读", { exact: true }).waitFor();
+  expect(await names.locator(".mark.off").count()).toBe(1);
+  expect(await names.getByRole("button").allTextContents()).toEqual(["打开检查中心", "提取实体词表"]);
+  await names.getByRole("button", { name: "提取实体词表" }).click();
+  expect(await heard("command")).toMatchObject([{ command: "novel.extractLedger", ledgerTargets: ["entities"] }]);
+
+  await say({ type: "state", data: { stats: { ...stats, canonPassedOver: 0, entitiesUnread: 9 } } });
+  await sync.getByText("已成文章节已全部同步", { exact: true }).waitFor();
+  await names.getByText("未发现警告", { exact: true }).waitFor();
+  expect([await names.locator(".mark.on").count(), await names.getByRole("button").count()]).toEqual([1, 1]);
 });
 
 test("an idea is noted once it is in its file, and the right one is deleted", async () => {

@@ -342,6 +342,10 @@ export interface StudioState {
     completed: number;
     totalWords: number;
     canonSyncedThrough: number;
+    /** Written chapters up to there that the settings have passed over. */
+    canonPassedOver: number;
+    /** Written chapters that the list of entities hasn't followed. */
+    entitiesUnread: number;
     /** Chapters whose changes to the settings wait to be merged. */
     canonPatchPending: number;
     targetWords: number;

@@ -4,6 +4,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { checkTimeline } from "../../project/ledgers/timeline-check.ts";
 import type { ChapterText } from "../../project/review/issue-occurrence.ts";
 import { consistencyContext, consistencyIssues, scanChapterConsistency } from "../names/consistency.ts";
+import { knownNameIssues } from "../names/known-names.ts";
 import { lintOptionsFromConfig } from "../prose/lint-options.ts";
 import { filterLintIssues, runStyleLint } from "../prose/style-lint.ts";
 
@@ -13,6 +14,7 @@ const LOCAL_ISSUE_LINES_MAX = 20;
 export function localFindings(ctx: ProjectContext, project: Project): (chapter: ChapterText) => string {
   const { entities, timeline, meta } = project;
   const names = consistencyContext(entities);
+  const dismissed = [...meta.ignoredIssues, ...knownNameIssues(project)];
   const options = lintOptionsFromConfig(ctx);
   const timelineFindings = checkTimeline(timeline, { entities });
   return (chapter) => {
@@ -20,7 +22,7 @@ export function localFindings(ctx: ProjectContext, project: Project): (chapter: 
       // Too little dialogue is a matter of taste that a model would make too much of.
       .filter(({ rule, message }) => !(rule === "dialogueRatio" && message.includes("低于下限")))
       .map(({ message }) => `- [行文] ${message}`);
-    const consistency = consistencyIssues(names, [scanChapterConsistency(names, chapter)], meta.ignoredIssues);
+    const consistency = consistencyIssues(names, [scanChapterConsistency(names, chapter)], dismissed);
     const settings = consistency.map(({ kind, title, entity, message }) =>
       kind === "drift"
         ? `- [设定] 「${title}」与实体「${entity}」写法相近，疑似写法漂移或错别字`

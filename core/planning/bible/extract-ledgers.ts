@@ -26,19 +26,18 @@ import { type CanonSectionOp, isNoChangeSection, mergeCanonSections } from "../.
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
 import { nameKey } from "../../project/ledgers/name-keys.ts";
 import { formatRecapLines, toldWithinRequest } from "../../project/ledgers/recap.ts";
-import { parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
+import { eventTitles, parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
 import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { sectionSpans, splitSections } from "../../text/markdown-sections.ts";
 import { sectionBody } from "../../text/section-edits.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { CANON_CHAPTERS_MAX_TOKENS, fitChaptersToBudget, listWrittenChapters } from "../canon/chapter-window.ts";
+import { ledgerReadThrough } from "../canon/ledger-progress.ts";
 import { newProblems } from "../canon/new-problems.ts";
 import { generatedEntities, generatedForeshadowing, generatedTimeline } from "./generated-ledgers.ts";
 
 /** Of a ledger that is too long to be sent whole. */
 const EXCERPT_MAX_TOKENS = 6000;
-/** Chapters in a row that may bring nothing new for a ledger. */
-const LONGEST_QUIET_STRETCH = 20;
 
 interface LedgerTarget {
   target: "foreshadowing" | "entities" | "timeline";
@@ -181,7 +180,7 @@ function extractTimeline(ctx: ProjectContext, project: Project): Promise<boolean
     name: "故事内时间线",
     count: (text) => parseTimeline(text).length,
     chapters: (text) => parseTimeline(text).map(({ chapter }) => chapter),
-    headings: distinctEvents,
+    headings: eventTitles,
     validate: validateTimeline,
     emptyReason: "没有解析出任何事件",
     refusal: (reason, path) => `生成的时间线不合规（${reason}），原始输出已存为 ${path}，时间线未更新。`,
@@ -190,32 +189,20 @@ function extractTimeline(ctx: ProjectContext, project: Project): Promise<boolean
   });
 }
 
-/** A long book has more than one 决战. */
-function distinctEvents(text: string): (heading: string, section: string) => string {
-  const chapters = new Map(parseTimeline(text).map(({ title, chapter }) => [nameKey(title), chapter]));
-  return (heading, section) => {
-    const [older, chapter] = [chapters.get(nameKey(heading)), parseTimeline(section)[0]?.chapter];
-    return older && chapter && older !== chapter ? `${heading}（第${chapter}章）` : heading;
-  };
-}
-
 async function extractFromChapters(ctx: ProjectContext, project: Project, ledger: ChapterLedger): Promise<boolean> {
-  const { kind, count } = ledger;
+  const { kind } = ledger;
   const written = await listWrittenChapters(project);
   if (written.length === 0) {
     ctx.adapter.notify.info(ledger.noChapters);
     return false;
   }
   const current = await readTextForUpdate(project.fs, docPath(project, kind));
-  // Chapters without a new name leave no trace in the ledger itself.
-  const lastRead = count(current) > 0 ? project.meta.ledgersReadThrough?.[kind] : undefined;
-  const recorded = written.find(({ id, index }) => snapshotKey(id, index) === lastRead);
-  const readThrough = recorded?.index ?? readInTurn(ledger.chapters(current));
+  const { readThrough, isRecorded } = ledgerReadThrough(project, kind, written, ledger.chapters(current));
   // A reply has room for the whole ledger and as much of new entries, or only for these.
   const isLong = estimateTokens(current) > clampMaxTokens(CANON_MAX_TOKENS, getSettings(ctx)) / 2;
   const { chaptersText, range, last } = nextChapters(written, readThrough, {
     repeats: !(isLong && kind === "timeline"),
-    isRecorded: recorded !== undefined,
+    isRecorded,
   });
   if (!last) {
     ctx.adapter.notify.info(`没有新章节可读：${ledger.name}已记到第 ${readThrough} 章。`);
@@ -239,19 +226,6 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
     await saveProjectMeta(project, { ...project.meta, ledgersReadThrough });
   }
   return isWritten;
-}
-
-/**
- * How far a ledger without a record has been filled from the first chapter on. New chapters add to it, too, long before an
- * imported book has been read up to them.
- */
-function readInTurn(chapters: readonly (number | null | undefined)[]): number {
-  let last = 0;
-  for (const chapter of chapters.map((number) => number ?? 0).sort((a, b) => a - b)) {
-    if (chapter - last > LONGEST_QUIET_STRETCH) break;
-    last = chapter;
-  }
-  return last;
 }
 
 type LedgerChange = Pick<ExtractionFlowOptions, "buildPrompt" | "normalize" | "gate" | "confirmOverwrite">;

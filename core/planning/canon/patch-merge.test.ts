@@ -44,6 +44,20 @@ describe("ledgers take what is new, and nothing else changes", () => {
     expect(document?.merge(merged ?? "", blocks, [])).toBe(merged);
   });
 
+  test("events that are called alike, but happen in other chapters", () => {
+    const talks = [1, 2, 3].map((chapter) => ({ chapter, sections: { ...NOTHING, timeline: ["入夜：夜谈"] } }));
+    const merged = timeline?.merge("## 夜谈\n- 章：1\n", talks, []) ?? "";
+    expect(merged.match(/^(?:## |- 章).*/gm)).toEqual([
+      "## 夜谈",
+      "- 章：1",
+      "## 夜谈（第2章）",
+      "- 章：2",
+      "## 夜谈（第3章）",
+      "- 章：3",
+    ]);
+    expect(timeline?.merge(merged, talks, [])).toBe(merged);
+  });
+
   test("clues, with what became of them since", () => {
     const before = "## 悬念：旧案\n- 状态：铺垫\n旁注\n";
     expect(foreshadowing?.merge(before, blocks, [])).toBe(

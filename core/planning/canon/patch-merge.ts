@@ -14,7 +14,7 @@ import {
   type NewLedgerEntry,
 } from "../../project/ledgers/foreshadow-edits.ts";
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
-import { parseTimeline, serializeTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
+import { eventTitles, parseTimeline, serializeTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
 import { splitNameList } from "../../text/field-lines.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
 import { insertSection } from "../../text/section-edits.ts";
@@ -153,14 +153,17 @@ function mergePatchEntities(text: string, blocks: MergedBlocks): string {
 
 function mergePatchTimeline(text: string, blocks: MergedBlocks): string {
   const known = titlesOf(text);
+  const titleOf = eventTitles(text);
   const entries: string[] = [];
   for (const { chapter, name, body } of itemsOf(blocks, "timeline")) {
     const event = body || name;
-    const title = truncateWithEllipsis(event, EVENT_TITLE_MAX_LENGTH);
+    const time = name === event ? "" : name;
+    const fields = [`- 章：${chapter}`, `- 时间：${time}`, `- 事件：${event}`].join("\n");
+    const short = truncateWithEllipsis(event, EVENT_TITLE_MAX_LENGTH);
+    const title = titleOf(short, `## ${short}\n${fields}`);
     if (known.has(title)) continue;
     known.add(title);
-    const time = name === event ? "" : name;
-    entries.push([`## ${title}`, `- 章：${chapter}`, `- 时间：${time}`, `- 事件：${event}`].join("\n"));
+    entries.push(`## ${title}\n${fields}`);
   }
   return appendEntries(text, serializeTimeline([]), entries);
 }

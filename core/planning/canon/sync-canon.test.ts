@@ -72,6 +72,44 @@ test("chapters that don't fit stay due, and those an older outline left behind a
   expect(author.questions.at(-1)?.choices).toEqual(["回流第 48~50 章（推荐）", "只读最近 7 章（44~50）"]);
 });
 
+test("chapters that were passed over are made up for, the oldest first, and nothing later is undone", async () => {
+  const files = {
+    "书/foreshadowing.md": "## 伏笔：玉佩\n- 状态：埋设\n- 埋设章：1\n",
+    "书/timeline.md": "## 出门\n- 章：1\n",
+  };
+  const { context, meta, texts, author, store } = await desk(
+    50,
+    { length: 3000, files },
+    "只读最近 7 章（44~50），更早的先跳过",
+  );
+  const lastCommitted = () => JSON.parse(store.text("书/.novel/ledger-tracking.json") ?? "{}").lastCommittedChapter;
+  provider.answer([`${NO_CHANGE}\n===伏笔台账===\n- 铺垫：玉佩`]);
+  author.expect("accept");
+  await syncCanon(context);
+  expect([meta().canonSyncedThrough, meta().canonPassedOver.length, lastCommitted()]).toEqual([50, 43, 50]);
+
+  author.expect("补读第 1~7 章（跳过的还有 43 章）", "accept");
+  provider.answer([`${NO_CHANGE}\n===伏笔台账===\n## 新增伏笔：灯\n- 状态：埋设\n- 埋设章：2`]);
+  await syncCanon(context);
+  expect(author.questions.at(-2)?.choices).toEqual(["补读第 1~7 章（跳过的还有 43 章）"]);
+  const user: string = provider.requests.at(-1)?.body.messages[1].content;
+  expect(user.match(/^## 第\d+章/gm)).toHaveLength(7);
+  expect(user).toContain(
+    "（后面的章节已经读过，现有设定跟到了那里：只补这几章里漏掉的，别把后来的变化改回去。）\n## 第1章",
+  );
+  expect(texts().at(-1)).toBe("设定回流完成：人物、世界观、伏笔台账、时间线已补读第 1~7 章。");
+  expect([meta().canonSyncedThrough, meta().canonPassedOver.length, lastCommitted()]).toEqual([50, 36, 50]);
+
+  for (let press = 2; press <= 7; press++) {
+    author.expect(({ choices = [] }) => choices[0]);
+    provider.answer([NO_CHANGE]);
+    await syncCanon(context);
+  }
+  await syncCanon(context);
+  expect(texts().at(-1)).toBe("没有新章节需要回流（人物/世界观已吸收到第 50 章）。");
+  expect(meta().canonPassedOver).toBeUndefined();
+});
+
 test("a chapter that can't be read just now isn't passed over", async () => {
   const { context, store, meta } = await desk(3, {}, "回流第 1~3 章（推荐）");
   store.beforeCall = (call) => {
@@ -244,4 +282,18 @@ test("events that a sync has read aren't extracted once more", async () => {
   provider.answer([NO_CHANGE]);
   await syncCanon(context);
   expect(meta().ledgersReadThrough).toEqual({ timeline: "aaaa0003" });
+});
+
+test("but those between chapters that a sync has made up for are", async () => {
+  const novel = {
+    title: "书",
+    canonSyncedThrough: 5,
+    canonPassedOver: ["aaaa0002", "aaaa0004"],
+    ledgersReadThrough: { timeline: "aaaa0001" },
+  };
+  const files = { "书/timeline.md": "## 出门\n- 章：1\n", "书/novel.json": JSON.stringify(novel) };
+  const { context, meta } = await desk(5, { files }, "补读第 2~4 章（跳过的还有 2 章）");
+  provider.answer([NO_CHANGE]);
+  await syncCanon(context);
+  expect(meta().ledgersReadThrough).toEqual({ timeline: "aaaa0002" });
 });

@@ -55,8 +55,9 @@ import { parseTimeline, validateTimeline } from "../../project/ledgers/timeline.
 import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { cardHeadingOf } from "../bible/card-writing.ts";
 import { buildCanonBaselines, CANON_SYNC_MAX_TOKENS, type CanonBaselines } from "./canon-baselines.ts";
-import { CANON_CHAPTERS_MAX_TOKENS, fitChaptersToBudget, listWrittenChapters } from "./chapter-window.ts";
+import { listWrittenChapters } from "./chapter-window.ts";
 import { newProblem } from "./new-problems.ts";
+import { chapterRange, progressAfter, type SyncChoice, syncChoices } from "./sync-choices.ts";
 
 const LABEL = "设定回流";
 
@@ -79,50 +80,39 @@ export async function syncCanon(ctx: ProjectContext): Promise<void> {
     const { interaction, notify } = ctx.adapter;
     if (!(await followOutlineText(ctx, project))) return;
     const written = await listWrittenChapters(project);
-    const latest = written.at(-1)?.index ?? 0;
-    const synced = project.meta.canonSyncedThrough;
-    if (latest === 0) {
+    if (written.length === 0) {
       notify.info("还没有任何章节正文，暂无可回流的设定。");
       return;
     }
-    if (latest <= synced) {
-      notify.info(`没有新章节需要回流（人物/世界观已吸收到第 ${synced} 章）。`);
+    const choices = syncChoices(project.meta, written);
+    if (choices.length === 0) {
+      notify.info(`没有新章节需要回流（人物/世界观已吸收到第 ${project.meta.canonSyncedThrough} 章）。`);
       return;
     }
-    // Step by step from the oldest on, or the chapters that don't fit would count as read.
-    const next = fitChaptersToBudget(
-      written.filter(({ index }) => index > synced),
-      CANON_CHAPTERS_MAX_TOKENS,
+    const answer = await interaction.pick(
+      choices.map(({ label }) => label),
+      "选择设定回流的章节范围",
     );
-    const last = fitChaptersToBudget(written, CANON_CHAPTERS_MAX_TOKENS, "newestFirst");
-    const due =
-      next.omitted > 0
-        ? `回流第 ${synced + 1}~${next.kept.at(-1)?.index} 章（推荐，其余 ${next.omitted} 章下次接着读）`
-        : `回流第 ${synced + 1}~${latest} 章（推荐）`;
-    const whole =
-      last.omitted > 0
-        ? `只读最近 ${last.kept.length} 章（${last.kept[0]?.index}~${latest}）${next.omitted > 0 ? "，更早的不再补读" : ""}`
-        : `重新扫描全书（1~${latest}）`;
-    const answer = await interaction.pick([due, whole], "选择设定回流的章节范围");
-    if (!answer) return;
+    const chosen = choices.find(({ label }) => label === answer);
+    if (!chosen) return;
 
-    const isDue = answer === due;
-    const { kept, chaptersText, omitted } = isDue ? next : last;
-    const through = kept.at(-1)?.index ?? latest;
-    const chaptersNote = omitted > 0 ? `（正文较多，已截取${isDue ? "前" : "最近"} ${kept.length} 章）` : undefined;
-
-    const range = { firstChapter: kept[0]?.index ?? through, chapterIndex: through };
-    const targets = await runCanonSync(ctx, project, { chaptersText, chaptersNote, ...range });
+    const targets = await runCanonSync(ctx, project, chosen);
     if (!targets) return;
+    const { chapters, isMakeUp } = chosen;
+    const progress = progressAfter(project.meta, written, chosen);
     await saveProjectMeta(project, {
       ...project.meta,
-      canonSyncedThrough: through,
+      ...progress,
       reviewFingerprints: undefined,
-      ...(targets.some(({ kind }) => kind === "timeline") && timelineReadOn(project, written, kept)),
+      ...(targets.some(({ kind }) => kind === "timeline") && timelineReadOn(project, written, chapters)),
     });
     notifyProjectChanged();
     const names = targets.map(({ name }) => name).join("、");
-    notify.info(`设定回流完成：${names}已吸收到第 ${through} 章（回流游标已写入 novel.json）。`);
+    notify.info(
+      isMakeUp
+        ? `设定回流完成：${names}已补读${chapterRange(chapters)}。`
+        : `设定回流完成：${names}已吸收到第 ${progress.canonSyncedThrough} 章（回流游标已写入 novel.json）。`,
+    );
   });
 }
 
@@ -134,25 +124,20 @@ function timelineReadOn(
 ): Pick<ProjectMeta, "ledgersReadThrough"> | undefined {
   const keyOf = ({ id, index }: ChapterFile) => snapshotKey(id, index);
   const known = written.findIndex((chapter) => keyOf(chapter) === meta.ledgersReadThrough?.timeline);
-  const [first, last] = [read[0], read.at(-1)];
-  if (known < 0 || !first || !last) return undefined;
-  const goesOn = written.indexOf(first) <= known + 1 && written.indexOf(last) > known;
-  return goesOn ? { ledgersReadThrough: { ...meta.ledgersReadThrough, timeline: keyOf(last) } } : undefined;
-}
-
-interface CanonSyncInput {
-  chaptersText: string;
-  chaptersNote: string | undefined;
-  firstChapter: number;
-  /** The last chapter of the text. */
-  chapterIndex: number;
+  if (known < 0) return undefined;
+  // Between chapters that were passed over there are others.
+  const isRead = new Set(read);
+  const next = written.slice(known + 1);
+  const end = next.findIndex((chapter) => !isRead.has(chapter));
+  const last = next.slice(0, end < 0 ? undefined : end).at(-1);
+  return last && { ledgersReadThrough: { ...meta.ledgersReadThrough, timeline: keyOf(last) } };
 }
 
 /** The documents that are up to date now; nothing when the author declined one, or when the reply was of no use. */
 async function runCanonSync(
   ctx: ProjectContext,
   project: Project,
-  input: CanonSyncInput,
+  input: SyncChoice,
 ): Promise<readonly SyncTarget[] | undefined> {
   const targets = await settleTargets(ctx, project, input);
   // After a failed write the copy stays: the reply is paid for.
@@ -169,9 +154,10 @@ interface PreparedSync {
 async function prepareSync(
   ctx: ProjectContext,
   project: Project,
-  { chaptersText, chaptersNote, firstChapter, chapterIndex }: CanonSyncInput,
+  { chapters, chaptersText, chaptersNote }: SyncChoice,
 ): Promise<PreparedSync> {
   const settings = getSettings(ctx);
+  const [first, last] = [chapters[0]?.index ?? 0, chapters.at(-1)?.index ?? 0];
   const read = (kind: SyncedDocument) => readTextForUpdate(project.fs, docPath(project, kind));
   const [foreshadowing, timeline] = [await read("foreshadowing"), await read("timeline")];
   const texts = {
@@ -182,12 +168,7 @@ async function prepareSync(
   };
   const persona = collectPersonaDocs(project, { includeStyle: false });
   const storyText = `${project.rawDocs.premise}\n${project.synopsis}`;
-  const baselines = buildCanonBaselines(
-    texts,
-    { chaptersText, storyText, through: chapterIndex },
-    project.entities,
-    settings,
-  );
+  const baselines = buildCanonBaselines(texts, { chaptersText, storyText, through: last }, project.entities, settings);
   const request: GenerationRequest = {
     ...buildCanonSyncPrompt({
       ...baselines,
@@ -202,16 +183,17 @@ async function prepareSync(
     baseline: "",
     merge: (_baseline, text) => text,
   };
-  return { request, targets: syncTargets(baselines, chapterIndex, firstChapter) };
+  return { request, targets: syncTargets(baselines, last, first) };
 }
 
 /** Asks for changes, and for other ones as often as the author wants, until he has accepted those of every document. */
 async function settleTargets(
   ctx: ProjectContext,
   project: Project,
-  input: CanonSyncInput,
+  input: SyncChoice,
 ): Promise<readonly SyncTarget[] | undefined> {
   const settled = new Set<SyncedDocument>();
+  const ledgerProgress = input.isMakeUp ? {} : { chapter: input.chapters.at(-1)?.index };
   /** The document of which the author wants another version: he sees the answer even when it changes nothing. */
   let askedAgain: SyncedDocument | undefined;
   for (;;) {
@@ -267,8 +249,7 @@ async function settleTargets(
       if (patch !== undefined) unmatched.push(...target.unmatched(before, patch));
       const after = project.rawDocs[kind];
       if (after === before) continue;
-      if (kind === "foreshadowing")
-        await writeLedgerSnapshot(project, { ledgerText: after, chapter: input.chapterIndex });
+      if (kind === "foreshadowing") await writeLedgerSnapshot(project, { ledgerText: after, ...ledgerProgress });
       notifyProjectChanged();
     }
     await reportUnmatched(ctx, project, "canon", reply, unmatched, LABEL);

@@ -35,6 +35,20 @@ describe("the timeline", () => {
     );
   });
 
+  test("has as many events of one name as there were", () => {
+    const timeline = "## 夜谈\n- 章：1\n- 事件：初见\n";
+    const talk = (heading: string, chapter: number) => `## ${heading}\n- 章：${chapter}\n- 事件：又谈`;
+    const patch = [1, 2, 3].map((chapter) => talk("新增：夜谈", chapter)).join("\n\n");
+    const merged = mergeTimelinePatch(timeline, patch);
+    expect(merged).toBe(`${timeline}\n${talk("夜谈（第2章）", 2)}\n\n${talk("夜谈（第3章）", 3)}\n`);
+    expect(mergeTimelinePatch(merged, patch)).toBe(merged);
+
+    const first = mergeTimelinePatch("", patch);
+    expect(first.match(/^## .*/gm)).toEqual(["## 夜谈", "## 夜谈（第2章）", "## 夜谈（第3章）"]);
+    expect(mergeTimelinePatch(first, patch)).toBe(first);
+    expect(mergeTimelinePatch(timeline, "## 更新：夜谈\n- 章：2")).toBe(timeline.replace("章：1", "章：2"));
+  });
+
   test("begins with its title, and only when there is an event", () => {
     expect(mergeTimelinePatch("", "## 新增：进城\n- 章：1")).toBe("# 故事内时间线\n\n## 进城\n- 章：1\n");
     expect(mergeTimelinePatch("\n", "## 更新：进城\n- 章：1")).toBe("\n");

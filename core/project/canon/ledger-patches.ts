@@ -18,7 +18,7 @@ import {
   type ForeshadowKind,
 } from "../ledgers/foreshadow-ledger.ts";
 import { nameKey, stripNameQuotes } from "../ledgers/name-keys.ts";
-import { serializeTimeline, TIMELINE_FIELD_LABELS } from "../ledgers/timeline.ts";
+import { eventTitles, serializeTimeline, TIMELINE_FIELD_LABELS } from "../ledgers/timeline.ts";
 import {
   type CanonSectionOp,
   mergeCanonSections,
@@ -85,18 +85,24 @@ function newEntry(heading: string): (NewLedgerEntry & { lines: string[] }) | und
 /** Of an event that is there, only the fields that the patch names change. */
 export function mergeTimelinePatch(timeline: string, patch: string): string {
   const started = timeline.trim() ? timeline : serializeTimeline([]);
-  const merged = mergeCanonSections(started, readTimelinePatch(patch), { mergeBody: mergeFieldLines, isLedger: true });
+  const merged = mergeCanonSections(started, readTimelinePatch(started, patch), {
+    mergeBody: mergeFieldLines,
+    isLedger: true,
+  });
   return merged === started ? timeline : merged;
 }
 
 /** Titles of the events that the patch updates, but the timeline doesn't have. */
 export function unmatchedEvents(timeline: string, patch: string): string[] {
-  return updatesWithoutSection(timeline, readTimelinePatch(patch), { isLedger: true });
+  return updatesWithoutSection(timeline, readTimelinePatch(timeline, patch), { isLedger: true });
 }
 
-function readTimelinePatch(patch: string): CanonSectionOp[] {
+function readTimelinePatch(timeline: string, patch: string): CanonSectionOp[] {
+  const titleOf = eventTitles(timeline);
   const lines = withLedgerFields(replyLines(patch), Object.values(TIMELINE_FIELD_LABELS));
-  return parseCanonSectionPatches(lines.join("\n"));
+  return parseCanonSectionPatches(lines.join("\n"), ({ op, name, body }) =>
+    op === "add" || op === "upsert" ? titleOf(name, `## ${name}\n${body}`) : name,
+  );
 }
 
 function mergeFieldLines(body: string, patch: string): string {

@@ -34,8 +34,14 @@ export function isNoChangeSection(text = ""): boolean {
   return NO_CHANGE_RE.test(text.trim());
 }
 
-/** The first change of each section. A heading with a word before its colon that is no verb of ours opens nothing. */
-export function parseCanonSectionPatches(reply: string): CanonSectionOp[] {
+/**
+ * The first change of each section. A heading with a word before its colon that is no verb of ours opens nothing. `nameOf`
+ * tells sections apart that the reply calls alike.
+ */
+export function parseCanonSectionPatches(
+  reply: string,
+  nameOf = ({ name }: CanonSectionOp): string => name,
+): CanonSectionOp[] {
   const text = withChangeHeadings(reply);
   const ops = new Map<string, CanonSectionOp>();
   for (const section of sectionSpans(text)) {
@@ -43,9 +49,11 @@ export function parseCanonSectionPatches(reply: string): CanonSectionOp[] {
     if (!opened) continue;
     const written = opened.op === "remove" ? "" : sectionBody(text, section);
     const body = written.slice(0, written.length - closingRule(written).length);
-    const key = nameKey(opened.name);
-    if (!key || ops.has(key) || (opened.op !== "remove" && !body)) continue;
-    ops.set(key, { ...opened, body: opened.name === CAST_OVERVIEW_HEADING ? withWholeCastLines(body) : body });
+    if (!nameKey(opened.name) || (opened.op !== "remove" && !body)) continue;
+    const name = nameOf({ ...opened, body });
+    const key = nameKey(name);
+    if (ops.has(key)) continue;
+    ops.set(key, { ...opened, name, body: name === CAST_OVERVIEW_HEADING ? withWholeCastLines(body) : body });
   }
   return [...ops.values()];
 }

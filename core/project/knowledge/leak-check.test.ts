@@ -36,6 +36,13 @@ test.each([
   ["青石板上放着密信。", 0],
   ["林青以为密信丢了。阿青收好密信。", 1],
   ["林青知道密信在哪。林青烧了密信。", 1],
+  ["他们瞒着林青，密信已经换了手。", 0],
+  ["谁也没告诉林青密信的事。", 0],
+  ["没有人把密信说给林青听。", 0],
+  ["林青不曾留意，自然未能察觉密信换了手。", 0],
+  ["瞒不过林青，密信换了手，她早看出来了。", 1],
+  ["林青没有说话，她看见密信换了手。", 1],
+  ["未婚妻告诉林青，密信换了手。", 1],
 ])("in %s %i leaks are found", (content, count) => expect(leaks(content, [5])).toHaveLength(count));
 
 test("a fact is learned under any name of the person and by any of its keywords", () => {

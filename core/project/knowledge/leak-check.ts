@@ -36,13 +36,16 @@ type Sentence = SentenceSpan & { text: string };
 
 const QUOTE_MAX_LENGTH = 120;
 
-/** Questions, hearsay and pretence: who speaks so doesn't show that he knows. */
-const HEDGES = /不知道|不知情|以为|听说|据说|传闻|假装|装作|难道|是否|会不会/;
+/** Questions, hearsay and pretence, and what is kept from him: who speaks so doesn't show that he knows. */
+const HEDGES = /不知道|不知情|不晓得|不清楚|蒙在鼓里|以为|误会|[瞒骗](?!不)|听说|据说|传闻|假装|装作|难道|是否|会不会/;
+/** 谁也没告诉他, 没有人把账册说给他听. 未婚妻 and 未来 deny nothing. */
+const UNTOLD =
+  /(?:没|未(?![婚来])|不曾)[^，,；;：:。！!？?…—\n]{0,8}(?:告诉|提起|提过|说给|看见|看到|瞧见|听见|听到|察觉|发现|料到)/;
 const QUESTION_END_RE = /[？?][\s”’」』）)]*$/;
 
 function isHedgedSentence(sentence: string): boolean {
   const written = sentence.trim();
-  return written === "" || HEDGES.test(written) || QUESTION_END_RE.test(written);
+  return written === "" || HEDGES.test(written) || UNTOLD.test(written) || QUESTION_END_RE.test(written);
 }
 
 /** `notes` in ascending order of their chapters; `people` are the names of the book's people. */

@@ -85,8 +85,8 @@ test("a clue that had no chapter yet is planted by its first mention, or no late
 });
 
 test("of chapters that were read together the one counts that noted the clue itself", () => {
-  const together = (lastMention: string, verb: string) => {
-    const ledger = `## 玉佩\n- 状态：埋设\n- 埋设章：\n- 最近提及：${lastMention}`;
+  const together = (lastMention: string, verb: string, planted = "") => {
+    const ledger = `## 玉佩\n- 状态：埋设\n- 埋设章：${planted}\n- 最近提及：${lastMention}`;
     const text = applyForeshadowUpdates(ledger, parseForeshadowUpdates(`- ${verb}：玉佩`), 30, 11);
     const [entry] = parseForeshadowLedger(text);
     return [entry?.plantedAt, entry?.lastMentionAt, entry?.resolvedAt];
@@ -94,6 +94,10 @@ test("of chapters that were read together the one counts that noted the clue its
   expect(together("16", "铺垫")).toEqual([16, 16, null]);
   expect(together("16", "回收")).toEqual([null, 16, 16]);
   expect(together("", "铺垫")).toEqual([null, 30, null]);
+  // Unless it is the one that planted it: the payoff came later.
+  expect(together("16", "回收", "16")).toEqual([16, 30, 30]);
+  expect(together("25", "回收", "16")).toEqual([16, 25, 25]);
+  expect(together("16", "提及", "16")).toEqual([16, 16, null]);
 });
 
 test("a title is matched loosely only where one entry and one update can be meant", () => {

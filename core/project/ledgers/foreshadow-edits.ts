@@ -116,7 +116,9 @@ export function applyUpdatesByChapter(
       const noted = readChapter(lines, "lastMentionAt");
       const isNoted = noted >= since && noted <= chapter;
       if (isNoted || since === chapter) notePlanting(lines, update.status, noted ? Math.min(noted, chapter) : chapter);
-      recordMention(lines, update.status, isNoted ? noted : chapter);
+      // What the chapter that planted it noted is no payoff.
+      const isPlanting = update.status === "回收" && noted === readChapter(lines, "plantedAt");
+      recordMention(lines, update.status, isNoted && !isPlanting ? noted : chapter);
     }
   }
   return joinLedger(text, ledger);

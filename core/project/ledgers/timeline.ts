@@ -8,6 +8,7 @@ import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
+import { nameKey } from "./name-keys.ts";
 
 export interface TimelineEvent {
   title: string;
@@ -99,6 +100,26 @@ export function parseTimeline(text: string): TimelineEvent[] {
       event.content = joinEntryContent(contentValue, freeLines);
     },
   });
+}
+
+/**
+ * A long book has more than one 决战: how each new event is headed beside those that are there and those that came before
+ * it. The same title in the same chapter is the same event.
+ */
+export function eventTitles(timeline: string): (title: string, section: string) => string {
+  const chapters = new Map<string, Set<number | null>>();
+  const chaptersOf = (title: string) => {
+    const known = chapters.get(nameKey(title)) ?? new Set();
+    chapters.set(nameKey(title), known);
+    return known;
+  };
+  for (const { title, chapter } of parseTimeline(timeline)) chaptersOf(title).add(chapter);
+  return (title, section) => {
+    const known = chaptersOf(title);
+    const chapter = parseTimeline(section)[0]?.chapter ?? null;
+    if (known.size === 0) known.add(chapter);
+    return chapter === null || known.has(null) || known.has(chapter) ? title : `${title}（第${chapter}章）`;
+  };
 }
 
 export function serializeTimeline(events: readonly TimelineEvent[]): string {

@@ -32,6 +32,17 @@ test("the question is asked once for each version of the summary", async () => {
   ]);
 });
 
+test("a chapter that was only an aim is written without a question once it has beats", async () => {
+  const { context, author, notices } = await createTestContext();
+  const write = (summary: string) =>
+    confirmOutlineContract(context, BOOK, { ...CHAPTER, summary, fidelity: "purpose" }, DEFAULT_SETTINGS);
+  expect(await write(CHAPTER.summary)).toBe(true);
+  expect([author.questions, notices]).toEqual([[], []]);
+  author.expect("仍然开写");
+  expect(await write("出城")).toBe(true);
+  expect(author.questions[0]?.text).toContain("本章只排到「目的」档");
+});
+
 test("stored answers stay valid: the fingerprint of a summary never changes its form", () => {
   expect(summaryHashHex("")).toBe("811c9dc5");
 });

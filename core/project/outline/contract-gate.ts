@@ -11,6 +11,7 @@ import {
   contractWarnMessage,
 } from "./outline-contract.ts";
 import type { OutlineChapter } from "./outline-model.ts";
+import { splitChapterSummary } from "./scene-beats.ts";
 
 /** Followed by the book's folder, "|" and the chapter. */
 const OUTLINE_CONTRACT_ACK_PREFIX = "novel.outlineContractAck.";
@@ -43,7 +44,9 @@ export async function confirmOutlineContract(
   const check = checkChapterContract(chapter, settings, options);
   const key = contractAckKey(project, chapter);
   const hash = summaryHashHex(chapter.summary);
-  if (!check.ok && kv.get(key) !== hash) {
+  // Its beats may have been written a moment ago, while the outline still calls its plan an aim.
+  const hasGrown = chapter.fidelity === "purpose" && splitChapterSummary(chapter.summary).beats.length > 0;
+  if (!check.ok && !hasGrown && kv.get(key) !== hash) {
     const choices = [WRITE_ANYWAY, EDIT_FIRST] as const;
     const choice = await interaction.confirm(contractGapMessage(check), choices, { modal: true, level: "warn" });
     if (choice === EDIT_FIRST) {

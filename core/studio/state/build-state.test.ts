@@ -2,6 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import { eventually } from "../../../testing/eventually.ts";
 import { openTestStudio, type TestStudio } from "../../../testing/studio-desk.ts";
 import { bookFiles, ROOT } from "../../../testing/written-book.ts";
+import { messagesByChapter } from "../../media/studio/checks-centre/finding-texts.ts";
 import type { StudioState } from "../state-protocol.ts";
 
 let studio: TestStudio | undefined;
@@ -74,6 +75,60 @@ test("of a review, what still stands in the text is shown, the worst first", asy
     },
   ]);
   expect(review.ignored).toEqual([{ id: "health:9:视角:abcdef", label: "第9章 视角（已不在报告中）" }]);
+});
+
+test("who has a card of his own is no misspelling of his brother", async () => {
+  const found = (name: string) =>
+    `### 人名写法：${name}\n- 类型：一致性体检\n- 严重度：中\n- 引文：${name}\n- 来源：本地规则\n- 替换为：顾长风\n`;
+  const { consistency, review } = await stateOf({
+    "characters.md": "# 人物设定\n\n## 顾长风\n\n## 顾长亭（顾长风之弟）\n",
+    "entities.md": "## 顾长风\n- 类型：人物\n",
+    "chapters/001-开端.md": "<!-- cid:aaaaaaaa -->\n顾长亭来了，顾长凤也来了。",
+    "review.md": `# 体检报告\n\n## 第1章 开端\n\n${found("顾长亭")}\n${found("顾长凤")}`,
+  });
+  expect(consistency.issues.map(({ title }) => title)).toEqual(["顾长凤"]);
+  expect(review.chapters.flatMap(({ issues }) => issues.map(({ quote }) => quote))).toEqual(["顾长凤"]);
+});
+
+const idOf = (number: number) => `aaaa${String(number).padStart(4, "0")}`;
+
+/** The outline of a book whose chapters are all written, and their files. */
+function writtenChapters(count: number, text: string): Record<string, string> {
+  const numbers = Array.from({ length: count }, (_, at) => at + 1);
+  const outline = numbers.map((number) => `### 第${number}章 夜 <!-- cid:${idOf(number)} -->\n`).join("\n");
+  const files = numbers.map((number) => [
+    `chapters/${String(number).padStart(3, "0")}-夜.md`,
+    `<!-- cid:${idOf(number)} -->\n${text}`,
+  ]);
+  return { "outline.md": `# 书\n\n## 第一卷\n\n${outline}`, ...Object.fromEntries(files) };
+}
+
+test("a misspelling is known of every chapter that has it, however often", async () => {
+  const { consistency } = await stateOf({
+    ...writtenChapters(30, "林清来了。\n林清走了。"),
+    "entities.md": "## 林青\n- 类型：人物\n",
+  });
+  expect(consistency.issues[0]?.occurrences).toHaveLength(50);
+  expect([...messagesByChapter(consistency.issues).keys()]).toEqual(Array.from({ length: 30 }, (_, at) => at + 1));
+});
+
+test.each([
+  ["those behind the last extraction", { ledgersReadThrough: { entities: idOf(20) } }, 0, 20],
+  ["not those whose patches were merged", { ledgersReadThrough: { entities: idOf(20) }, canonPatchThrough: 35 }, 0, 5],
+  ["those before the first patch", { ledgersReadThrough: { entities: idOf(10) }, canonPatchThrough: 40 }, 31, 20],
+  ["those behind its entries where nobody kept a record", {}, 12, 28],
+])("chapters that the list of entities lacks: %s", async (_, meta, lastNamed, unread) => {
+  const { stats } = await stateOf({
+    ...writtenChapters(40, "雨。"),
+    "novel.json": JSON.stringify({
+      title: ROOT,
+      canonSyncedThrough: 40,
+      canonPassedOver: [idOf(3), idOf(99)],
+      ...meta,
+    }),
+    "entities.md": `## 林青\n- 首现章：1\n${lastNamed ? `\n## 灯\n- 首现章：${lastNamed}\n` : ""}`,
+  });
+  expect([stats.entitiesUnread, stats.canonPassedOver]).toEqual([unread, 1]);
 });
 
 test("a report with a verdict of its own making judges nothing", async () => {

@@ -24,6 +24,8 @@ import { sellingPointHeading } from "../../craft/genre/genre-terms.ts";
 import { parseCustomPresets } from "../../craft/rewrite/custom-presets.ts";
 import { BUILTIN_REWRITE_FLAVORS, mergeRewriteFlavors } from "../../craft/rewrite/rewrite-flavors.ts";
 import { fandomResearchBriefStatus, type ResearchBriefStatus } from "../../fandom/research-brief-file.ts";
+import { chaptersWithoutEntities } from "../../planning/canon/ledger-progress.ts";
+import { passedOverChapters } from "../../planning/canon/sync-choices.ts";
 import { buildExpectationCard } from "../../planning/expectation-generation.ts";
 import { parseCastOverview } from "../../project/bible/cast-overview.ts";
 import { buildEntityNameIndex } from "../../project/bible/entities.ts";
@@ -106,7 +108,12 @@ export async function buildStudioState(
   else void saveShelfSummary(project, chapters);
 
   const disabledMaterials = new Set(getDisabledMaterials(ctx));
-  const totalChapters = outlineChapters(project.outline).length;
+  const outlined = outlineChapters(project.outline);
+  const totalChapters = outlined.length;
+  // At a glance there are no files yet, but mostly their ids are those of the outline.
+  const writtenFiles = outlined.flatMap(({ id = "", index }) =>
+    written.has(index) ? (chapters.files.get(index) ?? { id, index }) : [],
+  );
   const reports = {
     contractReview: contractReview.hasReport,
     outlineReview: outlineReview.hasReport,
@@ -176,6 +183,8 @@ export async function buildStudioState(
       completed: written.size,
       totalWords,
       canonSyncedThrough: meta.canonSyncedThrough,
+      canonPassedOver: passedOverChapters(meta, writtenFiles).length,
+      entitiesUnread: chaptersWithoutEntities(project, writtenFiles),
       canonPatchPending,
       targetWords: settings.targetWordsPerChapter,
       usage: { ...summarizeUsage(usage ?? emptyUsageLedger()), budget: settings.usageMonthlyBudget },

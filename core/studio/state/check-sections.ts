@@ -12,6 +12,7 @@ import {
   phraseIssueLabel,
 } from "../../checks/dismissed-issues.ts";
 import { APPEARANCE_WARN_AFTER, appearanceWarnings } from "../../checks/names/appearances.ts";
+import { knownNameIssues } from "../../checks/names/known-names.ts";
 import { checkPacing, outlineHasBeats, pacingLintOptions } from "../../checks/plan/beat-pacing.ts";
 import { lintOptionsFromConfig } from "../../checks/prose/lint-options.ts";
 import { parsePhraseWhitelist } from "../../checks/prose/phrase-lint.ts";
@@ -62,7 +63,7 @@ export async function checkSections(
     cache.cliche(chapters, cliche.list, ignored),
     cache.degeneration(chapters, ignored),
     cache.phrase(chapters, phrases, ignored),
-    cache.consistency(chapters, entities, ignored),
+    cache.consistency(chapters, entities, [...ignored, ...knownNameIssues(project)]),
     cache.appearances(chapters, entities),
   ]).finally(() => {
     // Also what was found before the author left for another book: the next visit begins there.

@@ -85,6 +85,8 @@ export function emptyStudioState(ctx: ProjectContext, batch: BatchController, ap
       completed: 0,
       totalWords: 0,
       canonSyncedThrough: 0,
+      canonPassedOver: 0,
+      entitiesUnread: 0,
       canonPatchPending: 0,
       targetWords: settings.targetWordsPerChapter,
       usage: { ...summarizeUsage(emptyUsageLedger()), budget: settings.usageMonthlyBudget },

@@ -43,9 +43,15 @@ export const noFindings = <Severity extends string>(...severities: Severity[]) =
   ignored: [],
 });
 
+/** One of each chapter first: the page offers to mend every chapter that it knows a place of. */
 export function withFewerPlaces<Issue extends { occurrences: IssueOccurrence[] }>(issue: Issue): Issue {
   const { occurrences } = issue;
-  return occurrences.length > OCCURRENCES_MAX
-    ? { ...issue, occurrences: occurrences.slice(0, OCCURRENCES_MAX) }
-    : issue;
+  if (occurrences.length <= OCCURRENCES_MAX) return issue;
+  const chapters = new Set<number>();
+  const [first, further]: [IssueOccurrence[], IssueOccurrence[]] = [[], []];
+  for (const place of occurrences) {
+    (chapters.has(place.chapter) ? further : first).push(place);
+    chapters.add(place.chapter);
+  }
+  return { ...issue, occurrences: [...first, ...further].slice(0, OCCURRENCES_MAX) };
 }

@@ -1,6 +1,7 @@
 /** What the reviews by a model say of the chapters and plans, as far as it still holds. */
 import type { Project } from "../../../src/platform/book/project.ts";
 import { staleReviewIssueLabel } from "../../checks/dismissed-issues.ts";
+import { knownNames } from "../../checks/names/known-names.ts";
 import { parseContractReview, validateContractReview } from "../../project/review/contract-report.ts";
 import {
   parseOutlineReview,
@@ -56,6 +57,7 @@ export const noReview = (): ReviewState => {
 export function reviewState(project: Project, { files }: BookChapters, dismissed: ReadonlySet<string>): ReviewState {
   const search = quoteSearchOf(project);
   const labels = new Map<string, string>();
+  const known = new Set(knownNames(project));
   const reviewed = project.review.map(({ index, title, id, issues }) => {
     const file = files.get(index);
     const open = issues.flatMap((issue): ReviewIssueState[] => {
@@ -63,8 +65,9 @@ export function reviewState(project: Project, { files }: BookChapters, dismissed
       labels.set(issueId, `第${index}章「${issue.title}」`);
       const location = search(index, file?.content ?? "", issue.quote);
       const isRule = isLocalRuleIssue(issue);
-      // A rule finds the same again while it is there: what it quoted was mended.
-      if (dismissed.has(issueId) || (isRule && issue.quote.trim() && !location)) return [];
+      const quote = issue.quote.trim();
+      // A rule finds the same again while it is there: what it quoted was mended, or has turned out to be a name.
+      if (dismissed.has(issueId) || (isRule && quote && (!location || known.has(quote)))) return [];
       const { extra: _, severity, ...fields } = issue;
       const replacement = localRuleReplacement(issue);
       return [

@@ -43,6 +43,7 @@ test.each<[string, unknown, Partial<ProjectMeta>]>([
     { canonSyncedThrough: 0, driftCheckedThrough: 5, canonPatchThrough: 0 },
   ],
   ["dismissed findings", { ignoredIssues: [" a ", "a", "", 1] }, { ignoredIssues: ["a"] }],
+  ["chapters passed over", { canonPassedOver: ["a", "a", 1] }, { canonPassedOver: ["a"] }],
   ["a batch that is no record", { batch: null }, { batch: { status: "idle" } }],
   ["fingerprints", { reviewFingerprints: { a: 1, b: "2" } }, { reviewFingerprints: { a: 1 } }],
   [
@@ -57,6 +58,7 @@ test.each<[string, unknown, Partial<ProjectMeta>]>([
 
 test.each([
   ["fingerprints without a number", { reviewFingerprints: { a: "1" } }],
+  ["no chapter passed over", { canonPassedOver: [] }],
   ["fingerprints as a list", { reviewFingerprints: [1] }],
   ["shelf figures below zero", { shelf: { words: -1, written: 1, updatedAt: "t" } }],
   ["shelf figures that nobody can write", { shelf: { words: 1e308, written: 1, updatedAt: "t" } }],

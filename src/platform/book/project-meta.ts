@@ -65,6 +65,8 @@ export interface ProjectMeta {
   /** For the record only: a crash leaves "running" behind, so nothing may depend on it. */
   batch: { status: "idle" | "running" };
   canonSyncedThrough: number;
+  /** The chapters up to there that the story bible hasn't read, by their `snapshotKey`. */
+  canonPassedOver?: string[];
   canonPatchThrough: number;
   driftCheckedThrough: number;
   autoReviewDoneThrough: number;
@@ -118,6 +120,11 @@ function isFiniteNumber(value: unknown): value is number {
 /** A number as a count: its floor, never below 0; anything else is 0. */
 function asCount(value: unknown): number {
   return isFiniteNumber(value) ? Math.max(0, Math.floor(value)) : 0;
+}
+
+function asNames(value: unknown): string[] {
+  const names = asList(value).filter(isFilledText);
+  return [...new Set(names.map((name) => name.trim()))];
 }
 
 function parseRecord<Value>(
@@ -177,6 +184,7 @@ export function parseProjectMeta(text: string, defaultTitle = ""): ProjectMeta {
   // Trimmed because some editors put an invisible mark at the beginning.
   const stored = asObject(JSON.parse(text.trim())) ?? {};
   const defaults = defaultProjectMeta(defaultTitle);
+  const passedOver = asNames(stored.canonPassedOver);
   const title = typeof stored.title === "string" ? stored.title.replace(DIRECTION_MARKS_RE, "") : defaultTitle;
   const meta: ProjectMeta = {
     ...defaults,
@@ -187,13 +195,8 @@ export function parseProjectMeta(text: string, defaultTitle = ""): ProjectMeta {
     canonPatchThrough: asCount(stored.canonPatchThrough),
     driftCheckedThrough: asCount(stored.driftCheckedThrough),
     autoReviewDoneThrough: asCount(stored.autoReviewDoneThrough),
-    ignoredIssues: [
-      ...new Set(
-        asList(stored.ignoredIssues)
-          .filter(isFilledText)
-          .map((id) => id.trim()),
-      ),
-    ],
+    ignoredIssues: asNames(stored.ignoredIssues),
+    canonPassedOver: passedOver.length > 0 ? passedOver : undefined,
     reviewFingerprints: parseRecord(stored.reviewFingerprints, isFiniteNumber),
     outlineSyncLog: normalizeOutlineSyncLog(stored.outlineSyncLog),
     outlineSyncPending: normalizeOutlineSyncPending(stored.outlineSyncPending),

@@ -162,7 +162,7 @@ const checksLink = () => viewLink("打开检查中心", "checks");
 
 function reviewBody(state: StudioState): Body {
   const { ready, stats, canon, consistency, profanity, cliche, review, chaptersRead, chaptersChecked } = state;
-  const { written, lag, patches, openClues, overdueClues, canonIsHeavy } = reviewFacts(state);
+  const { written, lag, passedOver, entitiesLag, patches, openClues, overdueClues, canonIsHeavy } = reviewFacts(state);
   const disabled = isBusy();
   const hint = canonIsHeavy && !canon.hintDismissed;
   const warnings = consistency.totals.warning;
@@ -173,7 +173,14 @@ function reviewBody(state: StudioState): Body {
       stepItem({
         label: "设定同步",
         ok: written > 0 && lag === 0,
-        note: lag > 0 ? `后 ${lag} 章未同步` : written > 0 ? "已成文章节已全部同步" : "无已成文章节",
+        note:
+          lag > 0
+            ? `后 ${lag} 章未同步`
+            : passedOver > 0
+              ? `新章已同步，跳过的 ${passedOver} 章没读`
+              : written > 0
+                ? "已成文章节已全部同步"
+                : "无已成文章节",
         links: [commandLink("同步设定增量", "novel.syncCanon", { disabled })],
       }),
       stepItem({
@@ -224,16 +231,15 @@ function reviewBody(state: StudioState): Body {
         ? [
             stepItem({
               label: "一致性",
-              ok: hasEntities && warnings === 0,
+              ok: hasEntities && warnings === 0 && entitiesLag === 0,
               note: !hasEntities
                 ? "未建立实体词表"
-                : warnings > 0
-                  ? `${warnings} 条警告（共 ${consistency.total} 条）`
-                  : "未发现警告",
+                : (warnings > 0 ? `${warnings} 条警告（共 ${consistency.total} 条）` : "未发现警告") +
+                  (entitiesLag > 0 ? `，实体词表还有 ${entitiesLag} 章没读` : ""),
               links: [
-                hasEntities
-                  ? checksLink()
-                  : ledgerButton("提取实体词表", "entities", { className: "ws-btn", disabled }),
+                hasEntities && checksLink(),
+                (!hasEntities || entitiesLag > 0) &&
+                  ledgerButton("提取实体词表", "entities", { className: "ws-btn", disabled }),
               ],
             }),
             wordListItem("敏感词", profanity, "词表为空，点开手写"),

@@ -4,6 +4,8 @@ import { formatThousands } from "../../../text/number-format.ts";
 
 /** Settings below this many tokens are no burden for a prompt. */
 const CANON_TOKENS_LIMIT = 6000;
+/** The list of entities may be so many chapters behind before its findings say too little. */
+const ENTITIES_LAG_LIMIT = 10;
 
 export type StepStatus = "done" | "doing" | "todo";
 
@@ -20,6 +22,10 @@ interface ReviewFacts {
   written: number;
   /** Written chapters that the settings haven't followed. */
   lag: number;
+  /** Chapters that the settings have passed over on the author's wish. */
+  passedOver: number;
+  /** Chapters that the list of entities lacks, when they are many. */
+  entitiesLag: number;
   patches: number;
   openClues: number;
   overdueClues: number;
@@ -34,6 +40,8 @@ export function reviewFacts({ foreshadow, stats, canon }: StudioState): ReviewFa
   return {
     written,
     lag: Math.max(0, written - stats.canonSyncedThrough),
+    passedOver: stats.canonPassedOver,
+    entitiesLag: stats.entitiesUnread >= ENTITIES_LAG_LIMIT ? stats.entitiesUnread : 0,
     patches: Math.max(0, stats.canonPatchPending),
     openClues: foreshadow.entries.filter(({ open }) => open).length,
     overdueClues: foreshadow.entries.filter(({ overdue }) => overdue).length,
