@@ -204,7 +204,7 @@ export function assembleChapterContext(input: ChapterContextInput): ChapterConte
         ["故事主线", bible.synopsis ?? ""],
         ["文风样例", bible.style],
         ["本卷章节列表", fixed.outlineExcerpt],
-        ["本章梗概与节拍", chapter.summary],
+        ["本章梗概与节拍", plan],
         ["本章任务提醒（贴底）", taskCard.join("\n")],
         ["本卷手记", volumeNoteText],
         ["上一章结尾", tail],

@@ -118,7 +118,7 @@ test("who learns a secret is noted under the words by which it is known, and kno
   await generateChapter(desk.context, desk.batch, { chapterIndex: 3, skipInboxPrompt: true });
   const [notes, chapter] = desk.sent().map(({ user }) => user);
   const rule = "谁得知了原来不知道的事，关键词从「本章知情边界」里照抄。";
-  expect(notes).toMatch(/## 本章知情边界（.*）\n\n- 林舟：还不知道「假死、替身人头、西门庆、遗诏」\n\n## 第2章/);
+  expect(notes).toMatch(/## 本章知情边界（.*）\n\n- 林舟：还不知道「假死、替身人头」「西门庆、遗诏」\n\n## 第2章/);
   expect(notes).toContain(rule);
   expect(chapter).toContain("- 林舟：知道「假死、替身人头」；还不知道「西门庆、遗诏」");
   expect(chapter).toContain(`- ${rule}\n`);

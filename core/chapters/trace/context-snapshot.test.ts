@@ -39,6 +39,14 @@ test("each row says what went in, or why nothing did", () => {
   expect(goOn.pacingSection?.injected).toBe(false);
 });
 
+test("an aim goes in where the outline has no summary", () => {
+  const { chapterSummary, chapterTaskCard } = snapshotOf({
+    chapter: { index: 10, title: "夜雨", summary: "", purpose: "林舟进城" },
+  });
+  expect(chapterSummary).toEqual({ injected: true, note: undefined, text: "- 目的：林舟进城" });
+  expect(chapterTaskCard).toMatchObject({ injected: true, note: "梗概与节拍的近因复述（写正文前最后对照）" });
+});
+
 test("the state of the people is missing from an early chapter for a reason", () => {
   expect(snapshotOf({}).state).toMatchObject({ injected: true, text: "- 林舟：位置 城外" });
   expect(snapshotOf({ writtenChapters: new Set([11]) }).state).toMatchObject({

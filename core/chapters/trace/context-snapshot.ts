@@ -10,6 +10,7 @@ import { MATERIAL_TIP_PREFIX } from "../../craft/tips/tip-source.ts";
 import { hasFandomArchive, parseFandomArchive } from "../../project/bible/fandom-archive.ts";
 import type { Premise } from "../../project/bible/premise.ts";
 import { splitDocCards } from "../../project/bible/setting-cards.ts";
+import { chapterPlanText, chapterPlanWords } from "../../project/outline/outline-excerpt.ts";
 import { splitLines } from "../../text/lines.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import type { ChapterContext, ChapterContextInput } from "../context/chapter-context.ts";
@@ -122,8 +123,9 @@ function fixedRows(input: ChapterContextInput, context: ChapterContext): Row[] {
     {
       key: "chapterSummary",
       label: "本章梗概与节拍",
-      text: chapter.summary,
-      note: isBlank(chapter.summary) && "大纲中本章无梗概",
+      // Its aim and hook stand above the summary.
+      text: [chapterPlanText({ ...chapter, summary: "" }), chapter.summary].filter(Boolean).join("\n"),
+      note: isBlank(chapterPlanWords(chapter)) && "大纲中本章无梗概",
     },
     {
       key: "pacingSection",
@@ -135,7 +137,7 @@ function fixedRows(input: ChapterContextInput, context: ChapterContext): Row[] {
       key: "chapterTaskCard",
       label: "本章任务提醒（贴底）",
       text: taskCard.join("\n").trim(),
-      note: isBlank(chapter.summary) ? "本章无梗概，整节省略" : "梗概与节拍的近因复述（写正文前最后对照）",
+      note: taskCard.length === 0 ? "本章无梗概，整节省略" : "梗概与节拍的近因复述（写正文前最后对照）",
     },
     {
       key: "volumeNote",

@@ -15,6 +15,7 @@ test.each([
   ["像《长夜》那样｜先压后扬", "像那样／先压后扬"],
   ["先欠后还", ""],
   ["- 资料未提及，可能每 3 章一次", ""],
+  ["- 「资料未提及」", ""],
   ["长".repeat(121), ""],
 ])("an idea keeps its facts and loses its marks: %s", (text, cleaned) => {
   expect(cleanParadigmText(text)).toBe(cleaned);

@@ -47,9 +47,9 @@ export const INSPIRATIONS_MAX = 12;
 /** What a report says where its sources are silent. */
 export const NOT_MENTIONED = "资料未提及";
 
-/** "" for a value that says it knows nothing. */
+/** "" for a value that says it knows nothing, perhaps in the quotes in which models were told to write it, or in brackets. */
 export function mentionedText(value: string): string {
-  return value.startsWith(NOT_MENTIONED) ? "" : value;
+  return value.replace(/^[「『“"（(]+/, "").startsWith(NOT_MENTIONED) ? "" : value;
 }
 
 export function teardownPayoffSectionTitle(genre: string): string {

@@ -78,7 +78,10 @@ test("a list that can't be read ends the run; finished volumes stay beside the b
 
 test("chapters that are written are told to whoever lists them again, or their texts would get other titles", async () => {
   const { sent } = await plan({
-    files: { "premise.md": PREMISE.replace(/4$/, "2") },
+    files: {
+      "premise.md": PREMISE.replace(/4$/, "2"),
+      "entities.md": "## 韩七\n- 类型：人物\n- 状态：死亡\n- 死亡章：2\n",
+    },
     replies: [VOLUMES, `### 序\n下雨。\n\n${FIRST}`, SECOND],
     answers: ["reject"],
   });
@@ -86,6 +89,9 @@ test("chapters that are written are told to whoever lists them again, or their t
   expect(sent(0)).toContain("计划章数：全书约 3 章");
   const told = [sent(1), sent(2)].map((text) => text.split("## 本卷已经写成的章（正文已定）\n")[1]?.split("\n\n")[0]);
   expect(told).toEqual(["- 第1章 开端：进城。\n- 第2章 追兵：（按大纲）城门落锁。", "- 第3章 翻墙：出城。"]);
+  // Whoever dies in one of them must not live on in the chapters behind it.
+  const deaths = [sent(1), sent(2)].map((text) => text.match(/^- 已经死去.*：韩七（第2章）$/gm)?.length);
+  expect(deaths).toEqual([1, 1]);
 });
 
 test("a new plan is told of its own clues, not of those that only the old one would have planted", async () => {

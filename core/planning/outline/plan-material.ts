@@ -10,7 +10,7 @@ import { getSettings, type Settings } from "../../ai/settings/settings-model.ts"
 import { traceWriteAssist, updateGenerationTrace } from "../../chapters/trace/generation-traces.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { writtenChaptersSection } from "../../craft/prompts/outline-prompts.ts";
-import { deadToWarnOf } from "../../project/bible/entities.ts";
+import { type DeadCharacter, deadToWarnOf } from "../../project/bible/entities.ts";
 import { fandomInjectionBudget } from "../../project/bible/fandom-budget.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { expectationVolumeLines } from "../../project/ledgers/expectations.ts";
@@ -21,7 +21,7 @@ import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToTail, truncateWithEllipsis } from "../../text/word-count.ts";
 import { buildCanonPersona, completePlanPrompt } from "./planning-canon.ts";
-import { buildWrittenDigest } from "./written-digest.ts";
+import { buildWrittenDigest, deadLines } from "./written-digest.ts";
 
 export interface PlanMaterial {
   ctx: ProjectContext;
@@ -84,7 +84,7 @@ export async function writtenDigestUpTo(
   upToChapter: number,
   listedFrom = Number.POSITIVE_INFINITY,
 ): Promise<string> {
-  const { volumeSummaries, entities } = project;
+  const { volumeSummaries } = project;
   const told = toldChapters(project, written);
   const last = Math.max(0, ...[...written].filter((index) => index <= upToChapter));
   const isLastTold = last === 0 || told.some(({ index }) => index === last);
@@ -92,8 +92,11 @@ export async function writtenDigestUpTo(
     ...told.filter(({ index }) => index < listedFrom),
     ...(isLastTold ? [] : [await endingAsRecap(project, last)]),
   ];
-  const dead = deadToWarnOf(entities, upToChapter + 1, [project.synopsis, project.characters]);
-  return buildWrittenDigest({ recap, volumeSummaries, written, upToChapter, dead });
+  return buildWrittenDigest({ recap, volumeSummaries, written, upToChapter, dead: deadAfter(project, upToChapter) });
+}
+
+function deadAfter({ entities, synopsis, characters }: Project, chapter: number): DeadCharacter[] {
+  return deadToWarnOf(entities, chapter + 1, [synopsis, characters]);
 }
 
 /** Of an imported chapter nothing is known but its text. A plan that goes on from it has to know how it ends. */
@@ -138,7 +141,12 @@ export async function writtenTextFor(
 ): Promise<string> {
   const listed = writtenChapterLines(material, first, last);
   const digest = await writtenDigestUpTo(material, upToChapter, listed ? first : undefined);
-  return [digest, writtenChaptersSection(listed)].filter(Boolean).join("\n\n");
+  if (!listed) return digest;
+  // Who dies in the listed chapters is still alive in the digest, and a line of the list may have no room for it.
+  const lastListed = Math.max(...[...material.written].filter((index) => index <= last));
+  const dead = deadAfter(material.project, lastListed).filter(({ deathChapter }) => deathChapter > upToChapter);
+  const section = [writtenChaptersSection(listed), ...deadLines(dead)].join("\n");
+  return [digest, section].filter(Boolean).join("\n\n");
 }
 
 /** What readers wait for when that chapter begins; nothing unless the author has it sent along. */

@@ -5,6 +5,7 @@ import type { ChapterBeat } from "../../craft/prompts/outline-prompt-sections.ts
 import type { VolumeFrame } from "../../craft/prompts/outline-prompts.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
 import { formatFidelityLines } from "../../project/outline/chapter-header.ts";
+import { planLine } from "../../project/outline/outline-excerpt.ts";
 import { type OutlineChapter, outlineChapters } from "../../project/outline/outline-model.ts";
 import { numberRuns } from "../../text/number-format.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
@@ -66,8 +67,10 @@ export async function openingBeats(
 
 /** The chapters before a range, for a list that goes on from the last one's hook. Counted within the volume. */
 export function priorChapterLines(chapters: readonly OutlineChapter[]): string {
-  const lines = chapters.map(({ title, summary, purpose = "", hook = "" }, at) => {
-    const text = collapseBlanks(summary) || (purpose && `目的：${collapseBlanks(purpose)}`);
+  const lines = chapters.map((chapter, at) => {
+    const { title, summary, hook = "" } = chapter;
+    // Below its aim a chapter may have nothing but a clue.
+    const text = planLine(chapter) || collapseBlanks(summary);
     const excerpt = text && `：${truncateWithEllipsis(text, EXCERPT_LENGTH)}`;
     const ending = at === chapters.length - 1 && hook ? `（章末钩子：${collapseBlanks(hook)}）` : "";
     return `- 第${at + 1}章 ${title}${excerpt}${ending}`;

@@ -161,6 +161,11 @@ test.each([
   expect(leftovers()).toHaveLength(copies);
 });
 
+test("a chapter that has only a clue below its aim is told by the aim", () => {
+  const planned = { index: 45, title: "灯市", purpose: "交换证物", summary: "- 伏笔：埋红绳" };
+  expect(priorChapterLines([planned])).toBe("- 第1章 灯市：目的：交换证物");
+});
+
 test("a volume of thousands of chapters is told by its last ones", () => {
   const chapters = Array.from({ length: 2000 }, (_, at) => ({ index: at + 1, title: "夜", summary: "雨".repeat(60) }));
   const lines = priorChapterLines(chapters).split("\n");

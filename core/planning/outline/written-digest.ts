@@ -37,7 +37,7 @@ export function buildWrittenDigest(input: WrittenDigestInput): string {
     [
       `## 已写正文对照（截至第 ${last} 章；与上面的卷走向、大纲梗概冲突时，以这里实际写出来的为准）`,
       `- 进度：已写出 ${chapters.length} 章，最后一章是第 ${last} 章${goesOn ? "" : `；第 ${last} 章之后的章节都还没写`}`,
-      ...(dead.length ? [`- 已经死去、不能再以活人身份出场的人：${dead.map(deathOf).join("、")}`] : []),
+      ...deadLines(dead),
       ...(summaries.length ? ["", "### 卷摘要（粗粒度，已写完的卷）", formatVolumeSummaryLines(summaries)] : []),
       ...(recent.length ? ["", "### 最近几章提要（细粒度，近端脉络）", formatRecapLines(recent)] : []),
     ].join("\n");
@@ -50,6 +50,7 @@ export function buildWrittenDigest(input: WrittenDigestInput): string {
   return text;
 }
 
-function deathOf({ name, deathChapter }: DeadCharacter): string {
-  return `${name}（第${deathChapter}章）`;
+export function deadLines(dead: readonly DeadCharacter[]): string[] {
+  const names = dead.map(({ name, deathChapter }) => `${name}（第${deathChapter}章）`);
+  return names.length ? [`- 已经死去、不能再以活人身份出场的人：${names.join("、")}`] : [];
 }

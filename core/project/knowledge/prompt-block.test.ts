@@ -42,7 +42,7 @@ test("the secrets of one person are learned one by one", () => {
   const noted = ["- 未知：武松｜西门庆、假死", "- 已知：武松｜西门庆、生药铺", "- 已知：武松｜西门庆、假死"];
   const told = noted.map((note, at) => ({ chapter: at + 1, ...parseKnowledgeNote(note) }));
   expect(lines({ records: told, chapter: 3 })).toEqual(["- 武松：知道「西门庆、生药铺」；还不知道「西门庆、假死」"]);
-  expect(lines({ records: told, chapter: 4 })).toEqual(["- 武松：知道「西门庆、生药铺、西门庆、假死」"]);
+  expect(lines({ records: told, chapter: 4 })).toEqual(["- 武松：知道「西门庆、生药铺」「西门庆、假死」"]);
 });
 
 test("a protagonist who learned hundreds of things still has his line, with the newest of them", () => {

@@ -137,10 +137,11 @@ function placeOf(person: string, text: string, aliases: AliasMap): number {
   return places.length > 0 ? Math.min(...places) : -1;
 }
 
+/** Each fact in quotes of its own: whoever takes notes copies the keywords of the one that came out, and of no other. */
 function formatPerson(person: string, known: readonly KnowledgeRecord[], unknown: readonly KnowledgeRecord[]): string {
   const parts = [
     { verb: "知道", facts: known },
     { verb: "还不知道", facts: unknown },
   ].filter(({ facts }) => facts.length > 0);
-  return `- ${person}：${parts.map(({ verb, facts }) => `${verb}「${facts.map(({ fact }) => fact).join("、")}」`).join("；")}`;
+  return `- ${person}：${parts.map(({ verb, facts }) => verb + facts.map(({ fact }) => `「${fact}」`).join("")).join("；")}`;
 }
