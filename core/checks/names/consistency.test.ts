@@ -27,7 +27,7 @@ test.each([
   ["two that sound like the right ones", "## 林晚晴", "林婉清来了。", ["林婉清"]],
   ["two that changed places", "## 林晚晴", "林晴晚也在。", ["林晴晚"]],
   ["somebody else of the family", "## 林晚晴\n\n## 周安", "林小青来了，周明也来了。", []],
-  ["a form of address", "## 林小雨", "林小姐请坐。", []],
+  ["a form of address", "## 林小雨\n\n## 慕容雪", "林小姐请坐，林小少爷也请。慕容家来了人。", []],
   ["ordinary words that begin like names", "## 听雨楼\n\n## 周安\n\n## 方源", "周围听的人多，方圆十里，时间不早。", []],
   ["a word that begins within", "## 人族\n- 类型：势力", "别让人注意。", []],
   [

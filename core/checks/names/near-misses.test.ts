@@ -17,6 +17,12 @@ test.each<[string, string[], string, string[]]>([
   ["a slip may be a word", ["顾清鸣"], "顾清明到了。", ["顾清明→顾清鸣 ×1"]],
   ["the text goes on with another word", ["方鸿渐"], "她跟方家渐渐隔离了。", []],
   ["another word begins, but the slip is a common one", ["沈清秋"], "沈青秋天天来。", ["沈青秋→沈清秋 ×1"]],
+  [
+    "somebody's house, or the beginning of a name",
+    ["慕容雪", "安宁宁"],
+    "慕容家到了安宁的夜里。慕容血没动。",
+    ["慕容血→慕容雪 ×1"],
+  ],
   ["at the very end", ["甲乙丙"], "来的是甲乙丁", ["甲乙丁→甲乙丙 ×1"]],
   ["a mark inside is no name", ["陆远舟"], "陆远，他到了。", []],
   [

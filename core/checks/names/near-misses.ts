@@ -1,6 +1,7 @@
 /** Spellings that differ from a known name in one character: a typo, a drifting transliteration, or somebody new. */
 import { areTakenForEachOther } from "../../text/likeness.ts";
 import { beginsWord, isOrdinaryWord } from "../../text/ordinary-words.ts";
+import { isOtherSpeech } from "./spelling.ts";
 
 export interface NameNearMiss {
   /** The known name. */
@@ -68,6 +69,9 @@ export function nearMissFinder(names: readonly string[], minLength = NAME_DRIFT_
 function isSpeech(text: string, start: number, expected: string): boolean {
   const end = start + expected.length;
   const found = text.slice(start, end);
+  const isOther = (character: string, at: number) =>
+    character !== expected.charAt(at) && isOtherSpeech(character, expected.charAt(at));
+  if ([...found].some(isOther)) return true;
   if ([...found].every((character, at) => areTakenForEachOther(character, expected.charAt(at)))) return false;
   const isAddress = found.slice(0, -2) === expected.slice(0, -2) && isOrdinaryWord(found.slice(-2));
   return isAddress || beginsWord(text, end - 1);

@@ -16,6 +16,14 @@ const SPEECH: ReadonlySet<string> = new Set(
   "的了是在不这那他她它你我们着过把被就都也还又很个么呢吧啊吗说道走来去看听问想笑喊叫站坐跑拿给让对从向往和与或但而却且只才刚已将要会能得地里上下前后外边人没有些什怎为几两每此其之以于",
 );
 
+/** 慕容家, 顾长老 and 林小姐 speak of people by their house, age or rank. */
+const ADDRESS: ReadonlySet<string> = new Set("家氏府族老少爷公姐兄哥弟妹叔伯婶嫂娘姨婆");
+
+/** Whether the character that stands in the place of a name's own tells that the name isn't meant. */
+export function isOtherSpeech(found: string, expected: string): boolean {
+  return SPEECH.has(found) || (ADDRESS.has(found) && !areTakenForEachOther(found, expected));
+}
+
 interface KnownTitle {
   title: string;
   isPerson: boolean;
@@ -129,7 +137,7 @@ function slips(word: string, { title, isPerson }: KnownTitle): number {
   const wrong: number[] = [];
   for (let at = 0; at < title.length; at++) if (word.charCodeAt(at) !== title.charCodeAt(at)) wrong.push(at);
   const [first = 0, second] = wrong;
-  if (wrong.length === title.length || wrong.some((at) => SPEECH.has(word.charAt(at)))) return 0;
+  if (wrong.length === title.length || wrong.some((at) => isOtherSpeech(word.charAt(at), title.charAt(at)))) return 0;
   if (second === undefined) {
     if (isTakenFor(word, title)) return 1;
     // Places and things share their beginnings: 青云峰 lies above 青云门. And 林小姐 is how somebody addresses 林小雨.

@@ -22,7 +22,7 @@ const GAP = "[ \\t\\u3000]*";
 /** 是不是 asks, and 要不是, 莫不是 and 岂不是 deny nothing. */
 const IS_NOT = "(?<![是要莫岂])不是|并非|并不是";
 /** What isn't so in 要是不来 or 就算没人 is only supposed. */
-const SUPPOSED = "(?<!(?:要是|若|如果|假如|就算|即使|哪怕)[^，。！？!?\\r\\n]{0,20})";
+const SUPPOSED = "(?<!(?:要是|只要|若|如果|假如|就算|即使|哪怕)[^，。！？!?\\r\\n]{0,20})";
 /**
  * Much that holds 不 or 没 denies nothing: 不过 and 不久, 不知为何, 毫不犹豫地, the question 去不去, the end of 忍不住. The words
  * of the last kind are told by what stands before them.

@@ -24,7 +24,7 @@ test.each([
   ["a question and its answer", "去不去，他也没想好。有没有人来，她也不关心。"],
   ["a manner of doing", "他毫不犹豫地点头，她也没反对。"],
   ["what nobody expected", "没想到他也不知道。不知过了多久，她也没有醒来。"],
-  ["a condition", "要不是下雨，也不会进这家店。要是他不来，她也不等。就算没人来，灯也没有熄。"],
+  ["a condition", "要不是下雨，也不会进这家店。要是他不来，她也不等。就算没人来，灯也没有熄。只要不下雨，也不用带伞。"],
   ["what is gone, or doesn't matter", "柜台没了，灯也没了。没事，他也不怪她。"],
   ["a denial and a question", "这不是他的刀，是不是他的人，谁知道。不是她，是否还有别人？"],
   ["one denial of everything", "他没有抬头，一句话也没说。"],

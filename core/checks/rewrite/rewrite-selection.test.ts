@@ -45,6 +45,9 @@ test.each([
   ["no more than its end", "他笑了。她也笑了。", "他笑", "他笑了。", "他笑了。她也笑了。"],
   ["the next paragraph", "他走了。\n\n　　雨停了。", "他走了。", "他走远了。\n雨停了。", "他走远了。\n\n　　雨停了。"],
   ["nothing, but the passage is like its neighbour", "咚。咚。咚。", "咚。", "咚——咚。", "咚——咚。咚。咚。"],
+  ["the marks of speech", "他说：“我走了。”雨停了。", "我走了。", "“我得走了。”", "他说：“我得走了。”雨停了。"],
+  ["no mark that the passage ends in", "“他走了。”", "他走了。", "他走远了！", "“他走远了！”"],
+  ["a mark of its own", "他走了，雨停了。", "他走了", "他走远了。", "他走远了，雨停了。"],
   ["all of the next sentence, and nothing else", "他走了。雨停了。", "他走了。", "雨停了。", "雨停了。雨停了。"],
 ])(
   "what a rewritten passage repeats of its neighbours stands there once: %s",

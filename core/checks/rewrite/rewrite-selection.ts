@@ -136,6 +136,21 @@ function withoutNeighbours(rewritten: string, passage: string, before: string, a
   return (isOwn ? own : own.slice(0, own.length - longest.length).trimEnd()) || rewritten;
 }
 
+const OPENING_RE = /[“‘「『《（"]/;
+const CLOSING_RE = /[”’」』》）"]/;
+const MARK_RE = /[，。！？；：、]/;
+const MARKS_AT_END_RE = /[，。！？；：、]{1,9}$/;
+
+/** Half a sentence comes back with a full stop, and speech in “”, where the text has marks of its own beside the passage. */
+function withoutDoubledMarks(rewritten: string, passage: string, before: string, after: string): string {
+  const [opening, closing] = [before.slice(-1), after.charAt(0)];
+  let own = rewritten;
+  if (OPENING_RE.test(opening) && own.startsWith(opening) && !passage.startsWith(opening)) own = own.slice(1);
+  if (CLOSING_RE.test(closing) && own.endsWith(closing) && !passage.endsWith(closing)) own = own.slice(0, -1);
+  if (MARK_RE.test(closing) && !MARKS_AT_END_RE.test(passage)) own = own.replace(MARKS_AT_END_RE, "");
+  return own || rewritten;
+}
+
 const SENTENCE_END_RE = new RegExp(`[${SENTENCE_END_MARKS}]`);
 
 /** 他说， of “走吧。”他说， when the passage goes on with it. */
@@ -158,7 +173,9 @@ async function replacePassage(
     written = undefined;
     if (!holds(text, selection)) return text;
     const [before, after] = [text.slice(0, start), text.slice(end)];
-    written = inPlaceOf(selectedText, withoutNeighbours(rewritten, selectedText.trim(), before, after));
+    const passage = selectedText.trim();
+    const own = withoutNeighbours(rewritten, passage, before, after);
+    written = inPlaceOf(selectedText, withoutDoubledMarks(own, passage, before, after));
     return before + written + after;
   };
   const chapter = chapterInfoFromPath(project, path, await readProjectFile(project, file));

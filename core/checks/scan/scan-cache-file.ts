@@ -1,6 +1,7 @@
 /** The scan results of the open book: one cache at a time, and a copy in the book's folder for the next start. */
 import { isFileMissing, writeProjectFile } from "../../../src/platform/book/text-files.ts";
 import type { FileStore } from "../../../src/platform/file-store.ts";
+import { enqueueByKey } from "../../../src/platform/keyed-queue.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { PROJECT_META_FILE, SCAN_CACHE_FILE } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
@@ -52,11 +53,14 @@ export async function saveScanCache(
   lastSaves.set(cache, { revision, time: now });
   try {
     const text = await writeScanSnapshot(cache.toSnapshot(stamp), maxBytes);
-    // The author may have deleted the book while it was scanned: its folder must not come back.
-    if (!(await isFileMissing(fs, joinPath(root, PROJECT_META_FILE)))) {
+    const record = joinPath(root, PROJECT_META_FILE);
+    // The author may delete the book meanwhile: its folder must not come back. Deleting it waits for the record's turn.
+    const isWritten = await enqueueByKey(record, async () => {
+      if (await isFileMissing(fs, record)) return false;
       await writeProjectFile({ fs, root }, SCAN_CACHE_FILE, text);
       return true;
-    }
+    });
+    if (isWritten) return true;
   } catch {
     // The next scan that finds something tries again.
   }

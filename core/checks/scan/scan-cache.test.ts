@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { enqueueByKey } from "../../../src/platform/keyed-queue.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
 import { parseEntities } from "../../project/bible/entities.ts";
 import { lintOptionsFromConfig } from "../prose/lint-options.ts";
@@ -102,7 +103,15 @@ test("two refreshes within two seconds write once, and a deleted book stays dele
   await change();
   expect(await save()).toBe(false);
   vi.advanceTimersByTime(2000);
-  await book.store.delete("book");
+  let deletion: Promise<void> | undefined;
+  book.store.beforeCall = () => {
+    deletion ??= enqueueByKey("book/novel.json", () => book.store.delete("book"));
+  };
+  await save();
+  await deletion;
+  expect(book.store.snapshot()).toEqual({});
+  await change();
+  vi.advanceTimersByTime(2000);
   expect(await save()).toBe(false);
   expect(book.store.snapshot()).toEqual({});
 });

@@ -20,6 +20,7 @@ test.each([
 test.each([
   ["a wrong number", "### 第3章 甲 <!-- cid:aaaaaaaa -->", "### 第1章 甲 <!-- cid:aaaaaaaa -->"],
   ["a number that only begins alike", "### 第1章节 甲 <!-- cid:aaaaaaaa -->", "### 第1章 节 甲 <!-- cid:aaaaaaaa -->"],
+  ["a dot between number and title", "### 第二章 · 甲 <!-- cid:aaaaaaaa -->", "### 第1章 甲 <!-- cid:aaaaaaaa -->"],
   ["blanks around the number", "### 第 2 章 甲 <!-- cid:aaaaaaaa -->", "### 第1章 甲 <!-- cid:aaaaaaaa -->"],
   ["no marker", "###  第1章 甲", "### 第1章 甲"],
   ["no blank line in front", "# 书\n### 第1章 甲 <!-- cid:aaaaaaaa -->", "# 书\n\n### 第1章 甲 <!-- cid:aaaaaaaa -->"],

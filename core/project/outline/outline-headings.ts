@@ -35,7 +35,7 @@ export function trimBlankLines(lines: readonly string[]): string[] {
   return from < 0 ? [] : lines.slice(from, lines.findLastIndex((line) => line.trim()) + 1);
 }
 
-const CHAPTER_PREFIX_RE = /^第\s*[0-9０-９一二三四五六七八九十百千]+\s*章(?:\s*[：:]|[、·.．])?/;
+const CHAPTER_PREFIX_RE = /^第\s*[0-9０-９一二三四五六七八九十百千]+\s*章(?:\s*[：:·]|[、.．])?/;
 
 /** Removes a leading chapter number, as authors type it: 第3章, 第 3 章, 第三章：. */
 export function stripChapterPrefix(text: string): string {

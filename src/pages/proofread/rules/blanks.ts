@@ -45,7 +45,9 @@ type LineKind = "prose" | "bare" | "layout";
 
 const SENTENCE_MARK_RE = /[，。！？；…]/;
 const VERSE_MIN = 4;
-const HEADING_RE = new RegExp(`^[#\\s]*第${NUMERAL_PATTERN}[章节回卷部集][ \\t　]`);
+const HEADING_RE = new RegExp(
+  `^[#\\s]*(?:第${NUMERAL_PATTERN}[章节回卷部集幕]|楔子|引子|序[章幕]?|番外(?:${NUMERAL_PATTERN})?|尾声|后记)[ \\t　]`,
+);
 
 /** "姓名：林舟  种族：人族" keeps its fields apart with blanks, and 第三章 雨夜 its number and its title. */
 function lineAround(text: string, at: number): { end: number; kind: LineKind } {
@@ -60,6 +62,9 @@ function lineAround(text: string, at: number): { end: number; kind: LineKind } {
 /** 第一条 晚上十点之后不要出门, 三月五日 晴, @许愿姐姐 您好. */
 const LABELLED_RE = /[0-9０-９〇零一二两三四五六七八九十百千万@＠]/;
 
+/** What stands before a telegram or a message, 母病危 速归. Nobody speaks a blank: 他说：“ is none of these. */
+const WRITTEN_RE = /[：:]$|(?:写道|[^说道问答喊叫喝笑骂])[：:][“「『"]$/;
+
 /** 天王盖地虎 宝塔镇河妖 is a couplet; in 来的有张三 李四 王五 the blanks stand for marks. */
 function clauseAround(text: string, at: number, isBare: boolean): { end: number; gaps: GapMeaning } {
   const isWithin = (place: number) =>
@@ -71,8 +76,9 @@ function clauseAround(text: string, at: number, isBare: boolean): { end: number;
   const words = clause.split(/[ \t　]+/);
   const [first = ""] = words;
   if (first.length >= VERSE_MIN && words.every(({ length }) => length === first.length)) return { end, gaps: "meant" };
-  // A telegram: 母病危 速归.
-  const isSaid = /[：:]/.test(text.charAt(start - 1));
-  const isSlip = isBare ? words.every(({ length }) => length === 1) : words.length <= 2;
-  return { end, gaps: isSlip && !isSaid && !LABELLED_RE.test(clause) ? "stray" : "unsure" };
+  const isWritten = WRITTEN_RE.test(text.slice(Math.max(0, start - 4), start));
+  // “闲人免进 后果自负” is cited as it stands there: speech would end in a mark.
+  const isCited = /[“「『"]/.test(text.charAt(start - 1)) && /[”」』"]/.test(text.charAt(end));
+  const isSlip = isBare || isCited ? words.every(({ length }) => length === 1) : words.length <= 2;
+  return { end, gaps: isSlip && !isWritten && !LABELLED_RE.test(clause) ? "stray" : "unsure" };
 }

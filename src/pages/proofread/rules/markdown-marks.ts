@@ -16,8 +16,8 @@ const INLINE_PAIRS: readonly InlinePair[] = [
 ];
 
 const HEADING_RE = /^[ \t]*#{1,6}[ \t]+/;
-/** >_< is a face, and >>12 an answer to the twelfth post. */
-const QUOTE_RE = /^[ \t]*>(?![_.<^]|>*[0-9])[ \t]?/;
+/** >_< is a face, >>12 an answer to the twelfth post, and >>> a machine's prompt. */
+const QUOTE_RE = /^[ \t]*>(?![_.<^>]|[0-9])[ \t]?/;
 /** With the name of a language. Words of the story behind it stay. */
 const FENCE_RE = /^[ \t]*```(?:[ \t]*[0-9A-Za-z+#.-]*[ \t]*$)?/;
 /** + 50 经验 is a gain. */

@@ -78,6 +78,9 @@ export function findEllipses(text: string): ProofFinding[] {
   return findings;
 }
 
+/** 三月—五月, 周一—周五, 二〇一九—二〇二三年. */
+const TIME_SPAN_RE = /^[〇零一二三四五六七八九十年月日号点时]—.{0,2}[〇零一二三四五六七八九十]/;
+
 export function findDashes(text: string): ProofFinding[] {
   const findings: ProofFinding[] = [];
   const hasPauses = text.includes("——");
@@ -86,7 +89,8 @@ export function findDashes(text: string): ProofFinding[] {
     const neighbours = [text.charAt(start - 1), text.charAt(end)];
     if (/^——/.test(run) || neighbours.some(isAsciiWord) || !neighbours.some(hasHan)) continue;
     // Who writes his pauses as they should be may well mean 北京—上海.
-    if (run === "—" && hasPauses && beginsWord(text, start - 2) && beginsWord(text, end)) {
+    const isBetweenWords = hasPauses && beginsWord(text, start - 2) && beginsWord(text, end);
+    if (run === "—" && (isBetweenWords || TIME_SPAN_RE.test(text.slice(Math.max(0, start - 1), end + 3)))) {
       const message = "单个「—」如果是停顿，应写成「——」；连接地名、时间的可以留着";
       findings.push({ rule: "dash", severity: "info", message, start, end });
       continue;

@@ -26,27 +26,27 @@ const TYPO_PAIRS: ReadonlyMap<string, string> = new Map(
  * behind it those that follow.
  */
 const RIGHT_BESIDE: Readonly<Record<string, string>> = {
-  以经: "可所难足得用予加给何借|济验营理典费书商文脉络纪销常历久义世略",
-  做为: "样么此所叫当少|了何什主期止妙",
-  已后: "早而得|悔退撤来继仰怕知背颈脚腿方院脑发",
-  无耐: "|心性力用药久",
-  按装: "|备置甲修饰束扮作载填药入弹箱",
+  以经: "可所难足得用予加给何借|济验营理典费书商文脉络纪销常历久义世略史筵纶纬贸",
+  做为: "样么此所叫当少|了何什主期止妙宜",
+  已后: "早而得|悔退撤来继仰怕知背颈脚腿方院脑发移劲患半附",
+  无耐: "|心性力用药久磨火寒旱酸",
+  按装: "|备置甲修饰束扮作载填药入弹箱货订配卸潢运",
   必竟: "不未何想势务|全",
-  兰球: "荷波芬尔格克西米斯玉木小阿花|",
+  兰球: "荷楼波芬尔格克西米斯玉木小阿花|",
   辩认: "争申答控分狡诡抗|",
   辩别: "争申答控分狡诡抗|",
-  迷团: "球昏低歌影书沉痴|战购结扇团",
-  侯车: "诸王公夏|驾马队上里前停",
-  临摩: "面来降光濒亲|擦托",
+  迷团: "球昏低歌影书沉痴戏车军|战购结扇团",
+  侯车: "诸王公夏|驾马队上里前停旁厢窗帘轮辇",
+  临摩: "面来降光濒亲|擦托天洛",
   松驰: "|援马骋名",
   气慨: "|然叹应允",
   通谍: "精私普|报战员子",
-  幅射: "一几巨|",
+  幅射: "一两几巨|雕日",
   渡假: "过偷引摆|装扮冒意如",
-  陷井: "深缺|底口",
+  陷井: "深缺塌|底口盖壁",
   沉缅: "|怀甸",
   简炼: "|丹器制化金铁钢",
-  消弥: "取|漫补留撒散",
+  消弥: "取|漫补留撒散勒",
   针炙: "|烤热",
   编篡: "|改位权夺",
   急燥: "|热",
@@ -56,7 +56,12 @@ const RIGHT_BESIDE: Readonly<Record<string, string>> = {
   轻篾: "年|匠",
   入场卷: "|起入走",
   膺品: "荣|",
+  重迭: "|代起迭",
+  描摩: "|托天",
 };
+
+/** Right as they stand, though neither neighbour alone tells it. */
+const RIGHT_PHRASES = ["以经天纬地", "不做为好"];
 
 /** So often right that only the author can tell. */
 const UNCERTAIN: ReadonlySet<string> = new Set(["既使", "因该", "牵就"]);
@@ -74,7 +79,8 @@ export function findTypos(text: string): ProofFinding[] {
     const [before = "", behind = ""] = RIGHT_BESIDE[word]?.split("|") ?? [];
     const isBeside = (characters: string, at: number) =>
       at >= 0 && at < text.length && characters.includes(text.charAt(at));
-    if (isBeside(before, start - 1) || isBeside(behind, end)) return [];
+    const isWithin = (phrase: string) => phrase.includes(word) && text.startsWith(phrase, start - phrase.indexOf(word));
+    if (isBeside(before, start - 1) || isBeside(behind, end) || RIGHT_PHRASES.some(isWithin)) return [];
     const replacement = TYPO_PAIRS.get(word) ?? word;
     const finding = { rule: "typo", severity: "warning", start, end } as const;
     const doubt = UNCERTAIN.has(word) ? "多半" : mayStandAcross(text, word, start) ? "可能" : "";
