@@ -312,7 +312,7 @@ test("the keyboard alone is enough, and never loses its place", async () => {
   const words = settings.getByLabel("每章目标字数", { exact: true });
   await words.fill("0");
   await page.keyboard.press("Enter");
-  await settings.locator("[data-saved=targetWordsPerChapter]", { hasText: "已保存 ✓" }).waitFor();
+  await settings.locator("[data-saved=targetWordsPerChapter]", { hasText: "已改为 3000" }).waitFor();
   expect(await words.inputValue()).toBe("0");
   await page.keyboard.press("Tab");
   expect(await words.inputValue()).toBe("3000");

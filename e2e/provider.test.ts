@@ -26,6 +26,14 @@ test("the connection check says what is wrong", async () => {
     await notice(page, text);
   }
   shelf.provider.keyStatus = 200;
+  // The site of the service, because the address lacks its last part.
+  const site = `${shelf.provider.baseUrl}/**`;
+  await page.route(site, (route) =>
+    route.fulfill({ contentType: "text/html; charset=utf-8", body: "<title>API</title>" }),
+  );
+  await press(page, "测试连接");
+  await notice(page, "API 返回的是网页，请检查设置页的 baseUrl。");
+  await page.unroute(site);
 
   await page.context().setOffline(true);
   await press(page, "测试连接");

@@ -34,7 +34,7 @@ test("an author goes from the hot list to a new book", async () => {
   await desk.getByText("读者会不会追").waitFor();
   // One tap does away with nothing that was paid for.
   await tap(desk, "重新扫榜");
-  await desk.getByRole("button", { name: "再点一次确认" }).waitFor();
+  await desk.getByRole("button", { name: "再点一次确认（选题会清空）" }).waitFor();
   await tap(desk, "就开这本书");
   await page.getByRole("textbox").fill("夜行方");
   await page.keyboard.press("Enter");

@@ -104,7 +104,7 @@ async function checkAndSave(ctx: ProjectContext, { label }: ProviderPreset, key:
     return "again";
   }
   if (verdict === "unreachable") {
-    const message = `暂时连不上 ${label}，无法验证 Key（网络问题或浏览器 CORS 拦截）。`;
+    const message = `暂时连不上 ${label}，无法验证 Key（网络问题、API 基址不对或浏览器 CORS 拦截）。`;
     const choices = ["先保存，稍后再验证", "重新输入"] as const;
     const answer = await interaction.confirm(message, choices, { level: "warn", modal: true });
     if (answer !== "先保存，稍后再验证") return answer ? "again" : "given up";

@@ -43,6 +43,16 @@ test.each([
   expect(provider.keyChecks[0]?.headers.authorization).toBe("Bearer sk-1234567890");
 });
 
+test.each([
+  ["a web page", "text/html; charset=utf-8", "unreachable"],
+  ["JSON", "application/json", "ok"],
+  ["nothing", undefined, "ok"],
+])("a key check answered with %s", async (_, type, verdict) => {
+  const response = () => new Response(null, { status: 200, ...(type && { headers: { "Content-Type": type } }) });
+  const { context } = await device({ fetch: async () => response() });
+  expect(await verifyApiKey(context, "sk-1234567890")).toBe(verdict);
+});
+
 test("a key check that nobody answers ends", async () => {
   vi.useFakeTimers();
   try {

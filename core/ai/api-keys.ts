@@ -58,15 +58,21 @@ export async function saveApiKey(ctx: ProjectContext, key: string): Promise<void
 
 /**
  * What the provider answers to this key: an HTTP status, as far as there is an answer. "failed" comes at once, as when a
- * browser blocks the request; "timed out" when the line is dead or the provider silent.
+ * browser blocks the request; "timed out" when the line is dead or the provider silent. "web page" is the answer of a site
+ * that knows nothing of models: the address is wrong, though the status is good.
  */
-export async function tryApiKey(ctx: ProjectContext, key: string): Promise<number | "failed" | "timed out"> {
+export async function tryApiKey(
+  ctx: ProjectContext,
+  key: string,
+): Promise<number | "web page" | "failed" | "timed out"> {
   const attempt = new AbortController();
   const send = async () => {
     try {
       const url = serviceUrl(getSettings(ctx).baseUrl, "/models");
       const headers = { Authorization: `Bearer ${key}` };
-      return (await ctx.adapter.http.fetch(url, { headers, signal: attempt.signal })).status;
+      const answer = await ctx.adapter.http.fetch(url, { headers, signal: attempt.signal });
+      const isPage = answer.ok && /^text\/html\b/i.test(answer.headers.get("Content-Type") ?? "");
+      return isPage ? "web page" : answer.status;
     } catch {
       return "failed";
     }

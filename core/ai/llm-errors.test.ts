@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { describeHttpError, extractServerMessage, formatLlmError, LlmError } from "./llm-errors.ts";
+import { describeHttpError, emptyReplyError, extractServerMessage, formatLlmError, LlmError } from "./llm-errors.ts";
 import { abortableSleep, backoffDelay, withTimeout } from "./llm-retry.ts";
 
 test.each([
@@ -25,6 +25,21 @@ test.each([
   [new Error("磁盘已满。"), "磁盘已满。"],
   ["坏了", "坏了"],
 ])("for the author: %s", (error, text) => expect(formatLlmError(error)).toBe(text));
+
+test.each([
+  ["", "stop", "模型没有返回任何内容，请检查设置页的 baseUrl 与模型名"],
+  ["", undefined, "模型没有返回任何内容，请检查设置页的 baseUrl 与模型名"],
+  ["\n", "length", "模型没有返回任何内容（输出额度全用在思考上），请检查设置页的 baseUrl 与模型名"],
+  ["```", "length", "模型没有返回任何内容，请检查设置页的 baseUrl 与模型名"],
+  ["", "content_filter", "模型没有返回任何内容（content_filter），内容没有通过供应商的审核，请换个写法或换个模型再试"],
+  [
+    "",
+    "insufficient_system_resource",
+    "模型没有返回任何内容（insufficient_system_resource），服务端暂时不可用，请稍后重试",
+  ],
+])("why %j, which ended for %s, is no reply", (text, finishReason, told) => {
+  expect(formatLlmError(emptyReplyError({ text, finishReason }))).toBe(told);
+});
 
 test("a retry waits at least half of its full delay, which doubles up to the cap", () => {
   for (const [attempt, full] of [

@@ -3,6 +3,7 @@ import { failureText } from "../text/failure-text.ts";
 import { isRecord, parseJsonRecord } from "../text/json-record.ts";
 import { collapseBlanks } from "../text/one-line.ts";
 import { cutToLength } from "../text/word-count.ts";
+import type { StreamResult } from "./chat-types.ts";
 
 export type LlmErrorKind = "auth" | "rate_limit" | "network" | "server" | "bad_request" | "aborted";
 
@@ -42,8 +43,26 @@ export function cancelledError(): LlmError {
   return new LlmError("已取消", "aborted");
 }
 
-export function emptyReplyError(): LlmError {
-  return new LlmError("模型没有返回任何内容", "bad_request");
+/** Reasons that a reply ended for, and that lie with the provider's machines. */
+const SERVER_TROUBLE_REASONS = ["insufficient_system_resource", "network_error"];
+
+/** Of a reply without any text that counts. Where nothing came at all, the reason that it ended for tells why. */
+export function emptyReplyError({ text, finishReason = "stop" }: StreamResult): LlmError {
+  const message = "模型没有返回任何内容";
+  if (text.trim() || finishReason === "stop") return new LlmError(message, "bad_request");
+  const cause = finishReason === "length" ? "输出额度全用在思考上" : finishReason;
+  const kind = SERVER_TROUBLE_REASONS.includes(finishReason) ? "server" : "bad_request";
+  return new LlmError(`${message}（${cause}）`, kind);
+}
+
+/** Of an answer that no model gave, such as the web page of an address that is not the service's, or a proxy's refusal. */
+export function foreignAnswerError(body: string): LlmError {
+  const what = "服务端返回的不是模型的回复";
+  const answer = parseJsonRecord(body);
+  if (!answer) return new LlmError(what, "bad_request");
+  const code = Number(answer.code);
+  const kind = code >= 400 && code < 600 ? errorKindForStatus(code) : "bad_request";
+  return new LlmError(`${what}。 服务端信息：${extractServerMessage(body)}`, kind);
 }
 
 /** An `LlmError` unchanged; anything else counts as a failure of the network. */

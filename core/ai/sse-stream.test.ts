@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { cpuTime } from "../../testing/cpu-time.ts";
+import { formatLlmError } from "./llm-errors.ts";
 import { parseSseChunk, readSseStream, toTokenCount } from "./sse-stream.ts";
 
 const delta = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}`;
@@ -80,6 +81,38 @@ test("a connection that closes early is a failure, also where every piece carrie
     kind: "network",
     message: "响应中断：连接在生成结束前关闭（未收到结束帧），已接收 2 字",
   });
+});
+
+const PAGE = "<!doctype html>\n<script>\n  new Vue({\n    data: {},\n  });\n</script>";
+const BROKEN = "响应中断：连接在生成结束前关闭（未收到结束帧），已接收 0 字，请检查网络连接后重试";
+
+test.each([
+  ["a web page", PAGE, "服务端返回的不是模型的回复，请检查设置页的 baseUrl 与模型名"],
+  ["plain text", "It works!", "服务端返回的不是模型的回复，请检查设置页的 baseUrl 与模型名"],
+  [
+    "a proxy's error",
+    '{"code":500,"msg":"模型繁忙"}',
+    '服务端返回的不是模型的回复。 服务端信息：{"code":500,"msg":"模型繁忙"}，服务端暂时不可用，请稍后重试',
+  ],
+  [
+    "a proxy's refusal",
+    '{"code":401,"message":"令牌已过期"}',
+    "服务端返回的不是模型的回复。 服务端信息：令牌已过期，请到设置页检查 API Key",
+  ],
+  [
+    "JSON of something else",
+    '{"code":0,"data":[]}',
+    '服务端返回的不是模型的回复。 服务端信息：{"code":0,"data":[]}，请检查设置页的 baseUrl 与模型名',
+  ],
+  ["nothing", " \n", BROKEN],
+  ["half an answer", '{"choices":[{"mess', BROKEN],
+  ["an answer without an end", '{"choices":[{"message":{"content":""}}]}', BROKEN],
+  ["a stream that never begins", ": ping\n\n: ping\n", BROKEN],
+])("what comes with a good status and is no reply is named: %s", async (_, body, told) => {
+  for (const chunkBytes of [3, 10_000]) {
+    const failure = await readSseStream(streamOf(body, chunkBytes)).catch(formatLlmError);
+    expect(failure).toBe(told);
+  }
 });
 
 test.each(["breaks", "falls silent"])(

@@ -2,11 +2,20 @@
 import { failureText } from "../text/failure-text.ts";
 import { isRecord, parseJsonRecord } from "../text/json-record.ts";
 import type { LlmUsage, StreamResult } from "./chat-types.ts";
-import { errorKindForBody, extractServerMessage, LlmError, type LlmErrorKind } from "./llm-errors.ts";
+import {
+  errorKindForBody,
+  extractServerMessage,
+  foreignAnswerError,
+  LlmError,
+  type LlmErrorKind,
+} from "./llm-errors.ts";
 import { IDLE_TIMEOUT_MS, withTimeout } from "./llm-retry.ts";
 
 /** Finish reasons of a reply that the provider gave up: its rules forbid the text, or its machines had no more room. */
 const GIVEN_UP_REASONS = ["content_filter", "sensitive", "insufficient_system_resource", "network_error"];
+
+/** A line of an event stream: one of its fields, or a comment. Scripts in web pages have such lines too, but indented. */
+const STREAM_LINE_RE = /^(?:data|event|id|retry)?:/;
 
 /** Characters of one reply, or of one line of the stream: far beyond what any model writes. */
 const REPLY_MAX_LENGTH = 4_000_000;
@@ -118,6 +127,8 @@ class StreamReader {
   #done = false;
   /** The server ignored that we wanted a stream: its whole answer is one JSON text. */
   #isWhole: boolean | undefined;
+  /** Something has come, and nothing of it is a line of an event stream. */
+  #isForeign: boolean | undefined;
 
   constructor(onDelta?: (piece: string) => void) {
     this.#onDelta = onDelta;
@@ -152,6 +163,7 @@ class StreamReader {
     const text = withoutThoughts(this.#pieces.join(""));
     const finishReason = this.#finishReason;
     if (!this.#done && finishReason === undefined) {
+      if (this.#isForeign) throw foreignAnswerError(this.#partialLine);
       const message = `响应中断：连接在生成结束前关闭（未收到结束帧），已接收 ${text.length} 字`;
       throw new LlmError(message, "network");
     }
@@ -171,10 +183,13 @@ class StreamReader {
   #takeWhole(): void {
     this.#takePayload(this.#partialLine);
     this.#done = this.#received > 0;
+    const answer = parseJsonRecord(this.#partialLine);
+    this.#isForeign = answer !== null && !("choices" in answer);
   }
 
   #takeLine(raw: string): void {
     const line = raw.trim();
+    if (line) this.#isForeign = this.#isForeign !== false && !STREAM_LINE_RE.test(raw);
     if (!line.startsWith("data:")) return;
     const payload = line.slice("data:".length).trim();
     if (payload === "[DONE]") {

@@ -9,11 +9,12 @@ import { buildContinuationRequest } from "../ai/generation/continuation.ts";
 import type { GenerationFailure, GenerationRequest, GenerationSuccess } from "../ai/generation/generation-types.ts";
 import { runGeneration } from "../ai/generation/run-generation.ts";
 import { sendChapterDraft } from "../ai/host-registry.ts";
+import { formatLlmError } from "../ai/llm-errors.ts";
 import { reportFailure } from "../ai/task-reports.ts";
 import type { OutlineChapter } from "../project/outline/outline-model.ts";
 import { type ChapterRequest, describeGenerationFailure } from "./chapter-request.ts";
 
-const QUESTION = "生成因网络错误中断，已生成的部分内容可以保留。要基于已生成的部分接着写吗？";
+const NETWORK_QUESTION = "生成因网络错误中断，已生成的部分内容可以保留。要基于已生成的部分接着写吗？";
 /** A browser's store opens in no file manager. */
 const wayBack = () => (isNativeBuild() ? "可从该文件取回" : "导出项目备份后可从中取回");
 
@@ -22,13 +23,20 @@ type NetworkRecovery =
   | { action: "recovered"; recovery: GenerationSuccess }
   | { action: "recovery-failed"; recovery: GenerationFailure; label: string };
 
+/** What the provider refused, it mostly refuses again: he is told why before he pays for that. */
+function continueQuestion(error: GenerationFailure["error"]): string {
+  if (!error || error.kind === "network") return NETWORK_QUESTION;
+  return `${formatLlmError(error)}。已生成的部分内容可以保留。要基于已生成的部分接着写吗？`;
+}
+
 /** The continuation puts the whole text into its place, as the request itself would have. */
 async function recoverFromNetworkFailure(
   ctx: ProjectContext,
   request: GenerationRequest,
   failed: GenerationFailure,
 ): Promise<NetworkRecovery> {
-  if (!(await askToContinue(ctx, request.label, QUESTION, "放弃"))) return { action: "abandoned" };
+  if (!(await askToContinue(ctx, request.label, continueQuestion(failed.error), "放弃")))
+    return { action: "abandoned" };
   const continuation = buildContinuationRequest(request, failed.merged);
   const recovery = await runGeneration(ctx, continuation);
   if (recovery.ok) return { action: "recovered", recovery };

@@ -118,6 +118,15 @@ test.each<[string, string[], string[], Record<string, string>]>([
     expect(desk.told()[0]).toMatch(/^已生成的 200 字已存档到 雨夜\/chapter-3-.*，导出项目备份后可从中取回。$/);
 });
 
+test("whoever is asked to go on with a text that was refused reads why", async () => {
+  const refused = { text: "雨".repeat(117), finishReason: "content_filter" };
+  const desk = await openWritingDesk({ ...plain, answers: ["放弃"], replies: [refused] });
+  await write(desk);
+  expect(desk.author.questions[0]?.text).toBe(
+    "响应中断：服务端中止了生成，已接收 117 字。 服务端信息：content_filter，内容没有通过供应商的审核，请换个写法或换个模型再试。已生成的部分内容可以保留。要基于已生成的部分接着写吗？",
+  );
+});
+
 test("notes that came with a version he turned down are not booked for the next", async () => {
   const desk = await openWritingDesk({
     chapters: PLANNED,

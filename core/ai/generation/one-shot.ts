@@ -37,7 +37,7 @@ async function generateOnce(
   }
   const { result } = outcome;
   const reply = readReply(request, result.text, isCutOff(result));
-  if (!reply.text) return { ok: false, text: "", truncated: false, error: emptyReplyError() };
+  if (!reply.text) return { ok: false, text: "", truncated: false, error: emptyReplyError(result) };
   const { text, truncated } = request.autoContinue
     ? await autoContinue(ctx, request, signal, withProgress, reply)
     : reply;

@@ -65,7 +65,7 @@ async function writeDraft(
   const reply = readReply(request, result.text, isCutOff(result));
   if (!reply.text) {
     await deleteStreamCopy(ctx, request);
-    return { ...nothing, reason: "failed", error: emptyReplyError(), usage: result.usage };
+    return { ...nothing, reason: "failed", error: emptyReplyError(result), usage: result.usage };
   }
   return { ok: true, ...(await autoContinue(ctx, request, signal, withProgress, reply)), usage: result.usage };
 }

@@ -67,7 +67,7 @@ export const SETTINGS_GROUPS: readonly SettingsGroup[] = [
   {
     id: "review",
     title: "批量与评审",
-    hint: "默认关掉花钱与打扰的开关，需要时再开",
+    hint: "默认关掉部分花钱与打扰的开关，需要时再开",
     items: [
       { key: "autoAcceptBatch", label: "批量自动接受（不弹对比）" },
       { key: "reviewAutoAfterChapter", label: "单章生成后自动体检" },

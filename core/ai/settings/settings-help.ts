@@ -6,7 +6,7 @@ export const SETTINGS_HELP: Readonly<Partial<Record<SettingKey, string>>> = {
   provider:
     "AI 供应商（均为 OpenAI 兼容接口）。切换时会询问是否把 API 基址与全局模型回填为该家默认值；各家 API Key 分别记忆",
   baseUrl:
-    "AI 请求发往的地址（OpenAI 兼容接口）。一般用供应商的官方地址；浏览器拦截跨域请求时，可以填自己部署的代理地址",
+    "AI 请求发往的地址（baseUrl，OpenAI 兼容接口）。一般用供应商的官方地址；浏览器拦截跨域请求时，可以填自己部署的代理地址",
   model: "填供应商控制台里的模型名。下面三档没有单独指定模型时，都用它",
   modelCreative: "写正文、续写用的模型；留空用全局模型",
   modelPlanning: "排大纲、写世界观与人物、回流设定用的模型；留空用全局模型",

@@ -49,6 +49,17 @@ test("a cache that goes cold is said once, with the category that loses most", a
   ]);
 });
 
+test("a month without any cached token says nothing of the cache", async () => {
+  const { context, notices } = await createTestContext({ projectRoot: "书" });
+  const options = { estimatedPromptTokens: 12_000, systemPromptTokens: 6000, systemHash: "a" };
+  for (let n = 0; n < 5; n++) await recordUsage(context, "deepseek-flash", call(12_000), options);
+  expect(notices).toEqual([]);
+  await recordUsage(context, "deepseek-flash", { ...call(12_000), cachedTokens: 600 }, options);
+  expect(notices.map(({ text }) => text)).toEqual([
+    expect.stringMatching(/^「deepseek-flash」本月缓存命中率 1%（6 次调用）/),
+  ]);
+});
+
 test("bookkeeping that fails disturbs nobody", async () => {
   const log = vi.spyOn(console, "warn").mockImplementation(() => {});
   const { context, store } = await createTestContext({ projectRoot: "书" });

@@ -103,8 +103,10 @@ function warnOverBudget(ctx: ProjectContext, before: UsageLedger, after: UsageLe
 }
 
 function warnColdCache(ctx: ProjectContext, before: UsageLedger, after: UsageLedger, month: string): void {
-  const known = new Set(cacheShortfallModels(before, month).map(({ model }) => model));
-  for (const { model, rate, calls, expected } of cacheShortfallModels(after, month)) {
+  // No cached token at all: a new book's first evening, or a provider that reports none.
+  const coldModels = (ledger: UsageLedger) => cacheShortfallModels(ledger, month).filter(({ rate }) => rate > 0);
+  const known = new Set(coldModels(before).map(({ model }) => model));
+  for (const { model, rate, calls, expected } of coldModels(after)) {
     if (known.has(model)) continue;
     const [worst] = cacheShortfallLabels(after, { limit: 1 });
     ctx.adapter.notify.warn(

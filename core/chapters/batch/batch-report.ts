@@ -1,4 +1,5 @@
 /** What the author should know of the chapters that a batch wrote while he was away. */
+import { isNativeBuild } from "../../../src/platform/native-build.ts";
 import type { BatchProgress } from "../../ai/batch/batch-progress.ts";
 
 const REPORT_LISTS = [
@@ -37,8 +38,7 @@ export function batchReportLines(findings: BatchFindings): string[] {
     underLength: "章低于目标字数下限，已照常落盘。可对这些章节执行「续写本章」补足，或调低每章目标字数。",
     beatsDegraded:
       "章未能滚动生成场景节拍（请求失败或模型未给出节拍），已按无节拍写作。重新生成这些章节时会重试节拍生成。",
-    idConflicts:
-      "章落盘时发现旧章文件的身份标记与新大纲不一致（重排大纲后的孤儿文件），已按批量默认处置移入回收站（chapters/trash/，可找回）后写入新正文。若旧稿才是要保留的版本，请从回收站恢复。",
+    idConflicts: `章落盘时发现旧章文件的身份标记与新大纲不一致（重排大纲后的孤儿文件），已按批量默认处置移入回收站（chapters/trash/，可找回）后写入新正文。若旧稿才是要保留的版本，请从回收站恢复${isNativeBuild() ? "" : "（导出项目备份后可从中取回）"}。`,
     lintAutoFixed:
       "章在落盘前经 lint 自动修复（novel.batchLintAutoFix）：复读笔误已按确定性规则替换，对白占比越界做了定向改写。可到检查中心复查残留问题。",
   };

@@ -102,7 +102,11 @@ export async function runChapterRevision(
     },
   });
   if (!chosen || revised === undefined) return false;
-  if (await runChapterLedger(ctx, project, chapter, revised)) await forgetNotesDue(project, chapter);
+  const prose = revised;
+  const isBooked = await ctx.adapter.interaction.withProgress({ title: `正在给第${index}章记账…` }, () =>
+    runChapterLedger(ctx, project, chapter, prose),
+  );
+  if (isBooked) await forgetNotesDue(project, chapter);
   notifyProjectChanged();
   notify.info(`第${index}章已按你的要求修改。`);
   reportAdoptedTruncated(ctx, chosen.truncated);

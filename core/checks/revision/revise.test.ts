@@ -344,6 +344,8 @@ test("a chapter whose author indents by hand keeps the indent of its first parag
   await saveGeneratedChapter(book.project, 2, "追兵", "　　天黑了。\n　　他走了。");
   await reviseChapter(book.context, book.openCandidates, idle, 2, "收紧");
   expect(book.read("chapters/002-追兵.md")).toContain("\n　　夜深了。\n　　他没有走。");
+  // Its notes take a request of their own, and the workbench rests meanwhile.
+  expect(book.author.progress).toContain("正在给第2章记账…");
 });
 
 test("a chapter that no reply can hold isn't sent", async () => {

@@ -6,6 +6,7 @@ import { type CachedText, readCachedTexts } from "../../../src/platform/book/tex
 import { type FileStore, readTextForUpdate, readTextOrEmpty } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
+import { readTimewords } from "../../project/notes/hotspots-file.ts";
 import { mergeTermLists, parseTermList, type TermList, termCount } from "./term-list.ts";
 
 export interface LoadedTermList {
@@ -24,8 +25,17 @@ export function loadProfanityTerms(ctx: ProjectContext, book: BookFolder, bookTe
   return loadTermList(ctx, book, "profanity", bookText);
 }
 
-export function loadClicheList(ctx: ProjectContext, book: BookFolder, bookText?: string): Promise<LoadedTermList> {
-  return loadTermList(ctx, book, "cliche", bookText);
+/** With the words that date a text, as far as the lists say nothing of them; `timewords` are those. */
+export async function loadClicheList(
+  ctx: ProjectContext,
+  book: BookFolder,
+  bookText?: string,
+): Promise<LoadedTermList & { timewords: ReadonlySet<string> }> {
+  const [loaded, noted] = await Promise.all([loadTermList(ctx, book, "cliche", bookText), readTimewords(book)]);
+  const { list } = loaded;
+  const listed = new Set([...list.mustFix, ...list.warn, ...list.whitelist]);
+  const timewords = new Set(noted.filter((word) => !listed.has(word)));
+  return { ...loaded, list: { ...list, warn: [...list.warn, ...timewords] }, timewords };
 }
 
 /** What prompts ask the model to avoid. */

@@ -69,6 +69,7 @@ async function openBook(settings: { profanityGlobalFile: string }) {
     files: {
       "book/profanity.md": "## 必改\n杀",
       "book/cliche.md": "## 提示\n嘴角\n## 必改\n命运的齿轮",
+      "book/materials/hotspots.md": "## 全职儿女\n时效词：啃老新解、嘴角、梗\n## 内卷\n时效词：没有\n",
       "lists/words.md": "## 提示\n杀\n血\n",
       "words.md": "## 提示\n火",
     },
@@ -85,7 +86,7 @@ test("the list for all books adds to the book's own, from any folder", async () 
     const { list, projectTerms, globalTerms } = await loadProfanityTerms(context, { fs: store, root: "book" });
     expect(list).toEqual({ mustFix: ["杀"], warn: [warn], whitelist: [] });
     expect([projectTerms, globalTerms]).toEqual([1, path === "words.md" ? 1 : 2]);
-    expect(await clichePhrases(context, { fs: store, root: "book" })).toEqual(["命运的齿轮", "嘴角"]);
+    expect(await clichePhrases(context, { fs: store, root: "book" })).toEqual(["命运的齿轮", "嘴角", "啃老新解"]);
     expect(notices).toEqual([]);
   }
 });

@@ -57,6 +57,10 @@ async function runDevelopment(work: RankscanWork) {
   if (!panel.stitch.bible && !(await runCharacterBible(work))) return undefined;
   if (!panel.stitch.worldStructure && !(await runWorldStructure(work))) return undefined;
   if (!panel.stitch.devReview && !(await runDevPackReview(work))) return undefined;
+  const { bible, worldStructure } = panel.stitch;
+  if (!bible?.parsed || !worldStructure?.parsed) {
+    return "{阶段}：三步都跑过了，但有的没有读全，见下面的提示：先补全或重做，再往下走。";
+  }
   return "{阶段}：人物、世界、红队都齐了。先看这一版值不值得往下写（Gate 2）；红队有意见时点「根据红队修改」改一版（保留 v1），blocker 会在进入创作要求前再确认。";
 }
 

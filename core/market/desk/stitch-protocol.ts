@@ -38,8 +38,11 @@ export interface TrialResult {
   high: number;
   /** What the author reads. */
   gate: string;
-  /** Whether the second chapter really waits for a better first one: the gate heeds only some findings. */
-  gateMode: "block" | "warn";
+  /**
+   * Whether the second chapter really waits for a better first one. Left out where the gate would block, but heeds none of
+   * the findings.
+   */
+  gateMode?: "block" | "warn";
 }
 
 /** What the payoff check has to go by. */

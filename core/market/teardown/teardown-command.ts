@@ -38,7 +38,7 @@ const BENCHMARK_FOLDER = "materials/benchmarks/书名/chapters/";
 const benchmarkImportNotice = () =>
   isNativeBuild()
     ? `把正文按章存成 .md，放进项目的 ${BENCHMARK_FOLDER}，回来就能拆。`
-    : `先导出项目备份，把正文按章存成 .md 加进 ${BENCHMARK_FOLDER}，再从书架导入。`;
+    : `先导出项目备份，把正文按章存成 .md 加进 ${BENCHMARK_FOLDER}，再从书架（项目列表）导入。`;
 const IMPORT_ENTRY = "导入新对标书…（看正文该放在哪里）";
 
 export async function commandTeardownBook(ctx: ProjectContext, isBatchRunning: () => boolean): Promise<void> {

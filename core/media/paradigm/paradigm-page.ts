@@ -29,7 +29,7 @@ setMarkup(
       <button type="button" class="p-close secondary" title="关闭" aria-label="关闭">✕</button>
     </header>
     <main class="p-body">
-      <p class="p-note">范式库只在选题开发与开发包生成时参考，跨书累积、越拆越厚。文件位置：<span class="p-dir"></span></p>
+      <p class="p-note">范式库在选题开发与开发包生成时参考，跨书累积、越拆越厚。文件位置：<span class="p-dir"></span></p>
       <div class="p-tools"><button type="button" class="primary" data-action="rebuild">从已有拆书报告重建</button></div>
       <p class="p-notice" role="status" hidden></p>
       <div class="p-files"></div>

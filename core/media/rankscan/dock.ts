@@ -4,7 +4,15 @@ import { html, type Markup } from "../../text/markup.ts";
 import { actionButton, requestButton } from "./controls.ts";
 import { busy, desk, shownZone, stage } from "./desk.ts";
 import { startBookButton } from "./premise-stage.ts";
-import { hasFlow, hasPaidWork, hasTopicWork, isDeveloping, isScanning, isTearingDown, type Zone } from "./zones.ts";
+import {
+  hasFlow,
+  hasTopicWork,
+  isDeveloping,
+  isScanning,
+  isTearingDown,
+  paidWorkQuestion,
+  type Zone,
+} from "./zones.ts";
 
 export function drawHeader(): Markup {
   const { label = "扫榜拆书", providerName = "", deepseekSearch } = desk.info ?? {};
@@ -90,8 +98,10 @@ export function drawDock(): Markup[] {
   const canStart = desk.isTopic && desk.stitch.premiseText !== "";
   const scanButton = actionButton(isScanning(desk) ? "检索中…" : isDone ? "重新扫榜" : "扫热榜", "scan", {
     primary: !busy() && !hasFlow(desk),
-    // A new list takes the place of everything that was made from the old one.
-    confirm: isDone || reports.length > 0 || desk.stitch.candidates.length > 0 || hasPaidWork(desk),
+    // A new list takes the place of everything that was made from the old one. There is no room to name it all.
+    confirm: paidWorkQuestion(desk)
+      ? "再点一次确认（选题会清空）"
+      : isDone || reports.length > 0 || desk.stitch.candidates.length > 0,
   });
   const cancel = requestButton("取消", { type: "cancel" }, { always: true, title: "中断在途的检索/生成" });
   return [

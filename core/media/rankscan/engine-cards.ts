@@ -7,7 +7,7 @@ import { html, type Markup } from "../../text/markup.ts";
 import { actionButton, badge, fold, joined, note, rawFold, requestButton, row, rows, warnings } from "./controls.ts";
 import { busy, desk } from "./desk.ts";
 import type { EngineFields } from "./page-memory.ts";
-import { hasPaidWork } from "./zones.ts";
+import { paidWorkQuestion } from "./zones.ts";
 
 /** The editor's opinion, unless the author has put it aside. */
 function shownReview(): EditorReview | undefined {
@@ -108,7 +108,7 @@ function drawEngine(engine: StoryEngine, rank: number): Markup {
       { type: "stitch-select", index },
       {
         disabled: isSelected,
-        confirm: !isSelected && hasPaidWork(desk),
+        confirm: !isSelected && paidWorkQuestion(desk),
       },
     )}
   </article>`;
@@ -125,6 +125,6 @@ function drawEngineFields(index: number): Markup {
     ([name, label, length]) =>
       html`<label class="r-label">${label}<textarea rows="2" data-field="engine-${name}" placeholder="${label}" maxlength="${length}"${busy() && html` disabled`}></textarea></label>`,
   );
-  const apply = actionButton("应用修改", "edit-engine", { confirm: hasPaidWork(desk) });
+  const apply = actionButton("应用修改", "edit-engine", { confirm: paidWorkQuestion(desk) });
   return fold(`cand-edit-${index}`, "微调引擎字段（改完点「应用修改」）", html`${fields}${apply}`);
 }

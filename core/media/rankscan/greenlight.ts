@@ -13,6 +13,7 @@ const VERDICTS: Readonly<Record<GreenlightJudgement["verdict"], readonly [string
   fail: ["不通过", "error"],
   pending: ["待确认", "pending"],
 };
+const INCOMPLETE_MECHANISM = "机制缺形态/代价/边界，或冲突用法不足 3 种。";
 const STATUSES = { pass: "通过", doubt: "存疑", fail: "不通过", unknown: "未判" } as const;
 
 export function drawGreenlight(): Markup {
@@ -27,19 +28,23 @@ function drawRubric({ verdict, items }: GreenlightRubric): Markup {
   const judged = items.filter(({ authorJudged }) => authorJudged).length;
   const state = judged > 0 ? `作者改判 ${judged} 项` : "待你逐项确认";
   return html`<h4>8 项自检：${LIGHTS[verdict]} · ${state}</h4>
-    ${note(rubricHint(verdict, items.filter((item) => item.verdict === "pending").length))}
+    ${note(rubricHint(verdict, items))}
     ${items.map(drawItem)}`;
 }
 
-function rubricHint(verdict: Light, pending: number): string {
+function rubricHint(verdict: Light, items: readonly GreenlightJudgement[]): string {
   if (verdict === "red") return "硬门槛有不通过项：先改引擎或回退到结构，别带着硬伤写创作要求。";
   if (verdict === "green") return "硬门槛全通过、软门槛最多 1 项存疑：可以进入开发包与创作要求。";
-  return pending > 0
-    ? `还有 ${pending} 项待确认：逐项点「通过/存疑/不通过」后结论即时重算；红灯只提示，不拦你继续。`
-    : "软门槛存疑偏多：确认这些疑点是可接受的取舍，还是需要回炉。";
+  const pending = items.filter((item) => item.verdict === "pending").length;
+  if (pending > 0)
+    return `还有 ${pending} 项待确认：逐项点「通过/存疑/不通过」后结论即时重算；红灯只提示，不拦你继续。`;
+  const isHard = items.some((item) => item.hard && item.verdict === "doubt");
+  return `${isHard ? "硬门槛有存疑项" : "软门槛存疑偏多"}：确认这些疑点是可接受的取舍，还是需要回炉。`;
 }
 
-function drawItem({ key, label, hard, verdict, authorJudged, note: reason }: GreenlightJudgement): Markup {
+function drawItem({ key, label, hard, verdict, suggested, authorJudged, note: reason }: GreenlightJudgement): Markup {
+  // Its note counts the uses alone, and would praise a form or a limit that is missing.
+  const isIncomplete = key === "mechanism" && suggested === "fail";
   const judge = (value: "pass" | "doubt" | "fail") =>
     requestButton(
       VERDICTS[value][0],
@@ -50,7 +55,7 @@ function drawItem({ key, label, hard, verdict, authorJudged, note: reason }: Gre
     );
   return html`<div class="r-check">
     <p><b>${label}</b> ${hard && badge("硬门槛")}${badge(...VERDICTS[verdict])}${authorJudged && badge("作者改判", "done")}</p>
-    <p class="r-meta">${reason}</p>
+    <p class="r-meta">${isIncomplete ? INCOMPLETE_MECHANISM : reason}</p>
     <div class="r-buttons" role="group" aria-label="改判：${label}">${judge("pass")}${judge("doubt")}${judge("fail")}</div>
   </div>`;
 }

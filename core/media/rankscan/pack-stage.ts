@@ -123,13 +123,13 @@ function drawReview(review: PackRedTeam | undefined): Markup {
     )}
     ${rows(row("最可能写崩", joined(crashPoints)), row("必须保留", joined(mustKeep)))}
     ${rawFold("devreview-raw", "红队原文", review)}${warnings(devReviewWarnings)}
-    ${devRevision ? drawRevision(devRevision.changes) : drawRevisionOffer()}`;
+    ${devRevision ? drawRevision(devRevision.changes) : drawRevisionOffer(issues.length > 0)}`;
 }
 
-function drawRevisionOffer(): Markup {
+function drawRevisionOffer(hasFindings: boolean): Markup {
   const hint =
     "红队给了「怎么改」：可让模型按意见改一版（人物圣经与世界/结构一起改，保留 v1 供对照）；也可以重做人物/世界，或带着问题进创作要求（进之前会再确认）。";
-  return html`${note(hint)}${buttonRow(
+  return html`${hasFindings && note(hint)}${buttonRow(
     requestButton("根据红队修改（约 1 次调用）", { type: "stitch-dev-revise" }),
     requestButton("重做红队", { type: "stitch-dev-review" }),
   )}`;

@@ -4,7 +4,7 @@ import type { PoolReportRow } from "../../market/desk/research-protocol.ts";
 import { html, type Markup } from "../../text/markup.ts";
 import { actionButton, badge, buttonRow, field, note, requestButton } from "./controls.ts";
 import { busy, desk, picks } from "./desk.ts";
-import { hasPaidWork } from "./zones.ts";
+import { newEnginesQuestion } from "./zones.ts";
 
 const importButton = () =>
   requestButton(
@@ -29,7 +29,7 @@ export function drawReportPicker(): Markup {
       ? actionButton("生成 3 个故事引擎", "generate", { primary: true, disabled: !primary })
       : actionButton("按当前参考换一批", "reroll", {
           title: "按当前主参考/辅参考重新生成；改完辅参考直接点这里",
-          confirm: hasPaidWork(desk),
+          confirm: newEnginesQuestion(desk),
         });
   return html`<section class="r-part">
     <p class="r-meta">已拆 ${reports.length} 本${unsaved > 0 && `（${unsaved} 份未存入）`}：选 1 份主参考，最多再勾 2 份辅参考。</p>

@@ -208,7 +208,7 @@ function drawStage({ title, subtitle, estimate, status, draw }: StageCard, numbe
 
 function drawConceptStage(): Markup {
   const { candidates, selected } = desk.stitch;
-  const hint = "选好主参考后，可以直接点阶段标题右侧「一键跑完」生成 3 个引擎；也可以用下面的单步按钮。";
+  const hint = "选好主参考后，可以直接点阶段标题右侧「一键跑完」生成 3 个引擎；也可以用上面的单步按钮。";
   return html`${drawEngineReview()}${drawEngines()}
     ${candidates.length === 0 && note(hint)}
     ${selected >= 0 && drawGreenlight()}${drawComparison("engine")}`;

@@ -115,6 +115,6 @@ function drawTrialResult({ ok, chapter, high, gate, gateMode }: TrialResult): Ma
   return html`<div class="r-trialgate${ok ? " passed" : " failed"}">
     <p>试写门：${ok ? "通过" : "未通过"} · 第 ${chapter} 章 · 高严重度 ${high} 条</p>
     <p>${gate}</p>
-    ${high > 0 && html`<p class="r-meta">这一版过不过：${consequence}；可在设置「批量与评审」里改。</p>`}
+    ${high > 0 && gateMode && html`<p class="r-meta">这一版过不过：${consequence}；可在设置「批量与评审」里改。</p>`}
   </div>${!ok && drawRevertBlock()}`;
 }

@@ -3,7 +3,7 @@ import { EMPTY_RESEARCH, type ResearchState } from "../../market/desk/research-p
 import { EMPTY_STITCH, type StitchState } from "../../market/desk/stitch-protocol.ts";
 import { EMPTY_STORY_ENGINE } from "../../market/story-engine.ts";
 import { parsePackRedTeam } from "../../market/topic/pack-review.ts";
-import { currentStage, type DeskState, defaultZone } from "./zones.ts";
+import { currentStage, type DeskState, defaultZone, newEnginesQuestion, paidWorkQuestion } from "./zones.ts";
 
 const desk = (stitch: Partial<StitchState>, research: Partial<ResearchState> = {}, more: Partial<DeskState> = {}) => ({
   research: { ...EMPTY_RESEARCH, ...research },
@@ -43,4 +43,14 @@ test.each([
   ["the topic desk has no book to check", pack, {}, {}, "scan"],
 ])("the first zone: %s", (_, stitch, research, more, zone) => {
   expect(defaultZone(desk(stitch, research, more))).toBe(zone);
+});
+
+test.each([
+  ["engines alone", chosen, false, false],
+  ["a premise", { ...chosen, premiseText: "稿" }, true, true],
+  ["a premise of another engine", { ...chosen, premiseVersions: [{ id: "pv1", label: "" }] }, false, true],
+])("whether the author is asked before %s would go", (_, stitch, otherEngine, newEngines) => {
+  const question = "再点一次确认（人物、世界和创作要求会清空）";
+  expect(paidWorkQuestion(desk(stitch))).toBe(otherEngine && question);
+  expect(newEnginesQuestion(desk(stitch))).toBe(newEngines && question);
 });

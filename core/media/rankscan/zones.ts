@@ -61,9 +61,17 @@ export function isZoneUsed(desk: DeskState, zone: Zone): boolean {
   return zone === "tear" ? teardown.state !== "idle" : hasTopicContent(desk);
 }
 
-/** What a new hot list, another engine or another premise would do away with. */
-export function hasPaidWork({ stitch }: DeskState): boolean {
-  return stitch.premiseText !== "" || stitch.bible !== undefined || stitch.worldStructure !== undefined;
+const PAID_WORK_QUESTION = "再点一次确认（人物、世界和创作要求会清空）";
+
+/** What a button asks that would do away with what another engine or other references can't bring back; false without any. */
+export function paidWorkQuestion({ stitch }: DeskState): string | false {
+  const isThere = stitch.premiseText !== "" || stitch.bible !== undefined || stitch.worldStructure !== undefined;
+  return isThere && PAID_WORK_QUESTION;
+}
+
+/** New engines also take the place of those that the kept versions of a premise belong to. */
+export function newEnginesQuestion(desk: DeskState): string | false {
+  return desk.stitch.premiseVersions.length > 0 ? PAID_WORK_QUESTION : paidWorkQuestion(desk);
 }
 
 export function defaultZone(desk: DeskState): Zone {

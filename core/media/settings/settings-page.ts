@@ -27,6 +27,8 @@ let profileResult = { text: "", failed: false };
 const markTimers = new Map<string, number>();
 /** Settings whose change the host hasn't answered yet. */
 const unanswered = new Set<string>();
+/** The last number typed for a setting. Once it is saved, the next values tell what the setting took it for. */
+const typedNumbers = new Map<string, { typed: number; isSaved: boolean }>();
 
 const sameText = (a: unknown, b: unknown) => String(a) === String(b);
 
@@ -211,14 +213,24 @@ function keep(next: SettingsPayload): void {
   unanswered.clear();
 }
 
-function showSavedMark(key: string, saved: boolean): void {
+/** A number out of range becomes another one: he must not read that his own was saved. */
+function showChangedNumbers(): void {
+  for (const [key, { typed, isSaved }] of typedNumbers) {
+    if (!isSaved) continue;
+    typedNumbers.delete(key);
+    const value = items.get(key)?.value;
+    if (value !== typed) showMark(key, `已改为 ${value}`, "ok");
+  }
+}
+
+function showMark(key: string, text: string, state: "ok" | "fail"): void {
   const mark = page.querySelector(`[data-saved="${key}"]`);
   if (!mark) return;
-  const show = (text: string, state: string) => {
-    mark.textContent = text;
-    mark.className = `set-saved ${state}`.trim();
+  const show = (words: string, look: string) => {
+    mark.textContent = words;
+    mark.className = `set-saved ${look}`.trim();
   };
-  show(saved ? "已保存 ✓" : "保存失败", saved ? "ok" : "fail");
+  show(text, state);
   window.clearTimeout(markTimers.get(key));
   markTimers.set(
     key,
@@ -248,10 +260,16 @@ onHostMessage<SettingsAnswer>((message) => {
     case "values":
       keep(message.payload);
       showValues();
+      showChangedNumbers();
       return;
-    case "saved":
+    case "saved": {
+      const number = typedNumbers.get(message.key);
+      if (number) number.isSaved = true;
+      showMark(message.key, "已保存 ✓", "ok");
+      return;
+    }
     case "saveFailed":
-      showSavedMark(message.key, message.type === "saved");
+      showMark(message.key, "保存失败", "fail");
       return;
     case "mirrorTest":
       showMirrorTest(message.key, false, message.message || (message.ok ? "通" : "不通"), message.ok ? "ok" : "fail");
@@ -284,6 +302,7 @@ page.addEventListener("change", ({ target }) => {
     return;
   }
   unanswered.add(key);
+  if (items.get(key)?.type === "number") typedNumbers.set(key, { typed: Number(control.value), isSaved: false });
   const ticked = control instanceof HTMLInputElement && control.type === "checkbox" ? control.checked : undefined;
   post({ type: "update", key, value: ticked ?? control.value });
 });
@@ -312,6 +331,7 @@ page.addEventListener("click", ({ target }) => {
     case "apiKey":
       return post({ type: "setApiKey" });
     case "reset":
+      typedNumbers.delete(key);
       return post({ type: "reset", key });
     case "test":
       showMirrorTest(key, true, "正在请求…");

@@ -1,11 +1,12 @@
 import { expect, test } from "vitest";
-import { hotspotPromptLines, parseHotspots } from "./hotspots.ts";
+import { appendHotspot, HOTSPOTS_FILE_HEADER, hotspotPromptLines, parseHotspots } from "./hotspots.ts";
 
 const entry = (name: string, shelfLife = "长期") => ({
   name,
   emotion: "自嘲",
   scenes: "返乡",
   shelfLife,
+  timewords: [] as string[],
 });
 
 test("entries are read with either width of bar and colon, and the last value counts", () => {
@@ -20,7 +21,7 @@ test("entries are read with either width of bar and colon, and the last value co
     "## ",
     "情绪：不算",
   ].join("\r\n");
-  expect(parseHotspots(text)).toEqual([entry("全职儿女")]);
+  expect(parseHotspots(text)).toEqual([{ ...entry("全职儿女"), timewords: ["梗", "新梗"] }]);
 });
 
 test("prompts take the last twelve complete entries, in the order of the file", () => {
@@ -29,4 +30,15 @@ test("prompts take the last twelve complete entries, in the order of the file", 
   expect(lines).toHaveLength(12);
   expect(lines[0]).toBe("- 第4个｜情绪：自嘲｜可化用场景：返乡｜保质期：长期");
   expect(hotspotPromptLines([entry("没有期限", "")])).toBe("");
+});
+
+test("what is appended reads back, even with line breaks and bars in it", () => {
+  const first = appendHotspot("", { ...entry("甲\n乙"), scenes: "返乡|议事", timewords: ["梗", "", "梗"] });
+  expect(first).toBe(
+    `${HOTSPOTS_FILE_HEADER}\n## 甲 乙\n情绪：自嘲｜可化用场景：返乡／议事｜保质期：长期｜时效词：梗\n`,
+  );
+  const second = appendHotspot(first.trimEnd(), entry("丙"));
+  expect(second).toBe(`${first}\n## 丙\n情绪：自嘲｜可化用场景：返乡｜保质期：长期\n`);
+  expect(parseHotspots(second).map(({ name }) => name)).toEqual(["甲 乙", "丙"]);
+  expect(appendHotspot("原文", entry(" "))).toBe("原文");
 });

@@ -14,9 +14,12 @@ import type { CommandFields, CommandId } from "../studio-protocol.ts";
 /** Those that only lead elsewhere: `receiveCommand` answers them itself. */
 export type ShellCommandId = Extract<CommandId, "novel.initProject" | "novel.navigateHome" | `novel.open${string}`>;
 
-/** The command's id without "novel."; `continueChapter` has a message of its own. */
+/** No page can send these as a command; `continueChapter` has a message of its own. */
+type InnerCommandKey = "continueChapter" | "polishSelection" | "captureIdea" | "captureHotspot";
+
+/** The command's id without "novel.". */
 export type CommandKey =
-  (Exclude<CommandId, ShellCommandId> extends `novel.${infer Key}` ? Key : never) | "continueChapter";
+  (Exclude<CommandId, ShellCommandId> extends `novel.${infer Key}` ? Key : never) | InnerCommandKey;
 
 /** What commands need besides the open book. */
 export interface CommandHost {
@@ -53,9 +56,11 @@ export const COMMAND_TABLE: Readonly<Record<CommandKey, CommandEntry>> = {
     run: async ({ ctx }) => (await import("../../craft/style/fill-style-sample.ts")).fillStyleSample(ctx),
   },
   importBook: {
-    run: async ({ ctx }) => ctx.adapter.notify.info("请返回书架页，用「导入」把书稿带进来。"),
+    run: async ({ ctx }) => ctx.adapter.notify.info("请点左上角「‹」返回书架（项目列表），用「导入」把书稿带进来。"),
   },
   enableCanonTrigger: { run: ({ ctx }) => enableCanonTrigger(ctx) },
+  captureIdea: { run: async ({ ctx }) => (await import("./capture-notes.ts")).captureIdea(ctx) },
+  captureHotspot: { run: async ({ ctx }) => (await import("./capture-notes.ts")).captureHotspot(ctx) },
 
   // core/chapters
   writeChapter: { run: async (host, args) => (await import("./write-chapter.ts")).writeChapter(host, args) },
@@ -249,6 +254,9 @@ export const COMMAND_TABLE: Readonly<Record<CommandKey, CommandEntry>> = {
   },
   rewriteSelection: {
     run: async (host, args) => (await import("./rewrite-commands.ts")).rewriteSelection(host, args),
+  },
+  polishSelection: {
+    run: async (host, args) => (await import("./rewrite-commands.ts")).polishSelection(host, args),
   },
   rewriteIssueAt: {
     run: async (host, args) => (await import("./rewrite-commands.ts")).rewriteIssueAt(host, args),

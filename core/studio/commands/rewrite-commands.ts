@@ -28,6 +28,12 @@ export async function rewriteSelection({ ctx, openCandidates }: CommandHost, arg
   if (selection) await runRewriteSelection(ctx, openCandidates, selection, undefined, { compactMenu: true });
 }
 
+/** The passage comes with the command; there is nothing to choose. */
+export async function polishSelection({ ctx, openCandidates }: CommandHost, { selection }: CommandArgs): Promise<void> {
+  if (!selection) return;
+  await runRewriteSelection(ctx, openCandidates, selection, { mode: "polish", label: "润色选中段落" });
+}
+
 export async function rewriteIssueAt({ ctx, openCandidates }: CommandHost, args: CommandArgs): Promise<void> {
   const wish = cutToLength(args.instruction?.trim() ?? "", INSTRUCTION_MAX);
   if (!wish) {

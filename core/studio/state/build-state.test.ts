@@ -131,6 +131,34 @@ test.each([
   expect([stats.entitiesUnread, stats.canonPassedOver]).toEqual([unread, 1]);
 });
 
+test("a first chapter that holds the others up is among what may stop the author", async () => {
+  const blocking = async (files: Record<string, string>, firstChapterGate: string) =>
+    (await stateOf(files, { firstChapterGate })).checkPolicy.blocking.slice(3);
+  expect(await blocking({ "review.md": REVIEW }, "block")).toEqual(["第 1 章设定硬伤（拦第 2 章起的新章）"]);
+  expect(await blocking({ "review.md": REVIEW }, "warn")).toEqual([]);
+  expect(await blocking({}, "block")).toEqual([]);
+});
+
+test("a word that dates the book is found until the author allows it", async () => {
+  const files = {
+    "materials/hotspots.md": "## 全职儿女\n时效词：啃老新解、梗、正文二\n",
+    "cliche.md": "## 提示\n正文二\n",
+    "chapters/001-开端.md": "<!-- cid:aaaaaaaa -->\n啃老新解是个梗。\n\n啃老新解。",
+  };
+  const { cliche } = await stateOf(files);
+  expect(cliche.issues).toMatchObject([
+    {
+      level: "warn",
+      message: "「啃老新解」是登记过的时效词，全书出现 2 处，请换成抽象的说法",
+      occurrences: [{ line: 0 }, { line: 2 }],
+    },
+    { message: "「正文二」属于套话/AI 腔提示词，全书出现 1 处，请人工确认语境是否合适" },
+  ]);
+  await studio?.ask({ type: "clicheWhitelist", word: "啃老新解" });
+  expect(studio?.state().cliche?.issues).toMatchObject([{ title: "正文二" }]);
+  expect(studio?.store.text(`${ROOT}/materials/hotspots.md`)).toBe(files["materials/hotspots.md"]);
+});
+
 test("a report with a verdict of its own making judges nothing", async () => {
   const { contractReview, ready } = await stateOf({ "contract-review.md": "## 编辑判定\n\n- 判定：还行\n" });
   expect([contractReview.hasReport, contractReview.verdict, ready.contractReview]).toEqual([false, "", false]);

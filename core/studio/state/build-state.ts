@@ -18,6 +18,7 @@ import { getSettings, type Settings } from "../../ai/settings/settings-model.ts"
 import { emptyUsageLedger } from "../../ai/usage/ledger.ts";
 import { readUsageLedger } from "../../ai/usage/ledger-file.ts";
 import { summarizeUsage } from "../../ai/usage/summary.ts";
+import { evaluateFirstChapterGate } from "../../chapters/first-chapter-gate.ts";
 import { pendingInspirationHint } from "../../chapters/pending-inspiration.ts";
 import { listGenerationTraces } from "../../chapters/trace/generation-traces.ts";
 import { sellingPointHeading } from "../../craft/genre/genre-terms.ts";
@@ -169,7 +170,10 @@ export async function buildStudioState(
         ledgerDrift: ledgerSync.drift.total,
       },
     }),
-    checkPolicy: { rule: CHECK_POLICY_RULE, blocking: blockingCheckLabels() },
+    checkPolicy: {
+      rule: CHECK_POLICY_RULE,
+      blocking: [...blockingCheckLabels(), ...firstChapterBlock(project, settings)],
+    },
     expectationsCard,
     frontier: frontierState(project, current, settings.outlineFrontierWindow),
     contractReview,
@@ -193,6 +197,13 @@ export async function buildStudioState(
     relations: buildRelationsGraph(project.characters, project.entities),
     progress: progressState(batch, totalChapters, written.size),
   };
+}
+
+/** Only while it is in the way: most books never meet it. */
+function firstChapterBlock({ review, meta }: Project, { firstChapterGate: mode }: Settings): string[] {
+  const next = { targetIndex: 2, targetWritten: false };
+  const { blocked } = evaluateFirstChapterGate({ review, ignoredIssues: meta.ignoredIssues, mode, ...next });
+  return blocked ? ["第 1 章设定硬伤（拦第 2 章起的新章）"] : [];
 }
 
 function canonState(

@@ -85,7 +85,7 @@ export async function checkSections(
       hasBeats: outlineHasBeats(outline),
     },
     profanity: termState("profanity", profanityIssues, profanity, ignored),
-    cliche: termState("cliche", clicheIssues, cliche, ignored),
+    cliche: termState("cliche", clicheIssues, cliche, ignored, cliche.timewords),
     degeneration: {
       ...findings(degeneration, ["blocking", "advisory"]),
       ignored: labelled("degeneration", degenerationIssueLabel),
@@ -110,10 +110,19 @@ function termState(
   issues: readonly TermIssue[],
   { list, globalTerms }: LoadedTermList,
   ignored: readonly string[],
+  timewords: ReadonlySet<string> = new Set(),
 ): TermState {
   const levelOf = ({ level }: TermIssue) => level;
+  const worded = (issue: TermIssue): TermIssue => {
+    const { title, occurrences } = issue;
+    if (!timewords.has(title)) return issue;
+    return {
+      ...issue,
+      message: `「${title}」是登记过的时效词，全书出现 ${occurrences.length} 处，请换成抽象的说法`,
+    };
+  };
   return {
-    issues: weightiest(issues, levelOf, ["error", "warn"]).map(withFewerPlaces),
+    issues: weightiest(issues, levelOf, ["error", "warn"]).map((issue) => withFewerPlaces(worded(issue))),
     ...countFindings(issues.map(levelOf), ["error", "warn"]),
     ignored: ignoredTermIssues(ignored, family, list),
     counts: {

@@ -49,7 +49,7 @@ export async function renderExportCenter(slot: HTMLElement, root: string, host: 
     book = await loadExportBook(fs, root);
   } catch (error) {
     console.error("[export] book not loaded", error);
-    const reason = failureText(error, "项目文件暂时读不出来。请回到书架重新打开。");
+    const reason = failureText(error, "项目文件可能已被删除或损坏。回到书架重新打开；若数据重要，先用其它备份恢复。");
     view.replaceChildren(element("h2", "", "这本书打不开了"), element("p", "page-note", reason));
     return;
   }

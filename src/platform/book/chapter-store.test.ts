@@ -193,6 +193,10 @@ test("a file of another chapter at this number is left alone until the author de
     });
     const path = await done.catch((error: Error) => error.message);
     expect(author.questions[0]?.choices).toEqual(["收养对齐", "移入回收站", "取消"]);
+    expect(author.questions[0]?.text.split("\n").slice(0, 2)).toEqual([
+      "第5章文件「005-旧稿.md」的身份标记（zz99zz99）与新大纲章卡（ab12cd34）不一致，多半是重排大纲后的孤儿文件。",
+      "也就是说：这里放着一份旧稿，不属于大纲里现在的第5章。",
+    ]);
     return { project, path };
   };
 

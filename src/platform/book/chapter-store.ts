@@ -504,6 +504,7 @@ export async function askChapterIdConflict(ctx: ProjectContext, conflict: Chapte
   const { index, fileName, fileId, outlineId } = conflict;
   const message = [
     `第${index}章文件「${fileName}」的身份标记（${fileId}）与新大纲章卡（${outlineId}）不一致，多半是重排大纲后的孤儿文件。`,
+    `也就是说：这里放着一份旧稿，不属于大纲里现在的第${index}章。`,
     "",
     "「收养对齐」：文件归入新大纲本章，本次内容写入并覆盖旧正文；",
     "「移入回收站」：旧文件移入 chapters/trash/（可找回），按新大纲另起新文件；",

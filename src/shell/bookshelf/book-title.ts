@@ -1,4 +1,5 @@
 /** What may be a title, and how the author types one. */
+import { bareTitle } from "../../../core/text/bare-title.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";
 import type { PageHost } from "../router/view-table.ts";
 
@@ -39,7 +40,7 @@ export async function askNewTitle(
 ): Promise<string | undefined> {
   const answer = await interaction.input(prompt, proposed, "请输入书名");
   if (answer === undefined) return undefined;
-  const title = answer.trim();
+  const title = bareTitle(answer);
   if (!title) toasts.warn("书名不能为空。");
   return title || undefined;
 }

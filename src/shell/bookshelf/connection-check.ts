@@ -24,6 +24,7 @@ export async function testApiConnection({ ctx, interaction, toasts }: PageHost):
     toasts.error("浏览器直连被拦截（CORS）——稿子与 Key 都没问题，自救指南已打开。");
     showCorsGuide(document.body, interaction);
   } else if (status === "nobody there") toasts.error(`连不上 ${baseUrl}，请检查「API 基址」和网络。`);
+  else if (status === "web page") toasts.warn("API 返回的是网页，请检查设置页的 baseUrl。");
   else if (typeof status === "string") toasts.error("网络请求失败，请检查网络连接后重试。");
   else if (status >= 200 && status < 300) toasts.info("API 直连可用，可以开始生成。");
   else if (status === 401 || status === 403) toasts.warn(`API Key 无效（HTTP ${status}），请到设置页检查密钥。`);

@@ -1,10 +1,11 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { releaseTaskLock, tryAcquireTaskLock } from "../../../core/ai/task-lock.ts";
 import type { ScriptedAnswer } from "../../../testing/scripted-author.ts";
 import { type ScriptedProvider, startScriptedProvider } from "../../../testing/scripted-provider.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
 import { loadProjectCached } from "../../platform/book/project-loader.ts";
-import { cleanTitle } from "./book-title.ts";
+import type { ToastStack } from "../feedback/toast-stack.ts";
+import { askNewTitle, cleanTitle } from "./book-title.ts";
 import { renameProject, replaceOutlineTitle } from "./rename-book.ts";
 import { parseTitleSuggestions } from "./title-suggestions.ts";
 
@@ -135,4 +136,15 @@ test("suggested titles are cleaned, and neither repeat each other nor the book's
     "《红楼》外的修灯人",
   ]);
   expect(parseTitleSuggestions("1. 书名：满城灯火\n2. 《灯下客", "")).toEqual(["满城灯火", "灯下客"]);
+});
+
+test.each([
+  ["《长灯》", "长灯", 0],
+  ["读《长灯》", "读《长灯》", 0],
+  ["《 》", undefined, 1],
+])("a new book called %j", async (typed, title, warnings) => {
+  const { author } = await createTestContext({ answers: [typed] });
+  const warn = vi.fn();
+  expect(await askNewTitle({ interaction: author, toasts: { warn } as unknown as ToastStack }, "书名")).toBe(title);
+  expect(warn).toHaveBeenCalledTimes(warnings);
 });

@@ -1,6 +1,15 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { keepOfflineCopy } from "./platform-extras.ts";
 
+/** What the page itself was loaded with. */
+const RUNNING = "/assets/main-1.js";
+const pageOf = (program: string) => async () =>
+  new Response(`<script type="module" crossorigin src="${program}"></script>`);
+
+beforeEach(() => {
+  vi.stubGlobal("document", { querySelector: () => ({ getAttribute: () => RUNNING }) });
+  vi.stubGlobal("fetch", pageOf("/assets/main-2.js"));
+});
 afterEach(() => void vi.unstubAllGlobals());
 
 test.each([
@@ -17,6 +26,26 @@ test.each([
     serviceWorker.controller = next;
     serviceWorker.dispatchEvent(new Event("controllerchange"));
   }
-  await Promise.resolve();
+  await new Promise((resolve) => setTimeout(resolve));
   expect(info).toHaveBeenCalledTimes(notices);
+});
+
+test.each([
+  ["is older", pageOf("/assets/main-2.js"), 1],
+  ["came from the network after the release", pageOf(RUNNING), 0],
+  ["can't be compared", () => Promise.reject(new TypeError("Failed to fetch")), 1],
+])("a page that %s", async (_, fetchPage, notices) => {
+  const serviceWorker = Object.assign(new EventTarget(), { controller: "first", register: async () => {} });
+  vi.stubGlobal("navigator", { serviceWorker });
+  vi.stubGlobal("fetch", fetchPage);
+  const info = vi.fn();
+  keepOfflineCopy({ info }, Promise.resolve());
+  serviceWorker.dispatchEvent(new Event("controllerchange"));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(info).toHaveBeenCalledTimes(notices);
+  // The next release is told to all that don't know of one yet.
+  vi.stubGlobal("fetch", pageOf("/assets/main-3.js"));
+  serviceWorker.dispatchEvent(new Event("controllerchange"));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(info).toHaveBeenCalledTimes(1);
 });

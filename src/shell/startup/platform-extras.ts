@@ -25,6 +25,17 @@ export async function installNativeExtras(shell: AppShell): Promise<void> {
   await Promise.allSettled([listenForBack(), dressStatusBar()]);
 }
 
+/** After a release the page itself comes from the network, and its worker changes seconds later. */
+async function isNewest(): Promise<boolean> {
+  const program = document.querySelector('script[type="module"][src]')?.getAttribute("src");
+  try {
+    const page = await fetch("/");
+    return page.ok && program != null && (await page.text()).includes(`src="${program}"`);
+  } catch {
+    return false;
+  }
+}
+
 /**
  * A new copy is announced once the program has `started`: on the boot screen nobody would read it. The first copy of all
  * replaces none.
@@ -33,15 +44,18 @@ export function keepOfflineCopy(toasts: Pick<ToastStack, "info">, started: Promi
   if (!("serviceWorker" in navigator)) return;
   const { serviceWorker } = navigator;
   let isServed = serviceWorker.controller !== null;
+  let isTold = false;
+  const tellIfOlder = async () => {
+    await started;
+    if ((await isNewest()) || isTold) return;
+    isTold = true;
+    serviceWorker.removeEventListener("controllerchange", onChange);
+    toasts.info("墨灯已更新：刷新页面后生效。当前页面可继续写作，不丢内容。");
+  };
   const onChange = () => {
     const isFirst = !isServed;
     isServed = serviceWorker.controller !== null;
-    if (isFirst || !isServed) return;
-    serviceWorker.removeEventListener("controllerchange", onChange);
-    started.then(
-      () => toasts.info("墨灯已更新：刷新页面后生效。当前页面可继续写作，不丢内容。"),
-      () => {},
-    );
+    if (!isFirst && isServed) tellIfOlder().catch(() => {});
   };
   serviceWorker.addEventListener("controllerchange", onChange);
   // Refused in private windows, for example; the app then needs the network to start.

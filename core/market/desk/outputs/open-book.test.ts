@@ -105,12 +105,13 @@ test("a pack among the materials is what the written chapters are held against",
 
 test.each([
   ["一致性", "block"],
-  ["章节体检", "warn"],
+  ["章节体检", undefined],
 ])("the first chapter is written and reviewed: a grave %s finding", async (kind, gateMode) => {
   const { panel, store, trial } = await openBook(REVIEW(kind));
   panel.setStitchError("先把创作要求写入编辑器并保存 premise.md，再试写第 1 章。");
   await trial();
   expect(store.text("雨夜/chapters/001-假方.md")).toContain(PROSE);
   // The second chapter is said to be refused only where it is; what was missing before is there now.
-  expect(panel.stitch).toMatchObject({ error: "", trialResult: { ok: false, chapter: 1, high: 1, gateMode } });
+  expect(panel.stitch).toMatchObject({ error: "", trialResult: { ok: false, chapter: 1, high: 1 } });
+  expect(panel.stitch.trialResult?.gateMode).toBe(gateMode);
 });

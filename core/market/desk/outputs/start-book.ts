@@ -42,11 +42,12 @@ export async function startBookFromTopic(work: RankscanWork): Promise<NewBook | 
   if (refuseWhileTaskRuns(ctx)) return undefined;
   const name = bareTitle(selectedEngine(work)?.title ?? "");
   const prompt = "就开这本书：书名（之后可在书架「⋯ → 改名」改）";
-  const title = (await interaction.input(prompt, name || "未命名", "请输入书名"))?.trim();
-  if (title === undefined) {
+  const answer = await interaction.input(prompt, name || "未命名", "请输入书名");
+  if (answer === undefined) {
     panel.setStitchNotice("已取消开书：这一轮选材还在，想好了再点。", true);
     return undefined;
   }
+  const title = bareTitle(answer);
   if (!title) {
     notify.warn("书名不能为空。");
     return undefined;

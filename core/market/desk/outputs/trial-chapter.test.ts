@@ -50,8 +50,11 @@ test.each([
     false,
     "体检有 1 条高严重度问题：先改第 1 章，再写第 2 章。当前为「只提示」：仍可继续写，但开篇问题会带进全书。",
   ],
-] as const)("the trial's verdict: %s", (_, project, gateMode, ok, gate) => {
-  expect(judgeTrial(project as Parameters<typeof judgeTrial>[0], 1, gateMode)).toMatchObject({ ok, gate });
+] as const)("the trial's verdict: %s", (name, project, gateMode, ok, gate) => {
+  const result = judgeTrial(project as Parameters<typeof judgeTrial>[0], 1, gateMode);
+  expect(result).toMatchObject({ ok, gate });
+  // There neither of the gate's two settings tells what becomes of the second chapter.
+  expect("gateMode" in result).toBe(name !== "what the gate lets pass");
 });
 
 test("a first chapter without a story line is not written", async () => {

@@ -11,7 +11,9 @@ import type { TrialResult } from "../stitch-protocol.ts";
 
 export const FIRST_CHAPTER = 1;
 
-export function trialGateMode(ctx: ProjectContext): TrialResult["gateMode"] {
+type GateMode = NonNullable<TrialResult["gateMode"]>;
+
+export function trialGateMode(ctx: ProjectContext): GateMode {
   return getSettings(ctx).firstChapterGate === "block" ? "block" : "warn";
 }
 
@@ -27,7 +29,7 @@ export async function loadTrialResult(work: RankscanWork): Promise<void> {
 export function judgeTrial(
   project: Pick<Project, "review" | "meta"> | undefined,
   chapter: number,
-  mode: TrialResult["gateMode"],
+  mode: GateMode,
 ): TrialResult {
   const entry = project?.review.find(({ index }) => index === chapter);
   if (!project || !entry) {
@@ -48,5 +50,5 @@ export function judgeTrial(
       ? "当前为「只提示」：仍可继续写，但开篇问题会带进全书。"
       : "";
   const gate = `体检有 ${high} 条高严重度问题：先改第 1 章，再写第 2 章。${consequence}`;
-  return { ok: false, chapter, high, gate, gateMode: blocked ? "block" : "warn" };
+  return { ok: false, chapter, high, gate, ...((blocked || mode === "warn") && { gateMode: mode }) };
 }

@@ -136,7 +136,7 @@ function materialsBar(): Bar {
           note(
             books > 0
               ? `本地：materials/benchmarks 里 ${books} 本已导入正文；报告引文会与正文核对`
-              : "本地：先把对标书正文放进项目的 materials/benchmarks/书名/chapters/；现在还没有可拆的书",
+              : "本地：先把对标书正文按章存成 .md，放进项目的 materials/benchmarks/书名/chapters/；浏览器里先导出项目备份，加进去，再从书架（项目列表）导入；现在还没有可拆的书",
           ),
           command("扫热榜拆书…", "novel.rankScanBook", { disabled: running }),
           note("联网：搜当下热门榜单 → 轻拆题材与爽点 → 选题台开书"),

@@ -35,7 +35,7 @@ function filesSection({ materials, craftTips }: StudioState): Markup {
   const groups = groupMaterials(materials);
   return html`<section class="materials">
     <h2 class="section-title">素材文件</h2>
-    <p class="muted section-hint">素材默认不注入生成链路；要引用某段，请复制到「生成本章」的灵感弹窗。文件头写「触发词：甲、乙」的素材例外：成章/续写标题+概要命中 ≥2 个词组时注入该素材片段（截 800 字，与写作技巧同池封顶），详情页可关。文件头写「分类：X」可按分类分组。「全局」组是跨项目共享的素材（global-materials/），项目里放同名文件即覆盖全局版；详情页可把项目素材「收进全局」，或把全局素材「复制到本项目」。hotspots.md（社会情绪素材库）的齐全条目注入大纲与头脑风暴提示词。删除的素材移入 trash/：手机上可在文件管理器中找回；浏览器里，本书的素材可从项目备份中找回。</p>
+    <p class="muted section-hint">素材默认不注入生成链路；要引用某段，请复制到「生成本章」的灵感弹窗。文件头写「触发词：甲、乙」的素材例外：成章/续写标题+概要命中 ≥2 个词组时注入该素材片段（截 800 字，与写作技巧同池封顶），详情页可关。文件头写「分类：X」可按分类分组。「全局」组是跨项目共享的素材（global-materials/），项目里放同名文件即覆盖全局版；详情页可把项目素材「收进全局」，或把全局素材「复制到本项目」。hotspots.md（社会情绪素材库）的齐全条目注入大纲与头脑风暴提示词，其时效词进编辑器体检。删除的素材移入 trash/：手机上可在文件管理器中找回；浏览器里，本书的素材可从项目备份中找回。</p>
     ${
       materials.length > 0 &&
       html`<input class="shelf-search material-search" type="search" data-input="material-query" placeholder="搜索素材文件名 / 内容" aria-label="搜索素材" autocomplete="off">`

@@ -27,7 +27,7 @@ function makeDialog(): Dialog | undefined {
   const current = parsePremiseForm(session.current, session.baseline);
   return {
     title: "AI 草稿 · 创作要求",
-    hint: "AI 已起草创作要求。逐字段核对后采用；未采用的字段不会改动你的内容。",
+    hint: "AI 已起草创作要求。逐字段核对后采用；草稿未填的字段不会改动你的内容。",
     draw: () => drawRows(drafted, current),
     confirmLabel: "采用草稿",
     cancelLabel: "丢弃",
