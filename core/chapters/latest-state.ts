@@ -3,14 +3,18 @@
  * chapter, but not of an early one that the author has written anew.
  */
 import type { Project } from "../../src/platform/book/project.ts";
-import { entityAliasMap, type NamedEntity } from "../project/bible/entities.ts";
+import { entityAliasMap, entityFinder, listDeadCharacters, type NamedEntity } from "../project/bible/entities.ts";
 import {
   type CharacterState,
   namedInTexts,
   parseCharacterState,
   serializeCharacterState,
 } from "../project/ledgers/character-state.ts";
-import { readLastStateChange, stateTextBefore } from "../project/ledgers/last-state-change-file.ts";
+import {
+  readLastStateChange,
+  stateTextBefore,
+  writeLastStateChange,
+} from "../project/ledgers/last-state-change-file.ts";
 import type { OutlineChapter } from "../project/outline/outline-model.ts";
 import { estimateTokens, takeWithinBudget } from "../text/token-budget.ts";
 
@@ -29,7 +33,22 @@ export async function stateAtStart(
 ): Promise<readonly CharacterState[]> {
   const { state } = project.rawDocs;
   const before = stateTextBefore(await readLastStateChange(project), project, chapter, state);
-  return before === state ? project.state : parseCharacterState(before);
+  return livingAt(before === state ? project.state : parseCharacterState(before), project, chapter);
+}
+
+/** Without those who are dead by then: whoever dies in an early chapter that is written anew stays in the ledger. */
+export function livingAt(
+  states: readonly CharacterState[],
+  { entities }: Pick<Project, "entities">,
+  { index }: Pick<OutlineChapter, "index">,
+): readonly CharacterState[] {
+  const dead = new Set(listDeadCharacters(entities, index, Number.POSITIVE_INFINITY).map(({ name }) => name));
+  if (dead.size === 0) return states;
+  const find = entityFinder(entities);
+  return states.filter(({ name }) => {
+    const called = find(name);
+    return called.length === 0 || called.some(({ title }) => !dead.has(title));
+  });
 }
 
 /**
@@ -43,9 +62,17 @@ export async function lastNotedChapter(
 ): Promise<number | undefined> {
   const last = await readLastStateChange(project);
   if (last?.after !== project.rawDocs.state) return undefined;
-  const noted = project.recap.findLast((entry) => entry.index < index)?.index;
+  const told = project.recap.findLast((entry) => entry.index < index)?.index;
+  const noted = told && Math.min(told, last.notedThrough ?? told);
   const isBehind = noted !== undefined && [...written].some((chapter) => chapter > noted && chapter < index);
   return isBehind ? noted : undefined;
+}
+
+/** Before chapters that the author wrote by himself get recaps: they would pass for chapters that the ledger knows. */
+export async function rememberLastNoted(project: Project, written: ReadonlySet<number>): Promise<void> {
+  const last = await readLastStateChange(project);
+  const notedThrough = await lastNotedChapter(project, { index: Number.POSITIVE_INFINITY }, written);
+  if (last && notedThrough) await writeLastStateChange(project, { ...last, notedThrough });
 }
 
 /** The people whose changes a model is to note: all of them while there is room, else those whom the texts name. */

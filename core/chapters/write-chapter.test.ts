@@ -273,7 +273,7 @@ test("an early chapter that is written anew neither begins with the latest state
   });
   await write(desk, 1);
   expect(desk.sent()[0]?.user).not.toContain("断了一臂");
-  expect(desk.sent()[0]?.user).not.toContain("【人物状态】");
+  expect(desk.sent()[0]?.user).not.toContain("## 更新：姓名");
   expect(desk.provider.requests).toHaveLength(1);
   expect([desk.read("state.md"), desk.read("recap.md")]).toEqual([state, expect.stringContaining("林舟出城。")]);
 });

@@ -49,10 +49,17 @@ const document = (...entries: string[]) =>
   `# ※ 我起的题目\n\n> ※ 每条三句话\n\n${entries.map((entry) => `${entry}\n${OWN_SECTION}`).join("\n")}\n---\n※ 附录\n`;
 /** With notes in the entries, too. */
 const ledger = (...entries: string[]) => document(...entries.map((entry) => `${entry}\n${NOTES}`));
+/** A loose line right below one of a person's fields is part of it. */
+const person = (name: string, fields = "") =>
+  `## ${name}\n※ 随手一记\n\n${fields}* ※ 圆点: 也算\n> ※ 批注\n\n※ 另记\n<!-- ※ 别删 -->\n`;
 
 const RECAP = document("## 第1章 开端 ★★\n\n进城。\n", "## 第2章 追兵\n\n被追。\n", "## 第3章 翻墙\n\n出城。\n");
 const VOLUMES = document("## 第1卷 起（第1~2章）\n\n进城。\n", "## 第2卷 承\n\n旧稿。\n", "## 第2卷 承\n\n出城。\n");
-const STATE = ledger("## 林舟\n- 位置：城里\n- 伤势：左臂", "## 苏瑶", "## 赵四\n- 位置：城外");
+const STATE = document(
+  person("林舟", "- 位置：城里\n> ※ 城东\n- 伤势：左臂\n"),
+  person("苏瑶"),
+  person("赵四", "- 位置：城外\n"),
+);
 const CLUES = ledger("## 伏笔：玉佩\n- 状态：埋设\n- 埋设章：1", "## 伏笔：断剑\n- 状态：铺垫\n- 埋设章：1");
 const TIMELINE = ledger("## 入城\n- 章：1\n- 时间：故事日 1", "## 追兵\n- 章：第二章");
 const ENTITIES = ledger("## 林舟\n- 类型：人物\n- 首现章：1", "## 渡口\n- 类型：地点\n- 首现章：2");

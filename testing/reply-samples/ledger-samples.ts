@@ -24,7 +24,7 @@ import { parseFandomArchive } from "../../core/project/bible/fandom-archive.ts";
 import { fandomEventEntries, fandomSettingEntries } from "../../core/project/bible/fandom-entries.ts";
 import { splitRosterBlocks } from "../../core/project/bible/fandom-roster.ts";
 import { parseKnowledgeNote } from "../../core/project/knowledge/ledger.ts";
-import { parseStateChanges } from "../../core/project/ledgers/character-state.ts";
+import { isDeath, parseStateChanges } from "../../core/project/ledgers/character-state.ts";
 import { parseExpectations } from "../../core/project/ledgers/expectations.ts";
 import { parseForeshadowUpdates } from "../../core/project/ledgers/foreshadow-edits.ts";
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../core/project/ledgers/foreshadow-ledger.ts";
@@ -50,9 +50,16 @@ export const LEDGER_SAMPLES: readonly ReplySample[] = [
     name: "STATE_PATCH_ROLE",
     needsHeadingLevel: true,
     prompt: STATE_PATCH_ROLE,
-    fixedWords: ["「## 更新：姓名」", "「## 新增：姓名」", "「## 移除：姓名」", "「- 标签：值」", "「无」"],
-    reply: "## 更新：林舟\n- 位置：祠堂\n- 伤势：\n\n## 新增：守夜人\n- 持有：族谱\n\n## 移除：林远山",
-    read: parseStateChanges,
+    fixedWords: [
+      "「## 更新：姓名」",
+      "「## 新增：姓名」",
+      "「## 移除：姓名」",
+      "「- 状态：死亡」",
+      "「- 标签：值」",
+      "「无」",
+    ],
+    reply: "## 更新：林舟\n- 位置：祠堂\n- 伤势：\n\n## 新增：守夜人\n- 持有：族谱\n\n## 移除：林远山\n- 状态：死亡",
+    read: (reply) => parseStateChanges(reply).map((change) => ({ ...change, isDeath: isDeath(change) })),
     record: [
       {
         op: "update",
@@ -61,9 +68,10 @@ export const LEDGER_SAMPLES: readonly ReplySample[] = [
           { label: "位置", value: "祠堂" },
           { label: "伤势", value: "" },
         ],
+        isDeath: false,
       },
-      { op: "add", name: "守夜人", fields: [{ label: "持有", value: "族谱" }] },
-      { op: "remove", name: "林远山", fields: [] },
+      { op: "add", name: "守夜人", fields: [{ label: "持有", value: "族谱" }], isDeath: false },
+      { op: "remove", name: "林远山", fields: [{ label: "状态", value: "死亡" }], isDeath: true },
     ],
   },
   {

@@ -12,7 +12,7 @@ import { toldChapters } from "../../project/ledgers/recap.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { tailByTokens } from "../../text/token-budget.ts";
 import { PREVIOUS_TAIL_TOKENS } from "../context-limits.ts";
-import { lastNotedChapter, stateAtStart } from "../latest-state.ts";
+import { lastNotedChapter, livingAt, stateAtStart } from "../latest-state.ts";
 import { readKnowledge } from "../ledger/knowledge-boundary.ts";
 import { retiredBefore } from "../prompts/retired-characters.ts";
 import type { ChapterContextInput } from "./chapter-context.ts";
@@ -59,7 +59,8 @@ export async function buildChapterAssembleInput(
     expectationEntries: settings.expectationInjection ? expectations.entries : [],
     timelineEvents: project.timeline,
     // Where a chapter stops that is to go on, they stand as it has left them.
-    stateEntries: mode === "continue" ? project.state : await stateAtStart(project, chapter),
+    stateEntries:
+      mode === "continue" ? livingAt(project.state, project, chapter) : await stateAtStart(project, chapter),
     stateThrough: await lastNotedChapter(project, chapter, writtenChapters),
     retiredCharacters: retiredBefore(project, chapter),
     tokenBudget: settings.contextTokenBudget,

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
-import { CHAPTERS, openWritingDesk } from "../../../testing/writing-desk.ts";
+import { CHAPTERS, openWritingDesk, type WritingDesk } from "../../../testing/writing-desk.ts";
 import { writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
+import { writeLastStateChange } from "../../project/ledgers/last-state-change-file.ts";
 import { generateChapter } from "../write-chapter.ts";
 import { runChapterLedger } from "./chapter-ledger.ts";
 import { backfillKnowledge } from "./knowledge-backfill.ts";
@@ -54,6 +55,61 @@ test("what the old text of a chapter did to people is gone with it", async () =>
   expect(desk.read("state.md")).toBe(state.replace("城里", "渡口"));
   await runChapterLedger(desk.context, desk.project, SECOND, "他没有动。");
   expect(desk.read("state.md")).toBe(state);
+});
+
+/** Chapters of which all but the last have a text. */
+const almostWritten = (count: number) =>
+  Array.from({ length: count }, (_, at) => ({
+    title: `夜${at + 1}`,
+    id: `aaaaaaa${at}`,
+    summary: "雨一直下。",
+    ...(at < count - 1 && { text: "雨一直下。" }),
+  }));
+
+/** What the request for a chapter says. */
+async function requestFor(desk: WritingDesk, chapterIndex: number): Promise<string> {
+  desk.provider.answer(["他翻过了墙。"]);
+  desk.author.expect("reject");
+  await generateChapter(desk.context, desk.batch, { chapterIndex, skipInboxPrompt: true });
+  return desk.sent().at(-1)?.user ?? "";
+}
+
+test("who dies in a chapter is dead for the next one, until the chapter is written anew", async () => {
+  const desk = await openWritingDesk({
+    chapters: almostWritten(4),
+    files: {
+      "state.md": "## 林舟\n- 位置：茶棚\n",
+      "entities.md": "# 实体词表\n\n## 林舟\n- 类型：人物\n- 状态：存活\n- 死亡章：\n",
+    },
+    settings: { beatsRollingGenerate: false },
+  });
+  const entities = desk.read("entities.md");
+  const retiredAfter = async (changes: string) => {
+    desk.provider.answer([`【前情提要】\n到了。\n【人物状态】\n${changes}\n【知情边界】\n无`]);
+    await runChapterLedger(desk.context, desk.project, { index: 3, title: "夜3" }, "马蹄声近了。");
+    return /## 已退场人物.*\n(.*)/.exec(await requestFor(desk, 4))?.[1];
+  };
+  expect(await retiredAfter("## 移除：林舟\n- 状态：死亡")).toBe("- 林舟（第3章死亡）");
+  expect(await retiredAfter("### 移除：林舟")).toBe("- 林舟（第3章死亡）");
+  expect(await retiredAfter("无")).toBeUndefined();
+  expect(desk.read("entities.md")).toBe(entities);
+  expect(await retiredAfter("## 移除：林舟")).toBeUndefined();
+});
+
+test("an early chapter that is written anew tells of its dead, and changes nobody's state", async () => {
+  const state = "## 老周\n- 位置：茶棚\n\n## 林舟\n- 位置：渡口\n";
+  const desk = await openWritingDesk({
+    chapters: almostWritten(6),
+    files: { "state.md": state },
+    settings: { beatsRollingGenerate: false },
+    replies: ["【前情提要】\n到了。\n【知情边界】\n无", "## 移除：老周\n- 状态：死亡\n## 更新：林舟\n- 位置：城里"],
+  });
+  await runChapterLedger(desk.context, desk.project, { index: 2, title: "夜2" }, "老周死了。");
+  expect(desk.sent().map(({ user }) => user.includes("只写在这一章里死去的"))).toEqual([true, true]);
+  expect(desk.read("state.md")).toBe(state);
+  expect(desk.read("entities.md")).toContain("## 老周\n- 类型：人物\n- 状态：死亡\n- 死亡章：2");
+  const request = await requestFor(desk, 6);
+  expect([request.includes("渡口"), request.includes("茶棚")]).toEqual([true, false]);
 });
 
 test("of a crowd only those whom the chapter names go along", async () => {
@@ -137,6 +193,43 @@ test("a registration tells of each chapter what those before it have noted", asy
     [true, true],
     [true, true],
   ]);
+});
+
+test("a registration brings the recaps that are missing, in the same requests", async () => {
+  const chapters = almostWritten(6);
+  const desk = await openWritingDesk({
+    chapters,
+    files: { "recap.md": "# 前情提要\n\n## 第2章 夜2 ★★★\n\n他进了城。\n" },
+    answers: ["开始补登记", "开始补登记"],
+    replies: (user) => {
+      const recap = "【前情提要】\n雨停了。\n重要性：1\n";
+      if (user.includes("第5章《") && user.includes("【前情提要】")) return { text: recap, finishReason: "stop" };
+      return `${user.includes("【前情提要】") ? recap : ""}【知情边界】\n- 已知：林舟｜族谱、撕页`;
+    },
+  });
+  // The last reply tells nothing of who knows what: its recap stays, and the chapter is due again.
+  expect(await backfillKnowledge(desk.context, desk.project)).toMatchObject({ registered: 4, failed: 1 });
+  const headings = () => desk.read("recap.md")?.match(/(?<=## ).*/g);
+  expect(headings()).toEqual(["第1章 夜1 ★", "第2章 夜2 ★★★", "第3章 夜3 ★", "第4章 夜4 ★", "第5章 夜5 ★"]);
+  expect(await backfillKnowledge(desk.context, desk.project)).toMatchObject({ registered: 1, failed: 0 });
+  const asked = desk.sent().map(({ user }) => user.includes("【前情提要】"));
+  expect(asked).toEqual([true, false, true, true, true, false]);
+  expect(desk.requests.map(({ body }) => body.max_tokens)).toEqual([1024, 512, 1024, 1024, 1024, 512]);
+});
+
+test("chapters that got their recaps later don't pass for those whose people are on record", async () => {
+  const state = "## 林舟\n- 位置：茶棚\n";
+  const desk = await openWritingDesk({
+    chapters: almostWritten(5),
+    files: { "state.md": state, "recap.md": "## 第2章 夜2 ★★\n\n他进了城。\n" },
+    settings: { beatsRollingGenerate: false },
+    answers: ["开始补登记"],
+    replies: () => "【前情提要】\n雨停了。\n【知情边界】\n无",
+  });
+  await writeLastStateChange(desk.project, { id: "aaaaaaa1", index: 2, before: "", after: state });
+  await backfillKnowledge(desk.context, desk.project);
+  expect(desk.project.recap).toHaveLength(4);
+  expect(await requestFor(desk, 5)).toContain("（只记到第2章，之后的变化以前文为准）\n- 林舟：位置 茶棚");
 });
 
 test("a registration stops at a refusal that every further chapter would get", async () => {

@@ -10,11 +10,14 @@ import { baseName, chapterIndexFromFileName } from "../../../src/platform/store-
 import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { isCutOff } from "../../ai/generation/reply-text.ts";
 import { LEDGER_SECTION_LABELS, type LedgerSection } from "../../craft/prompts/ledger-formats.ts";
+import { withDeathsOfChapter } from "../../project/bible/entities.ts";
 import { writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
 import {
   applyStateChanges,
   type CharacterState,
+  isDeath,
   parseStateChanges,
+  type StateChange,
   updatesWithoutPerson,
 } from "../../project/ledgers/character-state.ts";
 import {
@@ -209,11 +212,9 @@ async function applyLedgerSections(booking: Booking, sections: LedgerSections): 
     }
   };
   await book("recap", () => (recap === undefined ? runRecapFallback(booking) : saveRecapReply(booking, recap)));
-  if (material.previousState !== undefined) {
-    await book("state", () =>
-      state === undefined ? runStatePatchFallback(booking) : applyStatePatchReply(booking, state),
-    );
-  }
+  await book("state", () =>
+    state === undefined ? runStatePatchFallback(booking) : applyStatePatchReply(booking, state),
+  );
   if (knowledge !== undefined) {
     const { fs, root } = booking.project;
     await book("knowledge", () => writeKnowledgeChapter(fs, root, chapter.index, knowledge));
@@ -244,7 +245,10 @@ function warnUnmatched(ctx: ProjectContext, where: string, names: readonly strin
 
 // The recap
 
-async function saveRecapReply({ ctx, project, chapter }: Booking, reply: string): Promise<void> {
+export async function saveRecapReply(
+  { ctx, project, chapter }: Pick<Booking, "ctx" | "project" | "chapter">,
+  reply: string,
+): Promise<void> {
   const { notify } = ctx.adapter;
   const { index, title } = chapter;
   const recap = parseRecapReply(reply.trim());
@@ -278,13 +282,22 @@ const STATE_FORMAT_FAULTS: Record<LedgerFormatFault, string> = {
   "no-entry-lines": "小节里没有可解析的「- 标签：值」行，本次未更新。",
 };
 
-async function applyStatePatchReply({ ctx, project, chapter }: Booking, reply: string): Promise<void> {
+async function applyStatePatchReply(booking: Booking, reply: string): Promise<void> {
+  const { ctx, project, chapter, material } = booking;
   const changes = parseStateChanges(reply.trim());
   const fault = changes.length > 0 ? undefined : diagnoseLedgerFormat(reply);
   if (fault) {
     ctx.adapter.notify.warn(`第${chapter.index}章人物状态更新：${STATE_FORMAT_FAULTS[fault]}`);
     return;
   }
+  if (material.previousState !== undefined) await saveStateChanges(booking, changes);
+  // Only a section that says something says who lives.
+  if (!reply.trim()) return;
+  const dead = changes.filter(isDeath).map(({ name }) => name);
+  await updateProjectDoc(project, "entities", (text) => withDeathsOfChapter(text, dead, chapter.index));
+}
+
+async function saveStateChanges({ ctx, project, chapter }: Booking, changes: readonly StateChange[]): Promise<void> {
   const last = await readLastStateChange(project);
   let before = "";
   await updateProjectDoc(project, "state", (text) => {
@@ -292,7 +305,8 @@ async function applyStatePatchReply({ ctx, project, chapter }: Booking, reply: s
     return applyStateChanges(before, changes, project.entities);
   });
   const after = project.rawDocs.state;
-  const strangers = updatesWithoutPerson(after, changes, project.entities);
+  const living = changes.filter((change) => !isDeath(change));
+  const strangers = updatesWithoutPerson(after, living, project.entities);
   warnUnmatched(ctx, `第${chapter.index}章人物状态更新：名单里`, strangers);
   if (after === before) return;
   await writeLastStateChange(project, { id: chapter.id ?? "", index: chapter.index, before, after });
@@ -301,7 +315,7 @@ async function applyStatePatchReply({ ctx, project, chapter }: Booking, reply: s
 function runStatePatchFallback(booking: Booking): Promise<void> {
   const { ctx, chapter, prose, material } = booking;
   return askForSection(booking, "人物状态更新失败", async () => {
-    const prompt = buildStatePatchPrompt({ ...chapter, text: prose }, material.previousState ?? "");
+    const prompt = buildStatePatchPrompt({ ...chapter, text: prose }, material.previousState);
     const options = { retryOnTruncate: true, category: LEDGER_CATEGORY };
     const reply = await runCheapTask(ctx, prompt, SECTION_MAX_TOKENS, options);
     if (!reply) return;

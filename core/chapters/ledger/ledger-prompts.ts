@@ -1,6 +1,7 @@
 /** What a model is asked to note after a chapter: behind its prose, in one request of its own, or section by section. */
 import type { Prompt } from "../../craft/prompt.ts";
 import {
+  DEATHS_FORMAT,
   FORESHADOW_FORMAT,
   KNOWLEDGE_FORMAT,
   KNOWN_FACT_RULE,
@@ -25,7 +26,7 @@ import { INLINE_LEDGER_SEPARATOR } from "./ledger-reply.ts";
 
 /** What the ledgers hold that the notes must fit to. */
 export interface LedgerMaterial {
-  /** The people on record; undefined when their ledger takes no notes from this chapter. */
+  /** The people on record; undefined when their ledger takes no notes from this chapter, which then tells of its dead alone. */
   previousState: string | undefined;
   /** The clues to check, a line each; "" when there is none. */
   scanIndex: string;
@@ -41,15 +42,11 @@ const STATE_HEADING = "## 上一版人物状态（更新与移除只能针对这
 const CLUES_HEADING = "## 已登记的伏笔与悬念（伏笔台账小节只能从这些条目里选）";
 const KNOWLEDGE_HEADING = "## 本章知情边界（这一章开始时，谁知道什么，谁还不知道什么）";
 const NO_STATE_YET = "（尚无记录，请从本章正文建立）";
-const COUNT_WORDS = ["", "一", "两", "三", "四"];
 
 /** In the order in which they are asked for. */
-function askedSections({ previousState, scanIndex }: LedgerMaterial): LedgerSection[] {
+function askedSections({ scanIndex }: LedgerMaterial): LedgerSection[] {
   const order: LedgerSection[] = ["recap", "state", "knowledge", "foreshadow"];
-  return order.filter((section) => {
-    if (section === "state") return previousState !== undefined;
-    return section !== "foreshadow" || scanIndex.trim() !== "";
-  });
+  return order.filter((section) => section !== "foreshadow" || scanIndex.trim() !== "");
 }
 
 const markersOf = (sections: readonly LedgerSection[]) => sections.map(ledgerMarker).join("、");
@@ -74,7 +71,7 @@ export function renderInlineLedgerInstruction(material: LedgerMaterial, hasKnowl
     `正文写完，另起一行，单独写一行「${INLINE_LEDGER_SEPARATOR.text}」，再按次序写${markersOf(sections)}。每一节先写节名标记，标记单独占一行，前后不加任何字符；内容从下一行写起。各节的写法：`,
     ...sections.flatMap((section) => [
       ledgerMarker(section),
-      INLINE_FORMATS[section],
+      section === "state" && previousState === undefined ? DEATHS_FORMAT : INLINE_FORMATS[section],
       ...(section === "knowledge" && hasKnowledge ? [`- ${KNOWN_FACT_RULE}`] : []),
     ]),
     PLAIN_LABEL_RULE,
@@ -96,13 +93,14 @@ const SECTION_REMINDERS: Record<LedgerSection, string> = {
 export function buildChapterLedgerPrompt(chapter: LedgerChapter, material: LedgerMaterial, knowledge = ""): Prompt {
   const { previousState, scanIndex } = material;
   const sections = askedSections(material);
+  const reminders = { ...SECTION_REMINDERS, ...(previousState === undefined && { state: DEATHS_FORMAT.slice(2) }) };
   const user = [
     ...(previousState === undefined ? [] : [STATE_HEADING, "", stateText(previousState), ""]),
     ...(scanIndex.trim() ? [CLUES_HEADING, "", scanIndex, ""] : []),
     ...knowledgeLines(knowledge),
     ...chapterText(chapter),
-    `请依次输出${markersOf(sections)}${COUNT_WORDS[sections.length]}个小节，每节以节名标记单独一行开头：`,
-    ...sections.map((section) => `-【${LEDGER_SECTION_LABELS[section]}】：${SECTION_REMINDERS[section]}`),
+    `请依次输出${markersOf(sections)}${sections.length === 4 ? "四" : "三"}个小节，每节以节名标记单独一行开头：`,
+    ...sections.map((section) => `-【${LEDGER_SECTION_LABELS[section]}】：${reminders[section]}`),
     ...(knowledge ? [KNOWN_FACT_RULE] : []),
     "不要输出解释。",
   ];
@@ -114,9 +112,12 @@ export function buildRecapPrompt(chapter: LedgerChapter): Prompt {
   return { system: RECAP_ROLE, user: [...chapterText(chapter), request].join("\n") };
 }
 
-export function buildStatePatchPrompt(chapter: LedgerChapter, previousState: string): Prompt {
+export function buildStatePatchPrompt(chapter: LedgerChapter, previousState: string | undefined): Prompt {
+  if (previousState === undefined) {
+    return { system: STATE_PATCH_ROLE, user: [...chapterText(chapter), "本次只要：", DEATHS_FORMAT].join("\n") };
+  }
   const request =
-    "只输出这一章有变化的人：「## 更新：姓名」下面只写变了的几条，要删的一条把值留空；新人物写「## 新增：姓名」，退场的写「## 移除：姓名」。姓名从名单里逐字抄。没变的人不写；谁都没变，只输出「无」。不要输出解释。";
+    "只输出这一章有变化的人：「## 更新：姓名」下面只写变了的几条，要删的一条把值留空；新人物写「## 新增：姓名」，退场的写「## 移除：姓名」，死了的，下面再加一行「- 状态：死亡」。姓名从名单里逐字抄。没变的人不写；谁都没变，只输出「无」。不要输出解释。";
   const user = [STATE_HEADING, "", stateText(previousState), "", ...chapterText(chapter), request];
   return { system: STATE_PATCH_ROLE, user: user.join("\n") };
 }
@@ -135,14 +136,26 @@ export function buildForeshadowScanPrompt(chapter: LedgerChapter, scanIndex: str
   return { system: FORESHADOW_SCAN_ROLE, user: user.join("\n") };
 }
 
-/** For chapters that were written before anybody noted who knows what. */
-export function buildKnowledgeScanPrompt(chapter: LedgerChapter, knowledge = ""): Prompt {
+/** For chapters that were written before anybody noted who knows what; `wantsRecap` for those that have none either. */
+export function buildKnowledgeScanPrompt(
+  chapter: LedgerChapter,
+  knowledge = "",
+  { wantsRecap = false }: { wantsRecap?: boolean } = {},
+): Prompt {
+  const form = "每行一条「- 已知：姓名｜关键词1、关键词2」或「- 未知：姓名｜关键词1、关键词2」；";
+  const sections = wantsRecap
+    ? [
+        `本次只输出${markersOf(["recap", "knowledge"])}两个小节，每节以节名标记单独一行开头：`,
+        `-${ledgerMarker("recap")}：${SECTION_REMINDERS.recap}`,
+        `-${ledgerMarker("knowledge")}：${form}`,
+      ]
+    : [`本次只输出【知情边界】一节：${form}`];
   const user = [
     ...knowledgeLines(knowledge),
     ...chapterText(chapter),
-    "本次只输出【知情边界】一节：每行一条「- 已知：姓名｜关键词1、关键词2」或「- 未知：姓名｜关键词1、关键词2」；",
+    ...sections,
     ...(knowledge ? [KNOWN_FACT_RULE] : []),
-    "这一章没有任何知情变化时只输出「无」。不要输出其它小节，不要输出解释。",
+    `这一章没有任何知情变化时${wantsRecap ? "，【知情边界】" : ""}只输出「无」。不要输出其它小节，不要输出解释。`,
   ];
   return { system: CHAPTER_LEDGER_ROLE, user: user.join("\n") };
 }

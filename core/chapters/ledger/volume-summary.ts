@@ -63,7 +63,7 @@ async function summarizeVolume(
     const advice = isWritten
       ? "：正文是导入或手写的。先提取「故事内时间线」，卷摘要会照它来写。"
       : "，先写完或回填章节提要再生成卷摘要。";
-    notify.warn(`「${title}」还没有任何前情提要${advice}`);
+    notify.warn(`「${title}」还没有任何前情提要${advice}（检查中心的「补登记」会回填。）`);
     return;
   }
   // An imported book is one volume, with more recaps than any request can hold.

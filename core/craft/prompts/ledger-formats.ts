@@ -29,9 +29,13 @@ export const RECAP_FORMAT = [
 export const STATE_PATCH_FORMAT = [
   "- 只写这一章有变化的人；谁都没变，只写「无」。",
   "- 一人一节：标题「## 更新：姓名」单独一行，下面每行一条「- 标签：值」，只写变了的几条。标签常用位置、状态、持有、关系，也可以自己起。没写到的照旧保留；值留空，就是删掉这一条。",
-  "- 新登场的重要人物，标题写「## 新增：姓名」。确认死了，或再也不会出场的人，只写一行「## 移除：姓名」。",
+  "- 新登场的重要人物，标题写「## 新增：姓名」。确认死了，或再也不会出场的人，只写一行「## 移除：姓名」；死了的，下面再加一行「- 状态：死亡」。",
   "- 要记的是：人在哪，伤病，关键物品在谁手里，人和人之间变了什么。",
 ].join("\n");
+
+/** For an early chapter that is written anew: where people stand is told by later ones, but nobody else tells of its dead. */
+export const DEATHS_FORMAT =
+  "- 只写在这一章里死去的、有名有姓的人：标题「## 移除：姓名」，下面一行「- 状态：死亡」。没有人死，只写「无」。";
 
 /** For every form that names people. */
 export const ROSTER_NAME_RULE = "- 名单里有的人，姓名逐字抄，别换称呼，别用简称。";

@@ -3,6 +3,7 @@ import { writePendingArchive } from "../../../src/platform/book/ai-output-files.
 import { runGenerationAuto } from "../../ai/generation/run-generation.ts";
 import { rejectToRawFile, reportFailure } from "../../ai/task-reports.ts";
 import type { Prompt } from "../../craft/prompt.ts";
+import { toldChapters } from "../../project/ledgers/recap.ts";
 import { formatFidelityLines, replaceChapterSummary } from "../../project/outline/chapter-header.ts";
 import { inheritIds } from "../../project/outline/chapter-identity.ts";
 import {
@@ -124,11 +125,12 @@ interface SplicedOutline {
 
 /** Into the outline as it is now: while the model wrote, the author may have saved another chapter's summary. */
 async function spliceChapters(
-  { ctx, project }: PlanMaterial,
-  { volumeIndex, expected }: LocatedVolume,
+  material: PlanMaterial,
+  { volumeIndex, expected, start }: LocatedVolume,
   { range, note, isRevision }: ChapterListTask,
   planned: readonly PlannedChapter[],
 ): Promise<SplicedOutline> {
+  const { ctx, project } = material;
   const blocks = await readSettledOutline(project);
   const present = chapterIndexList(blocks);
   if (present.length !== expected.length || present.some(({ title }, at) => title !== expected[at]?.title)) {
@@ -137,7 +139,9 @@ async function spliceChapters(
   const volume = volumeBlockAt(blocks, volumeIndex);
   const from = (range?.first ?? 1) - 1;
   const old = volume.chapters.slice(from, range?.last);
-  volume.chapters.splice(from, old.length, ...chapterBlocks(blocks, planned, old, isRevision));
+  // For a revision he says himself what is to change.
+  const keptPlans = isRevision ? new Set<ChapterBlock>() : knownByPlanAlone(material, old, start + from);
+  volume.chapters.splice(from, old.length, ...chapterBlocks(blocks, planned, old, { isRevision, keptPlans }));
   if (note) setVolumeNote(blocks, volumeIndex, note);
   return {
     plan: await prepareSaveOutline(ctx, project, blocks, present),
@@ -147,25 +151,41 @@ async function spliceChapters(
   };
 }
 
+/**
+ * Written chapters without a recap and without an event: the request tells no more of them than their plan, and whatever a reply
+ * makes of that is invented. `first` is the number of the first of the chapters.
+ */
+function knownByPlanAlone(
+  { project, written }: PlanMaterial,
+  chapters: readonly ChapterBlock[],
+  first: number,
+): Set<ChapterBlock> {
+  const told = new Set(toldChapters(project).map(({ index }) => index));
+  const isPlanned = (block: ChapterBlock) => {
+    const { summary, purpose } = readChapter(block);
+    return Boolean(summary || purpose);
+  };
+  return new Set(chapters.filter((block, at) => written.has(first + at) && !told.has(first + at) && isPlanned(block)));
+}
+
 /** Written texts follow the ids. */
 function chapterBlocks(
   blocks: OutlineBlocks,
   planned: readonly PlannedChapter[],
   old: readonly ChapterBlock[],
-  isRevision = false,
+  { isRevision = false, keptPlans }: { isRevision?: boolean | undefined; keptPlans: ReadonlySet<ChapterBlock> },
 ): ChapterBlock[] {
   const now = planned.map((chapter) => ({ ...chapter, id: "" }));
-  const present = inheritIds([{ old: old.map((block) => readChapter(block)), now }], {
+  const present = inheritIds([{ old: old.map((block) => ({ ...readChapter(block), block })), now }], {
     byPlace: true,
     used: chapterIdsInOrder(blocks),
   });
   return now.map((revised) => {
-    const before = isRevision && present.get(revised);
-    const chapter = before ? withOmittedPlan(revised, before) : revised;
-    return {
-      ...newChapterBlock(chapter.title, revised.id),
-      body: replaceChapterSummary(formatFidelityLines(chapter), chapter.summary),
-    };
+    const before = present.get(revised);
+    const block = newChapterBlock(revised.title, revised.id);
+    if (before && keptPlans.has(before.block)) return { ...block, body: before.block.body };
+    const chapter = before && isRevision ? withOmittedPlan(revised, before) : revised;
+    return { ...block, body: replaceChapterSummary(formatFidelityLines(chapter), chapter.summary) };
   });
 }
 

@@ -16,10 +16,12 @@ import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { expectationVolumeLines } from "../../project/ledgers/expectations.ts";
 import { type RecapEntry, toldChapters } from "../../project/ledgers/recap.ts";
 import { hotspotInjectionText } from "../../project/notes/hotspots-file.ts";
+import { mostFrequent } from "../../project/outline/chapter-header.ts";
 import { type Fidelity, outlineChapters } from "../../project/outline/outline-model.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToTail, truncateWithEllipsis } from "../../text/word-count.ts";
+import type { LocatedVolume } from "./locate-volume.ts";
 import { buildCanonPersona, completePlanPrompt } from "./planning-canon.ts";
 import { buildWrittenDigest, deadLines } from "./written-digest.ts";
 
@@ -76,6 +78,25 @@ export function chapterFormat({ settings }: PlanMaterial): "rolling" | "beats" {
 /** Who has no beats planned right before a chapter is written has them in the outline, or nowhere. */
 export function fidelityToPlan({ settings }: PlanMaterial, fidelity: Fidelity | undefined): Fidelity | undefined {
   return fidelity === "detail" && !settings.beatsRollingGenerate ? "ready" : fidelity;
+}
+
+/**
+ * How far the volume's chapters `first` to `last` are to be worked out: like most of it. Where it stands by its aims alone, and
+ * the author is about to write the first of them that has no text, the aims have done their part.
+ */
+export function fidelityOfVolume(
+  material: PlanMaterial,
+  { chapters, start }: Pick<LocatedVolume, "chapters" | "start">,
+  first: number,
+  last: number,
+): Fidelity | undefined {
+  const { written, settings } = material;
+  const usual = mostFrequent(chapters.map(({ fidelity }) => fidelity));
+  const unwritten = chapters.find(({ index }) => index >= first && !written.has(index));
+  const next = unwritten?.index ?? start + chapters.length;
+  const frontier = Math.max(0, ...written) + settings.outlineFrontierWindow;
+  const isNear = next <= Math.min(last, frontier);
+  return fidelityToPlan(material, usual === "purpose" && isNear ? "detail" : usual);
 }
 
 /** What is written up to that chapter. Chapters from `listedFrom` on are told elsewhere in the request. */

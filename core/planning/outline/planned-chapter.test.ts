@@ -1,10 +1,18 @@
 import { expect, test } from "vitest";
-import { type PlannedChapter, withOmittedPlan } from "./planned-chapter.ts";
+import { type PlannedChapter, plannedChapter, withOmittedPlan } from "./planned-chapter.ts";
 
 const OLD: PlannedChapter = {
   ...{ title: "夜", fidelity: "ready", purpose: "进城", hook: "悬念未解｜门响了" },
   summary: "他进了城。\n- 节拍：进城 ｜ 目标：找人",
 };
+
+test.each([
+  ["as the reply has it", { summary: "", fidelity: "detail", purpose: "进城" } as const],
+  ["read as its summary", { summary: "- 目的：进城" }],
+])("a chapter that was to be worked out and came back with its aim alone: %s", (_, plan) => {
+  const aim = { title: "夜", summary: "", fidelity: "purpose", purpose: "进城" };
+  expect(plannedChapter({ index: 1, title: "夜", ...plan }, "detail")).toEqual(aim);
+});
 
 test.each<[string, PlannedChapter, Partial<PlannedChapter>]>([
   [

@@ -14,10 +14,17 @@ export type PlannedChapter = Omit<OutlineChapter, "index" | "id">;
 export function plannedChapter(chapter: OutlineChapter, fallback: Fidelity | undefined): PlannedChapter {
   const { title, summary, fidelity, purpose, hook } = chapter;
   if (fidelity || !fallback) {
-    return { title, summary, ...(fidelity && { fidelity }), ...(purpose && { purpose }), ...(hook && { hook }) };
+    const header = { ...(fidelity && { fidelity }), ...(purpose && { purpose }), ...(hook && { hook }) };
+    return asWorkedOut({ title, summary, ...header });
   }
   const { body, ...header } = splitChapterFidelity([`细度：${FIDELITY_LABELS[fallback]}`, ...summary.split("\n")]);
-  return { title, ...header, summary: body.join("\n").trim() };
+  return asWorkedOut({ title, ...header, summary: body.join("\n").trim() });
+}
+
+/** An aim alone is no more than that, however much was asked for. */
+function asWorkedOut(chapter: PlannedChapter): PlannedChapter {
+  const isAim = chapter.fidelity && chapter.purpose && !chapter.summary.trim();
+  return isAim ? { ...chapter, fidelity: "purpose" } : chapter;
 }
 
 /**

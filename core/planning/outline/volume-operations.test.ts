@@ -246,6 +246,55 @@ const AIMS = [
   "### 第2章 灯 <!-- cid:bbbbbbbb -->\n\n细度：目的\n- 目的：点灯\n\n",
 ].join("\n");
 
+/** The first `written` chapters have a text. The second volume, from chapter 35 on, stands by its aims. */
+function twoVolumes(written: number): WorkOptions["files"] {
+  const id = (index: number) => `aaaaaa${String(index).padStart(2, "0")}`;
+  const chapter = (index: number, plan: string) => `### 第${index}章 夜${index} <!-- cid:${id(index)} -->\n\n${plan}\n`;
+  const numbers = Array.from({ length: 67 }, (_, at) => at + 1);
+  const first = numbers.slice(0, 34).map((index) => chapter(index, "雨一直下。"));
+  const second = numbers.slice(34).map((index) => chapter(index, `细度：目的\n- 目的：点灯${index}`));
+  const files = numbers
+    .slice(0, written)
+    .map((index) => [`chapters/${String(index).padStart(3, "0")}-夜${index}.md`, `<!-- cid:${id(index)} -->\n正文\n`]);
+  return {
+    ...Object.fromEntries(Object.keys(BOOK).map((path) => [path, undefined])),
+    "novel.json": BOOK["novel.json"],
+    "outline.md": ["# 雨夜\n", "## 第一卷 起\n", ...first, "## 第二卷 落\n", ...second].join("\n"),
+    ...Object.fromEntries(files),
+  };
+}
+
+test.each([
+  ["within reach of the last written one", 25, "本卷章纲排到「细纲」档"],
+  ["far from being written", 20, "本卷章纲只排到「目的」档"],
+  ["in part written", 36, "本卷章纲排到「细纲」档"],
+])("a volume of aims %s is planned anew", async (_, written, depth) => {
+  const { context, sent } = await desk({
+    files: twoVolumes(written),
+    settings: { outlineFrontierWindow: 10 },
+    replies: ["### 灯\n点灯。", "### 灯\n点灯。"],
+    answers: ["reject", "reject"],
+  });
+  await regenerateOutlineVolume(context, { volumeIndex: 1 });
+  expect(sent(0)).toContain(depth);
+  // Behind the volume's end nothing is to be written for a long time.
+  await extendOutlineRange(context, { volumeIndex: 1 });
+  expect(sent(1)).toContain("本卷章纲只排到「目的」档");
+});
+
+test("a written chapter of which only its plan is known keeps it to the letter", async () => {
+  const plan = "细度：细纲\n- 目的：落锁\n- 钩子：悬念未解｜门响了\n- 钩子：或者灯灭了\n\n城门落锁。";
+  const { context, read } = await desk({
+    files: { "outline.md": BOOK["outline.md"].replace("城门落锁。", plan) },
+    replies: ["### 开端\n甲\n\n### 追兵\n乙\n\n### 翻墙\n丙"],
+    answers: ["accept"],
+  });
+  await regenerateOutlineVolume(context, { volumeIndex: 0 });
+  const outline = read("outline.md") ?? "";
+  expect(outline).toContain(`### 第2章 追兵 <!-- cid:bbbbbbbb -->\n\n${plan}\n\n### 第3章`);
+  expect([outline.includes("甲"), outline.includes("丙")]).toEqual([true, true]);
+});
+
 test("chapters planned by their aims are revised as such", async () => {
   const chapters = "### 雨夜\n- 目的：进城\n- 钩子：悬念未解｜门响了\n\n### 灯\n细度：目的\n- 目的：点灯";
   const { context, sent, read, told } = await desk({

@@ -7,7 +7,6 @@ import { requireFilledPremise, requireSynopsis, withProject } from "../../ai/com
 import { buildOutlineVolumePrompt } from "../../craft/prompts/outline-prompts.ts";
 import type { VolumeContext } from "../../craft/prompts/outline-volume-context.ts";
 import { type ForeshadowEntry, parseForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
-import { mostFrequent } from "../../project/outline/chapter-header.ts";
 import { isPlaceholderOutline } from "../../project/outline/outline-model.ts";
 import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { cutToLength } from "../../text/word-count.ts";
@@ -18,7 +17,7 @@ import { type LocatedVolume, locateOutlineVolume, type VolumeArgs } from "./loca
 import {
   chapterFormat,
   expectationLinesFor,
-  fidelityToPlan,
+  fidelityOfVolume,
   gatherPlanMaterial,
   type PlanMaterial,
   writtenTextFor,
@@ -62,8 +61,8 @@ export async function regenerateOutlineVolume(ctx: ProjectContext, args: Regener
     const { volumeTitle, chapters, start } = located;
     if (!(await mayPlanOverTexts(ctx, project, chapters))) return;
     const inspiration = args.inspiration === undefined ? undefined : cutToLength(args.inspiration, INSPIRATION_MAX);
-    const fidelity = fidelityToPlan(material, mostFrequent(chapters.map((chapter) => chapter.fidelity)));
     const end = start + chapters.length - 1;
+    const fidelity = fidelityOfVolume(material, located, start, end);
     const writtenText = await writtenTextFor(material, start, end, end);
     const expectationText = expectationLinesFor(material, start);
     const frame = volumeFrame(material, located);
@@ -115,7 +114,7 @@ export async function extendOutlineRange(ctx: ProjectContext, args: ExtendRangeA
       }
     }
     const from = start + first - 1;
-    const fidelity = fidelityToPlan(material, mostFrequent(chapters.map((chapter) => chapter.fidelity)));
+    const fidelity = fidelityOfVolume(material, located, from, start + last - 1);
     /** Of the chapters that make way. */
     const end = start + Math.min(last, present) - 1;
     const writtenText = await writtenTextFor(material, from, end);

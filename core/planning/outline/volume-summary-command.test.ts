@@ -41,7 +41,7 @@ test("imported chapters are told by the timeline, and without one the author hea
   const book = await openBookAtWork({ files: files, replies: ["林舟出了城。"] });
   await generateVolumeSummaryCommand(book.context, { volumeIndex: 1 });
   expect(book.told()).toEqual([
-    "「第一卷」还没有任何前情提要：正文是导入或手写的。先提取「故事内时间线」，卷摘要会照它来写。",
+    "「第一卷」还没有任何前情提要：正文是导入或手写的。先提取「故事内时间线」，卷摘要会照它来写。（检查中心的「补登记」会回填。）",
   ]);
   expect(book.requests).toEqual([]);
 

@@ -8,6 +8,7 @@ import {
   listDeadCharacters,
   parseEntities,
   validateEntities,
+  withDeathsOfChapter,
 } from "./entities.ts";
 
 test("an entry keeps what it has no field for", () => {
@@ -77,6 +78,25 @@ test("only people who died in an earlier chapter are dead, the first first", () 
   expect(listDeadCharacters(entries, 10).map(({ name }) => name)).toEqual(["甲", "乙"]);
   expect(listDeadCharacters(entries, 10, 1)).toHaveLength(1);
   expect(listDeadCharacters(entries, Number.NaN)).toEqual([]);
+});
+
+test.each([
+  ["by another of his names", ["老周（掌柜）"], { 周铁: 5, 韩七: 2 }],
+  ["his body is found", ["韩七"], { 韩七: 2 }],
+  ["earlier than in the old text", ["铁山"], { 铁山: 5, 韩七: 2 }],
+  ["nobody knows which of the two", ["大哥"], { 韩七: 2 }],
+  ["in no list yet", ["阿青"], { 韩七: 2, 阿青: 5 }],
+])("the dead of a chapter: %s", (_, names, dead) => {
+  const text = [
+    "## 周铁\n- 别名：老周、大哥",
+    "## 韩七\n- 别名：大哥\n- 状态：死亡\n- 死亡章：2",
+    "## 铁山\n- 状态：死亡\n- 死亡章：9",
+    "## 林舟\n- 状态：死亡\n- 死亡章：5",
+  ].join("\n\n");
+  const entries = parseEntities(withDeathsOfChapter(text, names, 5));
+  const found = listDeadCharacters(entries, 100).map(({ name, deathChapter }) => [name, deathChapter]);
+  expect(Object.fromEntries(found)).toEqual({ 铁山: 9, ...dead });
+  expect(entries.find(({ title }) => title === "林舟")?.status).toBe("存活");
 });
 
 test("of many dead those are told whom the book's texts name, then the latest", () => {

@@ -13,7 +13,9 @@ import {
 } from "../../text/field-lines.ts";
 import { detectLineEnding, lineSpans } from "../../text/lines.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
-import { MIN_NAME_FORM_LENGTH } from "./person-names.ts";
+import { insertSection } from "../../text/section-edits.ts";
+import { notedTitleFinder } from "../ledgers/name-keys.ts";
+import { MIN_NAME_FORM_LENGTH, withoutNameNote } from "./person-names.ts";
 
 export interface EntityEntry {
   title: string;
@@ -116,6 +118,17 @@ export function personNames(entries: readonly EntityEntry[]): Set<string> {
   return new Set(entries.filter(isPerson).flatMap(({ title, aliases }) => [title, ...aliases]));
 }
 
+/** Who or what is called so, by any of the names: several where they share it. */
+export function entityFinder<Entity extends NamedEntity>(entries: readonly Entity[]): (name: string) => Entity[] {
+  const findTitle = notedTitleFinder(entries, ({ title }) => title);
+  return (name) => {
+    const titled = findTitle(name);
+    if (titled) return [titled];
+    const written = [name.trim(), withoutNameNote(name)];
+    return entries.filter(({ aliases }) => aliases.some((alias) => written.includes(alias)));
+  };
+}
+
 /** Adds an alias to the entry's line, or a line below its heading. The same text when there is nothing to add. */
 export function addEntityAlias(text: string, title: string, alias: string): string {
   const names = splitNameList(alias);
@@ -136,6 +149,40 @@ export function withReportedDeaths(text: string, reported: readonly EntityEntry[
     const dead = changeField(list, title, "status", () => "死亡");
     return changeField(dead, title, "deathChapter", () => String(deathChapter));
   }, text);
+}
+
+/**
+ * The list after the notes of a chapter, which name all who die in it. Whoever died in its old text alone is alive again.
+ * Who was dead before stays so: the chapter finds the body, or tells of it once more.
+ */
+export function withDeathsOfChapter(text: string, names: readonly string[], chapter: number): string {
+  const entries = parseEntities(text);
+  const find = entityFinder(entries);
+  const dying = new Set<EntityEntry | undefined>();
+  const added: string[] = [];
+  for (const name of names) {
+    const called = find(name);
+    // Of a name that two people share nobody knows who is meant.
+    if (called.length === 1) dying.add(called[0]);
+    // Without a first chapter: extraction would take the list for one that has been filled up to there.
+    if (called.length === 0) added.push(`## ${name.trim()}\n- 类型：人物\n- 状态：死亡\n- 死亡章：${chapter}`);
+  }
+  let list = text;
+  const setLife = (title: string, status: string, deathChapter: string) => {
+    list = changeField(list, title, "status", () => status);
+    list = changeField(list, title, "deathChapter", () => deathChapter);
+  };
+  for (const entry of entries) {
+    const died = entry.status.includes("死亡") ? (entry.deathChapter ?? Number.POSITIVE_INFINITY) : undefined;
+    if (!dying.has(entry)) {
+      if (died === chapter) setLife(entry.title, "存活", "");
+    } else if (died === undefined || died > chapter) {
+      setLife(entry.title, "死亡", String(chapter));
+    }
+  }
+  if (added.length === 0) return list;
+  const started = list.trim() ? list : "# 实体词表\n";
+  return insertSection(started, started.length, added.join("\n\n"));
 }
 
 /** A line that is missing is added below the entry's heading. */

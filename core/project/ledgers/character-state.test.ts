@@ -61,6 +61,27 @@ test("a value may go on over the next lines", () => {
   ]);
 });
 
+test.each([
+  ["is cleared", "## 更新：林青\n- 伤势：", "- 携带：旧信\n"],
+  ["gets another value", "## 更新：林青\n- 伤势：痊愈", "- 伤势：痊愈\n- 携带：旧信\n"],
+  [
+    "stands before a new one",
+    "## 更新：林青\n- 位置：江中",
+    "- 伤势：左臂\n仍在渗血\n\n还发着热\n- 携带：旧信\n- 位置：江中\n",
+  ],
+  ["goes with the person", "## 移除：林青", ""],
+])("a field over several lines %s, and the author's quotation stays", (_, reply, fields) => {
+  const person = "## 林青\n> 原型是外公\n";
+  const text = `${person}- 伤势：左臂\n仍在渗血\n\n还发着热\n- 携带：旧信\n`;
+  const left = applyStateChanges(text, parseStateChanges(reply));
+  expect(left.replace(/\n\n(?=-|$)/, "\n")).toBe(person + fields);
+});
+
+test("of two fields with one label the first is cleared", () => {
+  const text = "## 林青\n- 关系：乙，友\n- 关系：丙，仇\n";
+  expect(applyStateChanges(text, parseStateChanges("## 更新：林青\n- 关系："))).toBe("## 林青\n- 关系：丙，仇\n");
+});
+
 test("a name is matched loosely only where one person can be meant", () => {
   const rename = (states: CharacterState[], name: string) =>
     parseCharacterState(changed(states, `## 更新：${name}\n- 位置：京城`))

@@ -33,11 +33,16 @@ export function parseCharacterState(text: string): CharacterState[] {
     if (name !== null) {
       open = { name, fields: [] };
       states.push(open);
-    } else if (open && !/^(?:#\s|>)/.test(line)) {
+    } else if (open && !isAside(line)) {
       readFieldLine(open.fields, line);
     }
   }
   return states.filter(({ fields }) => fields.length > 0);
+}
+
+/** A title or a quotation among the fields is the author's, and no part of them. */
+function isAside(line: string): boolean {
+  return /^(?:#\s|>)/.test(line);
 }
 
 /** Adds a field, or continues the last one; a loose line before the first field belongs to nothing. */
@@ -83,6 +88,14 @@ function openChange(title: string): StateChange | undefined {
   const op = colon < 0 ? "add" : CHANGE_VERBS.get(title.slice(0, colon).trim());
   const name = stripNameQuotes(title.slice(colon + 1));
   return op && name ? { op, name, fields: [] } : undefined;
+}
+
+/** What "状态" says of the dead. Who is at death's door, 死亡边缘, lives. */
+const DEATH_RE = /^(?:已?死亡(?!边缘)|身亡)/;
+
+/** True for a change that says so. Who only leaves the story doesn't die of it. */
+export function isDeath({ fields }: StateChange): boolean {
+  return fields.some(({ label, value }) => label === "状态" && DEATH_RE.test(value));
 }
 
 /**
@@ -138,7 +151,7 @@ function applyStateChange(text: string, change: StateChange, entities: readonly 
   const { headingEnd, end } = person;
   const notes = text.slice(headingEnd, end);
   if (op === "remove") {
-    const left = withoutFields(notes, () => true);
+    const left = joinNotes(readNotes(notes).filter(({ field }) => field === undefined));
     return left.trim() ? text.slice(0, headingEnd) + left + text.slice(end) : removeSections(text, [person]);
   }
   return text.slice(0, headingEnd) + fields.reduce(setField, notes) + text.slice(end);
@@ -149,32 +162,56 @@ function formatField({ label, value }: ExtraField): string {
   return `- ${label}：${joinLines(value)}`;
 }
 
+interface NoteLine {
+  text: string;
+  lineBreak: string;
+  /** The number of the line with which its field begins; undefined for the author's own lines, which belong to none. */
+  field: number | undefined;
+}
+
+/**
+ * The lines below a person's heading, told apart as `parseCharacterState` does. But what stands behind all fields and a blank
+ * line is a note of the author's, and no change takes it away.
+ */
+function readNotes(notes: string): NoteLine[] {
+  const lines = lineSpans(notes).map(({ start, end, next }) => ({
+    text: notes.slice(start, end),
+    lineBreak: notes.slice(end, next),
+  }));
+  const last = lines.findLastIndex(({ text }) => fieldLine(text));
+  let field: number | undefined;
+  return lines.map((line, at) => {
+    const isBlank = !line.text.trim();
+    if (at <= last && fieldLine(line.text)) field = at;
+    else if (at > last && isBlank) field = undefined;
+    return { ...line, field: isAside(line.text) || isBlank ? undefined : field };
+  });
+}
+
+function joinNotes(lines: readonly NoteLine[]): string {
+  return lines.map(({ text, lineBreak }) => text + lineBreak).join("");
+}
+
 function labelOf(line: string): string | undefined {
   return withoutBold(fieldLine(line)?.label ?? "") || undefined;
 }
 
 /** The lines below a person's heading with the field set; a field without a value goes. */
 function setField(notes: string, field: ExtraField): string {
-  if (!field.value) return withoutFields(notes, (label) => label === field.label);
-  const lines = lineSpans(notes).map((span) => ({ ...span, text: notes.slice(span.start, span.end) }));
+  const lines = readNotes(notes);
   const old = lines.find(({ text }) => labelOf(text) === field.label);
   if (old) {
     const [label = ""] = /^[^：:]*[：:]\s*/.exec(old.text) ?? [];
-    return notes.slice(0, old.start) + label + joinLines(field.value) + notes.slice(old.end);
+    const now = field.value ? [{ ...old, text: label + joinLines(field.value) }] : [];
+    return joinNotes(lines.flatMap((line) => (line === old ? now : line.field === old.field ? [] : line)));
   }
+  if (!field.value) return notes;
   // Behind the last field and what the author noted right below it.
-  const lastField = lines.findLastIndex(({ text }) => labelOf(text) !== undefined);
-  const gap = lines.findIndex(({ text }, at) => at > lastField && !text.trim());
-  const { end = 0 } = lines[lastField < 0 ? 0 : gap < 0 ? lines.length - 1 : gap - 1] ?? {};
-  return notes.slice(0, end) + detectLineEnding(notes) + formatField(field) + notes.slice(end);
-}
-
-function withoutFields(notes: string, isGone: (label: string) => boolean): string {
-  const left = lineSpans(notes).filter(({ start, end }) => {
-    const label = labelOf(notes.slice(start, end));
-    return label === undefined || !isGone(label);
-  });
-  return left.map(({ start, next }) => notes.slice(start, next)).join("");
+  const lastOfFields = lines.findLastIndex((line) => line.field !== undefined);
+  const gap = lines.findIndex(({ text }, at) => at > lastOfFields && !text.trim());
+  const place = lastOfFields < 0 ? 0 : gap < 0 ? lines.length - 1 : gap - 1;
+  const added = detectLineEnding(notes) + formatField(field);
+  return joinNotes(lines.map((line, at) => (at === place ? { ...line, text: line.text + added } : line)));
 }
 
 /** One line per person within a token budget; people named in one of the focus texts come first. */

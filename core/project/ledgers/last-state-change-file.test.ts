@@ -35,9 +35,15 @@ test("the record follows its chapter, and a book without one gets none", async (
   const moves = new Map([[2, null]]);
   await renumberLastStateChange(book, moves);
   expect(book.fs.snapshot()).toEqual({});
-  await writeLastStateChange(book, change);
-  await renumberLastStateChange(book, new Map([[2, 5]]));
-  expect((await readLastStateChange(book))?.index).toBe(5);
+  await writeLastStateChange(book, { ...change, notedThrough: 3 });
+  await renumberLastStateChange(
+    book,
+    new Map([
+      [2, 5],
+      [3, 6],
+    ]),
+  );
+  expect(await readLastStateChange(book)).toMatchObject({ index: 5, notedThrough: 6 });
   await renumberLastStateChange(book, new Map([[5, null]]));
   expect((await readLastStateChange(book))?.index).toBe(0);
 });

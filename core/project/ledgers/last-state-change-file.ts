@@ -19,6 +19,8 @@ export interface LastStateChange {
   /** The ledger's texts. */
   before: string;
   after: string;
+  /** The last chapter that the ledger was kept up to, when later ones have got recaps without it. */
+  notedThrough?: number | undefined;
 }
 
 export async function readLastStateChange(book: BookFolder): Promise<LastStateChange | undefined> {
@@ -26,9 +28,10 @@ export async function readLastStateChange(book: BookFolder): Promise<LastStateCh
 }
 
 function parse(text: string): LastStateChange | undefined {
-  const { id, index, before, after } = parseJsonRecord(text) ?? {};
+  const { id, index, before, after, notedThrough } = parseJsonRecord(text) ?? {};
   const isSound = typeof id === "string" && typeof index === "number";
-  return isSound && typeof before === "string" && typeof after === "string" ? { id, index, before, after } : undefined;
+  if (!isSound || typeof before !== "string" || typeof after !== "string") return undefined;
+  return { id, index, before, after, notedThrough: typeof notedThrough === "number" ? notedThrough : undefined };
 }
 
 /** The ledger at the beginning of a chapter. `text` is what it holds now: an edit by the author since then has to stay. */
@@ -57,7 +60,14 @@ export async function renumberLastStateChange(
 ): Promise<void> {
   await updateTextFile(fs, joinPath(root, FILE), (text) => {
     const last = parse(text);
-    const now = last && numbers.get(last.index);
-    return last && now !== undefined ? JSON.stringify({ ...last, index: now ?? 0 }) : text;
+    if (!last) return text;
+    const { index, notedThrough } = last;
+    const numberOf = (old: number) => (numbers.has(old) ? numbers.get(old) : old);
+    const moved = {
+      index: numberOf(index) ?? 0,
+      notedThrough: notedThrough && (numberOf(notedThrough) ?? notedThrough),
+    };
+    const isMoved = moved.index !== index || moved.notedThrough !== notedThrough;
+    return isMoved ? JSON.stringify({ ...last, ...moved }) : text;
   }).catch(() => {});
 }
