@@ -1,4 +1,7 @@
-/** Kills the browser, not the tab politely, while it saves: no chapter may come out of it torn or empty. */
+/**
+ * Kills the browser, not the tab politely: no chapter may come out of it torn or empty, and nothing that the author has
+ * typed may be missing.
+ */
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
@@ -7,8 +10,11 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
 import { createServer, type ViteDevServer } from "vite";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { findChromium } from "../scripts/workshop.mjs";
+import { bookFiles } from "../testing/written-book.ts";
+import { putBook } from "./book-kit.ts";
+import { press, studioOf } from "./shelf-kit.ts";
 
 const FILES = 50;
 
@@ -40,7 +46,7 @@ afterAll(async () => {
   await rm(profile, { recursive: true, force: true, maxRetries: 5 });
 });
 
-async function openBrowser(): Promise<Page> {
+async function openBrowser(address = new URL("/blank", server.resolvedUrls?.local[0]).href): Promise<Page> {
   const executable = findChromium();
   if (!executable) throw new Error("no Chromium found: name one in QUILLERY_CHROMIUM");
   const portFile = join(profile, "DevToolsActivePort");
@@ -58,7 +64,7 @@ async function openBrowser(): Promise<Page> {
   }
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const page = await (browser.contexts()[0] ?? (await browser.newContext())).newPage();
-  await page.goto(new URL("/blank", server.resolvedUrls?.local[0]).href);
+  await page.goto(address);
   return page;
 }
 
@@ -135,5 +141,42 @@ test("an API key outlives the browser, and none of its files holds it readable",
   expect(contents.some((content) => content.includes("marker-of-a-file"))).toBe(true);
   expect(contents.some((content) => content.includes(key))).toBe(false);
   expect(await inPage(await openBrowser(), `return new WebSecretStore().get("${name}");`)).toBe(key);
+  await killBrowser();
+});
+
+/** By then the browser has brought the page storage to the disk, and won't do so again within the minute. */
+const PAGE_STORAGE_SAVED_MS = 11_000;
+/** What the author may lose. */
+const LAST_WORDS_MS = 3000;
+
+test("what the author typed last outlives the browser, and what he saved is no draft any more", {
+  timeout: 300_000,
+}, async () => {
+  const address = inject("appUrl");
+  let page = await openBrowser(address);
+  await page.evaluate(() => localStorage.setItem("novel.overviewGuide.v1", "1"));
+  await putBook(page, bookFiles());
+  await press(page, /^雨夜$/);
+  await press(studioOf(page), /^书架/);
+  await press(studioOf(page), /第3章/);
+  await press(studioOf(page), /^编辑$/);
+  const paper = () => studioOf(page).locator(".chapter-paper");
+  await paper().fill("他走了一里。");
+  await wait(PAGE_STORAGE_SAVED_MS);
+  await paper().fill("他走了两里。");
+  await wait(LAST_WORDS_MS);
+  await killBrowser();
+
+  page = await openBrowser(address);
+  await expect.poll(() => paper().inputValue()).toBe("他走了两里。");
+  await wait(PAGE_STORAGE_SAVED_MS);
+  await press(studioOf(page), /^保存$/);
+  await studioOf(page).getByText("已保存", { exact: true }).waitFor();
+  await wait(LAST_WORDS_MS);
+  await killBrowser();
+
+  page = await openBrowser(address);
+  await studioOf(page).locator(".reader").getByText("他走了两里。").waitFor();
+  expect(await paper().count()).toBe(0);
   await killBrowser();
 });

@@ -2,11 +2,33 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { BIBLE } from "../testing/book-at-work.ts";
-import { bookFiles } from "../testing/written-book.ts";
+import { BOOK, bookFiles } from "../testing/written-book.ts";
 import { putBook } from "./book-kit.ts";
-import { notice, press, studioOf, useShelf } from "./shelf-kit.ts";
+import { chapterReply } from "./book-model.ts";
+import { DESKTOP } from "./browser.ts";
+import { diffOf, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
+
+const MISSING = { ...BIBLE, "novel.json": "{}", "chapters/003-翻墙.md": undefined };
+
+async function openWindow(page: Page): Promise<Page> {
+  const opened = await page.context().newPage();
+  await opened.goto(page.url());
+  await studioOf(opened).getByRole("button", { name: "返回书架" }).waitFor();
+  return opened;
+}
+
+/** The outline's board of the window inserts a chapter before that one, and the author agrees to what follows from it. */
+async function insertBefore(page: Page, chapter: string, title: string): Promise<void> {
+  await button(page, /^大纲/).click();
+  await studioOf(page).locator(".cc-card").filter({ hasText: chapter }).first().getByRole("button").last().click();
+  await studioOf(page).getByText("在此之前插入").click();
+  const dialog = studioOf(page).getByRole("dialog");
+  await dialog.getByRole("textbox").fill(title);
+  await dialog.getByRole("button", { name: "插入" }).click();
+  await press(page, "继续");
+}
 
 const button = (page: Page, name: string | RegExp) => studioOf(page).getByRole("button", { name }).first();
 
@@ -27,13 +49,7 @@ test("each sees what the other has done to the book, and none deletes it under t
   const there = await here.context().newPage();
   await there.goto(here.url());
   await studioOf(there).getByRole("heading", { name: "第3章 翻墙" }).waitFor();
-  await button(there, /^大纲/).click();
-  await studioOf(there).locator(".cc-card").filter({ hasText: "追兵" }).getByRole("button").last().click();
-  await studioOf(there).getByText("在此之前插入").click();
-  const dialog = studioOf(there).getByRole("dialog");
-  await dialog.getByRole("textbox").fill("墙外");
-  await dialog.getByRole("button", { name: "插入" }).click();
-  await press(there, "继续");
+  await insertBefore(there, "追兵", "墙外");
 
   // The chapter that he is writing has moved on by one.
   await studioOf(here).getByRole("heading", { name: "第4章 翻墙" }).waitFor();
@@ -56,4 +72,67 @@ test("each sees what the other has done to the book, and none deletes it under t
   await press(there, "确认删除");
   await notice(there, "《雨夜》已删除。");
   expect(await there.getByRole("button", { name: "雨夜", exact: true }).count()).toBe(0);
+});
+
+test("the chapters that a dying window has left half-moved are back at once in the other one", {
+  timeout: 120_000,
+}, async () => {
+  const here = await shelf.open(DESKTOP);
+  const titles = Object.fromEntries([1, 2].map((number) => [`chapters/00${number}-夜.md`, `正文${number}`]));
+  const outline = BOOK["outline.md"].replace(/开端|追兵/g, "夜");
+  const unnamed = { "chapters/001-开端.md": undefined, "chapters/002-追兵.md": undefined };
+  await putBook(here, bookFiles({ ...MISSING, ...unnamed, ...titles, "outline.md": outline }));
+  await press(here, /^雨夜$/);
+  const there = await openWindow(here);
+  // As soon as chapters are on their way, nothing moves any more.
+  await there.evaluate(() => {
+    const { put } = IDBObjectStore.prototype;
+    IDBObjectStore.prototype.put = function (value, key) {
+      if (String(key).includes("/.sid-tmp-")) {
+        const silence = new Proxy({}, { get: () => () => ({}) });
+        IDBDatabase.prototype.transaction = () => {
+          document.title = "stuck";
+          return { objectStore: () => silence } as unknown as IDBTransaction;
+        };
+      }
+      return put.call(this, value, key);
+    };
+  });
+  await insertBefore(there, "夜", "夜");
+  await there.waitForFunction(() => document.title === "stuck");
+  await there.close();
+
+  await notice(here, "上次调整章节时中途退出，已恢复成调整前的样子；需要的话请再调整一次。");
+  await button(here, /^书架/).click();
+  await button(here, /第2章/).click();
+  await studioOf(here).getByText("正文2").waitFor();
+  await button(here, /^概览/).click();
+  await button(here, /第3章/).waitFor();
+});
+
+test("a text that one window compares is no leftover in the other, and no batch writes the same chapters twice", {
+  timeout: 120_000,
+}, async () => {
+  const here = await shelf.openWithKey(DESKTOP, { beatsRollingGenerate: false });
+  await putBook(here, bookFiles(MISSING));
+  shelf.provider.answer([chapterReply("他翻过了墙。", "林舟")]);
+  await press(here, /^雨夜$/);
+  const startBatch = async (page: Page) => {
+    await button(page, "批量生成全部").click();
+    await press(page, "开始生成");
+  };
+  await startBatch(here);
+  await diffOf(here).getByText("他翻过了墙。").waitFor();
+
+  const requests = shelf.provider.requests.length;
+  const there = await openWindow(here);
+  await startBatch(there);
+  await notice(there, "另一个任务正在进行（AI 生成或结构调整），请等它结束后再启动批量。");
+  await insertBefore(there, "追兵", "墙外");
+  await studioOf(there).getByText("墙外").first().waitFor();
+  expect([await there.getByText("未落盘的 AI 生成").count(), shelf.provider.requests.length]).toEqual([0, requests]);
+
+  await here.close();
+  await there.reload();
+  await there.getByText(/第3章 翻墙.*有一份未落盘的 AI 生成/).waitFor();
 });

@@ -1,5 +1,6 @@
 /** Lets the development server be a phone: the page gets a bridge, and around it the phone's bars, buttons and settings. */
 import type { Plugin, WebSocketClient } from "vite";
+import { WEB_DB_NAME } from "../src/platform/web/web-database.ts";
 import { openApp, type PhoneCall } from "./phone-bridge.ts";
 import { type FileAccess, type PhoneScreen, SimulatedPhone } from "./simulated-device.ts";
 
@@ -43,6 +44,7 @@ export function simulatedPhone(phone = new SimulatedPhone()): Plugin {
         tag: "script",
         children: `if (localStorage.getItem("simulated-phone") !== "${installation}") {
           localStorage.clear();
+          indexedDB.deleteDatabase("${WEB_DB_NAME}");
           localStorage.setItem("simulated-phone", "${installation}");
         }`,
         injectTo: "head-prepend",

@@ -2,6 +2,8 @@
  * At most one AI or structure task runs at a time: two at once would interleave what they write back into the book.
  * The lock refuses instead of waiting, and it is not re-entrant: who holds it must not call what takes it.
  */
+import { markTaskHere } from "../../src/platform/book/open-here.ts";
+
 let held = false;
 let changes = 0;
 
@@ -9,12 +11,14 @@ export function tryAcquireTaskLock(): boolean {
   if (held) return false;
   held = true;
   changes += 1;
+  markTaskHere(true);
   return true;
 }
 
 export function releaseTaskLock(): void {
   held = false;
   changes += 1;
+  markTaskHere(false);
 }
 
 /** Goes up whenever the lock is taken or given back: what was done under another number is another task's. */

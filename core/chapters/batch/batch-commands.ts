@@ -2,6 +2,7 @@
 import type { Project } from "../../../src/platform/book/project.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { claimForWindow } from "../../../src/platform/window-claim.ts";
 import type { BatchController } from "../../ai/batch/batch-controller.ts";
 import { type BatchProgress, pendingChapters } from "../../ai/batch/batch-progress.ts";
 import { hostCommands, requireRealOutline, requireSynopsis, withProject } from "../../ai/command-kit.ts";
@@ -17,6 +18,7 @@ import { batchReportLines, uniteFindings } from "./batch-report.ts";
 const BATCH_RESUME_MAX = 5;
 const START = "开始生成";
 const RESUME = "接着生成";
+const ANOTHER_TASK = "另一个任务正在进行（AI 生成或结构调整），请等它结束后再启动批量。";
 const MERGE_PATCHES = "并账设定补丁";
 const SYNC_CANON = "回流设定增量";
 
@@ -24,11 +26,7 @@ export async function batchGenerate(ctx: ProjectContext, batch: BatchController)
   const { notify, interaction } = ctx.adapter;
   if (isTaskLockHeld()) {
     // Before the questions: one of them may start a generation of its own.
-    notify.warn(
-      batch.isRunning()
-        ? "已有批量生成任务在运行，请先停止。"
-        : "另一个任务正在进行（AI 生成或结构调整），请等它结束后再启动批量。",
-    );
+    notify.warn(batch.isRunning() ? "已有批量生成任务在运行，请先停止。" : ANOTHER_TASK);
     return;
   }
   await withProject(ctx, async (project) => {
@@ -53,13 +51,30 @@ export async function batchGenerate(ctx: ProjectContext, batch: BatchController)
     const question = `即将生成 ${pending.length} 章（第${first.index}章 ~ 第${last.index}章）。${mode}。`;
     if ((await interaction.confirm(question, [START], { level: "warn", modal: true })) !== START) return;
 
-    const runs = [await batch.start(project)];
-    while (runs.length <= BATCH_RESUME_MAX && (await wantsToResume(ctx, project, runs.at(-1)))) {
-      runs.push(await batch.start(project));
+    const runs = await runInOneWindow(project, async () => {
+      const runs = [await batch.start(project)];
+      while (runs.length <= BATCH_RESUME_MAX && (await wantsToResume(ctx, project, runs.at(-1)))) {
+        runs.push(await batch.start(project));
+      }
+      return runs;
+    });
+    if (!runs) {
+      notify.warn(ANOTHER_TASK);
+      return;
     }
     notifyProjectChanged();
     await reportBatch(ctx, project, runs);
   });
+}
+
+/** Two windows would write, and pay for, the same chapters. Undefined when another one has a batch of this book. */
+async function runInOneWindow<Result>({ root }: Project, action: () => Promise<Result>): Promise<Result | undefined> {
+  const release = await claimForWindow(
+    `quillery batch: ${root}`,
+    async () => false,
+    () => {},
+  );
+  return release && action().finally(release);
 }
 
 async function wantsToResume(ctx: ProjectContext, project: Project, last: BatchProgress | undefined): Promise<boolean> {

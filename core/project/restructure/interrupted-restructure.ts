@@ -42,7 +42,10 @@ export interface UnfinishedRestructure {
 
 const RECORD_FILE = joinPath(META_DIR, "structure-unfinished.json");
 
-/** Books that this run left half-way: the device refused to put some files back. */
+/**
+ * Books that may be half-way: this run could not put some files back, or another window has begun a change of structure and
+ * may die in the middle.
+ */
 const halfWay = new WeakMap<FileStore, Set<string>>();
 
 /** Worth another try before anything else is read from the book or written to it. */
@@ -50,11 +53,17 @@ export function isHalfWay({ fs, root }: BookFolder): boolean {
   return halfWay.get(fs)?.has(root) ?? false;
 }
 
-function markHalfWay({ fs, root }: BookFolder, isLeft: boolean): void {
+export function markHalfWay({ fs, root }: BookFolder, isLeft: boolean): void {
   const roots = halfWay.get(fs) ?? new Set<string>();
   halfWay.set(fs, roots);
   if (isLeft) roots.add(root);
   else roots.delete(root);
+}
+
+/** For a file that another window has written or deleted: what it tells of its book is looked into before the next use. */
+export function noteRestructureElsewhere(fs: FileStore, path: string): void {
+  const end = `/${RECORD_FILE}`;
+  if (path.endsWith(end)) markHalfWay({ fs, root: path.slice(0, -end.length) }, true);
 }
 
 export async function recordRestructure(book: BookFolder, record: UnfinishedRestructure): Promise<void> {

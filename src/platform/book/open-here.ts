@@ -1,4 +1,7 @@
-/** Tells the author's other windows which book is open in this one: none of them may delete it under his hands. */
+/**
+ * Tells the author's other windows what this one is at: none of them may delete the open book under his hands, or take the
+ * text that a task is writing for one that was left behind.
+ */
 
 let open: { root: string; close(): void } | undefined;
 
@@ -24,4 +27,26 @@ export async function isOpenElsewhere(root: string): Promise<boolean> {
   const { held = [] } = (await locks()?.query()) ?? {};
   const windows = held.filter(({ name }) => name === lockName(root)).length;
   return windows > (open?.root === root ? 1 : 0);
+}
+
+const TASK_LOCK = "quillery task: ";
+/** A name of its own: the browser takes a moment to let go of a mark, and this window must not take it for another's. */
+const taskHere = TASK_LOCK + Math.random();
+
+let endTask = () => {};
+
+export function markTaskHere(isAtWork: boolean): void {
+  endTask();
+  if (!isAtWork) return;
+  const ended = new Promise<void>((end) => {
+    endTask = end;
+  });
+  locks()
+    ?.request(taskHere, { mode: "shared" }, () => ended)
+    .catch(() => {});
+}
+
+export async function isTaskElsewhere(): Promise<boolean> {
+  const { held = [] } = (await locks()?.query()) ?? {};
+  return held.some(({ name }) => name?.startsWith(TASK_LOCK) && name !== taskHere);
 }

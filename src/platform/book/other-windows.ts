@@ -2,6 +2,7 @@
  * Another window may have the same book open. What it writes is in the files at once; here the book's record and the texts
  * read so far have to follow, or the author goes on with an outline that is no more.
  */
+import { noteRestructureElsewhere } from "../../../core/project/restructure/interrupted-restructure.ts";
 import { debounce, notifyProjectChanged } from "../change-notification.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
 import { META_DIR } from "../project-layout.ts";
@@ -24,7 +25,11 @@ export function followOtherWindows(ctx: ProjectContext): void {
     takeOverChanges(ctx, paths).catch((error) => console.warn("[book] other window's changes not read", error));
   }, DELAY_MS);
   onChangeInOtherWindows((paths) => {
-    for (const path of paths) changed.add(path);
+    for (const path of paths) {
+      changed.add(path);
+      // At once: whoever asks for the book until then would find half of its chapters.
+      noteRestructureElsewhere(ctx.adapter.fs, path);
+    }
     takeOver();
   });
 }

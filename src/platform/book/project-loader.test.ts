@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { noteRestructureElsewhere } from "../../../core/project/restructure/interrupted-restructure.ts";
 import { applyStructureOp } from "../../../core/project/restructure/structure-commands.ts";
 import { fnv1a32 } from "../../../core/text/text-hash.ts";
 import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
@@ -42,13 +43,15 @@ const UNFINISHED = JSON.stringify({
   documents: [{ path: "world.md", hash: fnv1a32("新"), saved: ".novel/backup/world.md" }],
   cursors: { old: CURSORS, now: CURSORS },
 });
+const RECORD = "书/.novel/structure-unfinished.json";
 const CUT_OFF = {
   "书/novel.json": "{}",
   "书/world.md": "新",
   "书/chapters/002-开端.md": "正文",
   "书/.novel/backup/world.md": "旧",
-  "书/.novel/structure-unfinished.json": UNFINISHED,
+  [RECORD]: UNFINISHED,
 };
+const UNDONE = "上次调整章节时中途退出，已恢复成调整前的样子；需要的话请再调整一次。";
 
 test("a change of structure that was cut off is undone before the book is read, one under way is left alone", async () => {
   const fs = new MemoryFileStore(CUT_OFF);
@@ -57,7 +60,7 @@ test("a change of structure that was cut off is undone before the book is read, 
   expect((await listChapters(project)).map(({ path }) => path)).toEqual(["书/chapters/001-开端.md"]);
 
   await fs.writeFile("书/world.md", "新");
-  await fs.writeFile("书/.novel/structure-unfinished.json", UNFINISHED);
+  await fs.writeFile(RECORD, UNFINISHED);
   expect((await loadProject(fs, "书")).world).toBe("新");
 });
 
@@ -67,9 +70,25 @@ test("the author is told once that his change of structure was undone", async ()
     invalidateProjectCache();
     await loadProjectCached(context);
   }
-  expect(notices.map(({ text }) => text)).toEqual([
-    "上次调整章节时中途退出，已恢复成调整前的样子；需要的话请再调整一次。",
-  ]);
+  expect(notices.map(({ text }) => text)).toEqual([UNDONE]);
+});
+
+test("what a dead window has left half-moved is put back before the open book is used again, and the author is told", async () => {
+  const { [RECORD]: record, ...cutOff } = CUT_OFF;
+  const { context, store, notices } = await createTestContext({ files: cutOff, projectRoot: "书" });
+  const project = (await loadProjectCached(context)) as Project;
+  await store.writeFile(RECORD, record);
+  noteRestructureElsewhere(store, RECORD);
+  await Promise.all([loadProjectCached(context), loadProjectCached(context)]);
+  expect((await listChapters(project)).map(({ path }) => path)).toEqual(["书/chapters/001-开端.md"]);
+  expect(notices.map(({ text }) => text)).toEqual([UNDONE]);
+
+  // Another window's change that got to its end leaves nothing to look for.
+  noteRestructureElsewhere(store, RECORD);
+  await loadProjectCached(context);
+  store.calls.length = 0;
+  await loadProjectCached(context);
+  expect([store.calls, notices.length]).toEqual([[], 1]);
 });
 
 test("a change of structure that this run could not take back is taken back before the book is used again", async () => {

@@ -5,6 +5,7 @@ import { parseVolumeSummaries } from "../../../core/project/ledgers/volume-summa
 import {
   isHalfWay,
   isRestructureInterrupted,
+  markHalfWay,
   settleInterruptedRestructure,
 } from "../../../core/project/restructure/interrupted-restructure.ts";
 import { notifyProjectChanged } from "../change-notification.ts";
@@ -54,13 +55,16 @@ export async function loadProject(fs: FileStore, root: string): Promise<Project>
 }
 
 /**
- * From each store and book to the undoing of a change of structure that the device cut off. Only what an earlier run left
- * is undone, or what this one had to leave half-way: another change may be under way while somebody loads the book.
+ * From each store and book to the undoing of a change of structure that was cut off. Only what an earlier run or another
+ * window left is undone, or what this run had to leave half-way: a change may be under way while somebody loads the book.
  */
-const settlements = new WeakMap<FileStore, Map<string, Promise<boolean>>>();
+const settlements = new WeakMap<FileStore, Map<string, Promise<void>>>();
 
-function settleOnce(fs: FileStore, root: string): Promise<boolean> {
-  const ofStore = settlements.get(fs) ?? new Map<string, Promise<boolean>>();
+/** Books in which a change was undone, and the author doesn't know yet. */
+const untold = new WeakMap<FileStore, Set<string>>();
+
+function settleOnce(fs: FileStore, root: string): Promise<void> {
+  const ofStore = settlements.get(fs) ?? new Map<string, Promise<void>>();
   settlements.set(fs, ofStore);
   const earlier = isHalfWay({ fs, root }) ? undefined : ofStore.get(root);
   const settlement = earlier ?? settle({ fs, root });
@@ -68,21 +72,23 @@ function settleOnce(fs: FileStore, root: string): Promise<boolean> {
   return settlement;
 }
 
-async function settle(book: BookFolder): Promise<boolean> {
+async function settle(book: BookFolder): Promise<void> {
   // Asked before the turn: a backup has it until the whole book is packed.
-  if (!(await isRestructureInterrupted(book))) return false;
-  return inStructureTurn(book, async () => {
-    const isUndone = await settleInterruptedRestructure(book);
-    if (isUndone) clearChapterCache(book);
-    return isUndone;
+  if (!(await isRestructureInterrupted(book))) {
+    markHalfWay(book, false);
+    return;
+  }
+  // Another window that is at it gets to its end; one that has died has let go.
+  await inStructureTurn(book, async () => {
+    if (!(await settleInterruptedRestructure(book))) return;
+    clearChapterCache(book);
+    untold.set(book.fs, (untold.get(book.fs) ?? new Set()).add(book.root));
   });
 }
 
 /** The author saw the change begin, and finds the book without it. */
-async function tellOfUndoing({ fs, notify }: PlatformAdapter, root: string): Promise<void> {
-  const ofStore = settlements.get(fs);
-  if (!(await ofStore?.get(root))) return;
-  ofStore?.set(root, Promise.resolve(false));
+function tellOfUndoing({ fs, notify }: PlatformAdapter, root: string): void {
+  if (!untold.get(fs)?.delete(root)) return;
   notify.info("上次调整章节时中途退出，已恢复成调整前的样子；需要的话请再调整一次。");
 }
 
@@ -119,7 +125,10 @@ export async function loadProjectCached(ctx: ProjectContext): Promise<Project | 
   }
   if (open?.root === root && open.fs === fs) {
     // The record itself is as it was before the change: only the files have to follow.
-    if (isHalfWay(open)) await settleOnce(fs, root);
+    if (isHalfWay(open)) {
+      await settleOnce(fs, root);
+      tellOfUndoing(ctx.adapter, root);
+    }
     return open.load;
   }
   // Everybody waits for the same: who asked first must not be served after the second.
@@ -136,7 +145,7 @@ export async function loadProjectCached(ctx: ProjectContext): Promise<Project | 
 
 async function openBook(adapter: PlatformAdapter, root: string): Promise<Project | undefined> {
   const project = await loadIfBook(adapter.fs, root);
-  await tellOfUndoing(adapter, root);
+  tellOfUndoing(adapter, root);
   return project;
 }
 

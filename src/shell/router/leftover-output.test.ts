@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { withTaskLock } from "../../../core/ai/task-lock.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
 import { reviewPendingDiffs } from "./leftover-output.ts";
@@ -51,6 +51,20 @@ test("while a task is at work, the text that streams in is not offered for delet
   const { context, author } = await createTestContext({ files: FILES, projectRoot: "雨夜" });
   await withTaskLock("生成", () => reviewPendingDiffs(context));
   expect(author.questions).toEqual([]);
+});
+
+test("what another window's task writes or shows is not offered, nor deleted once it has begun", async () => {
+  const held: LockInfo[] = [];
+  vi.stubGlobal("window", { navigator: { locks: { query: async () => ({ held }) } } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const begin = () => {
+    held.push({ name: "quillery task: 0.5" });
+    return DELETE;
+  };
+  const { context, store, author } = await createTestContext({ files: FILES, projectRoot: "雨夜", answers: [begin] });
+  await reviewPendingDiffs(context);
+  await reviewPendingDiffs(context);
+  expect([author.questions.length, Object.keys(store.snapshot()).length]).toEqual([1, 4]);
 });
 
 test("a text that was not copied is not deleted, and a failed deletion stops nothing", async () => {

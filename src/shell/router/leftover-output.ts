@@ -4,6 +4,7 @@
  */
 import { isTaskLockHeld } from "../../../core/ai/task-lock.ts";
 import { type PendingArchive, pendingArchivesIn } from "../../platform/book/ai-output-files.ts";
+import { isTaskElsewhere } from "../../platform/book/open-here.ts";
 import type { FileStore } from "../../platform/file-store.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";
 import { META_DIR } from "../../platform/project-layout.ts";
@@ -16,8 +17,8 @@ const UNFINISHED = "（未写完）";
 
 export async function reviewPendingDiffs(ctx: ProjectContext): Promise<void> {
   const { fs, interaction, notify } = ctx.adapter;
-  // A task at work has copies of its own: what streams in right now is no leftover.
-  if (isTaskLockHeld()) return;
+  // A task at work has copies of its own, here or in another window: what streams in or is shown right now is no leftover.
+  if (isTaskLockHeld() || (await isTaskElsewhere())) return;
   /** The clipboard holds one thing: every text taken along in this round joins those before it. */
   let copied = "";
   for (const { path, label } of await leftoversOf(ctx)) {
@@ -38,6 +39,8 @@ export async function reviewPendingDiffs(ctx: ProjectContext): Promise<void> {
       }
       notify.info(`「${label}」的生成内容已复制到剪贴板。`);
     }
+    // While he thought, another window may have begun a task that keeps its text under this name.
+    if (await isTaskElsewhere()) return;
     await discard(fs, path);
   }
 }

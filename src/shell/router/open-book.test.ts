@@ -60,6 +60,9 @@ test("a second window that starts meanwhile takes the first for no frozen one, u
     const start = () => new OpenBook({ ctx, views: { dropMain() {} }, storage: memoryPageStorage() }).reopenLast();
     await writeLastProjectRoot(ctx.adapter.kv, "雨夜");
     expect([await start(), await start()]).toEqual(["雨夜", "雨夜"]);
+    // A busy one is a little late.
+    vi.setSystemTime(Date.now() + 11_000);
+    expect(await start()).toBe("雨夜");
     vi.setSystemTime(Date.now() + 60_000);
     expect(await start()).toBeUndefined();
   } finally {

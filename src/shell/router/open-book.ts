@@ -15,6 +15,8 @@ import { clearLastProjectRoot, readLastProjectRoot, writeLastProjectRoot } from 
 const OPENING_KEY = "novel.openingBook";
 /** By then a book has been read and drawn, on a slow phone too. */
 const OPENED_AFTER_MS = 10_000;
+/** A busy window says so late, and one that is just starting may have looked before. */
+const GRACE_MS = 3000;
 
 interface Opening {
   root: string;
@@ -24,7 +26,7 @@ interface Opening {
 
 /** Another window may be at it right now. One that is stuck holds its lock, too, but has had its time. */
 async function isUnderWay({ since }: Opening): Promise<boolean> {
-  if (Date.now() - since > OPENED_AFTER_MS) return false;
+  if (Date.now() - since > OPENED_AFTER_MS + GRACE_MS) return false;
   const locks = await globalThis.navigator?.locks?.query().catch(() => undefined);
   return locks?.held?.some(({ name }) => name === OPENING_KEY) ?? false;
 }
@@ -84,7 +86,7 @@ export class OpenBook {
     const forget = () => {
       clearTimeout(timer);
       hidden.dispose();
-      release();
+      setTimeout(release, GRACE_MS);
       if (kv.get<Opening>(OPENING_KEY)?.since === opening.since) void kv.delete(OPENING_KEY);
     };
     const timer = setTimeout(forget, OPENED_AFTER_MS);

@@ -10,8 +10,9 @@ import { createPanels } from "../../panels/panels.ts";
 import { settlePendingArchiveForDiff, writePendingArchiveForDiff } from "../../platform/book/ai-output-files.ts";
 import type { InteractionService } from "../../platform/interaction.ts";
 import { isNativeBuild } from "../../platform/native-build.ts";
-import { type PlatformAdapter, ProjectContext } from "../../platform/platform-adapter.ts";
+import { type PageStorage, type PlatformAdapter, ProjectContext } from "../../platform/platform-adapter.ts";
 import { ASSET_ROOT } from "../../platform/project-layout.ts";
+import { openPageStorage } from "../../platform/web/kept-page-storage.ts";
 import { createWebAdapter } from "../../platform/web/web-adapter.ts";
 import { installBackGuard } from "../back/back-guard.ts";
 import { seedAssets, seedGlobalMaterials } from "../bookshelf/asset-seeding.ts";
@@ -30,6 +31,8 @@ import { installNativeExtras, keepOfflineCopy } from "./platform-extras.ts";
 export async function startApp(): Promise<void> {
   const root = document.getElementById("app");
   if (!root) return;
+  // The database opens while the page is laid out.
+  const opening = openPageStorage(localStorage);
   publishStacking(document.documentElement);
   installDoubleTapGuard();
   const layout = createAppLayout(root);
@@ -37,13 +40,14 @@ export async function startApp(): Promise<void> {
   const mount = element("div", "app-interaction");
   document.body.append(mount);
   const toasts = new ToastStack(mount);
+  const storage = await opening;
 
   /** What comes further down. The hooks look here when they are called: before there is a context, no book is open. */
   const running: { ctx?: ProjectContext; shell?: AppShell } = {};
   const { views, bus } = createPanels({
     overlayMount: layout.overlayHost,
     notify: toasts,
-    storage: localStorage,
+    storage,
     projectRoot: () => running.shell?.book.studioRoot ?? running.ctx?.projectRoot,
   });
   const interaction = createInteractionService({
@@ -61,8 +65,8 @@ export async function startApp(): Promise<void> {
 
   const isPhone = isNativeBuild();
   const adapter = isPhone
-    ? await openPhone(interaction, toasts)
-    : createWebAdapter({ onNotice: toasts.listener, interaction });
+    ? await openPhone(interaction, toasts, storage)
+    : createWebAdapter({ onNotice: toasts.listener, interaction, storage });
   const ctx = new ProjectContext(adapter);
   ctx.assetRoot = ASSET_ROOT;
   running.ctx = ctx;
@@ -79,7 +83,7 @@ export async function startApp(): Promise<void> {
     toasts,
     layout,
     views,
-    storage: localStorage,
+    storage,
     postStudioMessage: (message) => bus.post("studio", message),
     async startTopicSelection() {
       const [desk, openPanel] = await Promise.all([import("../../../core/market/desk/open-desk.ts"), loadRankscan()]);
@@ -126,13 +130,17 @@ export async function startApp(): Promise<void> {
 }
 
 /** Nothing may read the store before the phone lets the program use its folder. */
-async function openPhone(interaction: InteractionService, toasts: ToastStack): Promise<PlatformAdapter> {
+async function openPhone(
+  interaction: InteractionService,
+  toasts: ToastStack,
+  storage: PageStorage,
+): Promise<PlatformAdapter> {
   const [{ createNativeAdapter }, access, recovery] = await Promise.all([
     import("../../platform/native/native-adapter.ts"),
     import("../../platform/native/storage-access.ts"),
     import("../../platform/native/grant-recovery.ts"),
   ]);
-  const adapter = createNativeAdapter({ onNotice: toasts.listener, interaction });
+  const adapter = createNativeAdapter({ onNotice: toasts.listener, interaction, storage });
   await access.ensureNativeStorageAccess(interaction, toasts, adapter.fs, adapter.kv);
   const deps = recovery.makeGrantRecoveryDeps(adapter.kv, interaction, toasts);
   adapter.fs = recovery.wrapFsWithGrantRecovery(adapter.fs, deps);
