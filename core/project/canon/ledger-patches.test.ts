@@ -47,6 +47,9 @@ describe("the timeline", () => {
     expect(first.match(/^## .*/gm)).toEqual(["## 夜谈", "## 夜谈（第2章）", "## 夜谈（第3章）"]);
     expect(mergeTimelinePatch(first, patch)).toBe(first);
     expect(mergeTimelinePatch(timeline, "## 更新：夜谈\n- 章：2")).toBe(timeline.replace("章：1", "章：2"));
+    // The chapter of the older one may have been deleted since.
+    const unplaced = mergeTimelinePatch(timeline.replace("章：1", "章："), talk("新增：夜谈", 2));
+    expect(unplaced.match(/^## .*/gm)).toEqual(["## 夜谈", "## 夜谈（第2章）"]);
   });
 
   test("begins with its title, and only when there is an event", () => {

@@ -35,6 +35,7 @@ test.each([
   ["a heading with another word counts for nothing", "## 张三：主角\n- 位置：京城", []],
   ["without a field there is nothing to change", "## 更新：张三\n无", []],
   ["the first change of a person counts", "## 修改：张三\n- 甲：1\n## 退场：张 三", ["update 张三"]],
+  ["but not against his death", "## 更新：张三\n- 甲：1\n## 移除：张三\n- 状态：死亡", ["remove 张三"]],
   [
     "a person's fields are nobody else's, though his heading is not like the first",
     "**## 更新：张三**\n- 位置：山\n### 新增：王五\n- 位置：城头\n**移除：李四**",
@@ -115,7 +116,11 @@ test("the file reads back as it was written, people without fields aside", () =>
 });
 
 test("a prompt gets the people it is about first, each on one line, as far as the budget goes", () => {
-  const states = [...BEFORE, person("王五", { 位置: "雁门关\n城楼", 心事: "思乡" })];
+  const states = [
+    ...BEFORE,
+    person("王五", { 位置: "雁门关\n城楼", 心事: "思乡", 伤势: "" }),
+    person("赵六", { 伤势: "" }),
+  ];
   expect(pickCharacterStateLines(states, 1000, ["", "王五登楼"]).split("\n")).toEqual([
     "- 王五：位置 雁门关 城楼；心事 思乡",
     "- 张三：位置 青云山；伤势 左臂骨折",

@@ -61,14 +61,14 @@ export function serializeCharacterState(states: readonly CharacterState[]): stri
   return lines.join("\n");
 }
 
-/** The change list of one chapter: the first change of each person. */
+/** The change list of one chapter: the first change of each person, unless he dies after it. */
 export function parseStateChanges(reply: string): StateChange[] {
   const changes = new Map<string, StateChange>();
   let open: StateChange | undefined;
   const close = () => {
     if (!open || (open.op !== "remove" && open.fields.length === 0)) return;
     const key = nameKey(open.name);
-    if (key && !changes.has(key)) changes.set(key, open);
+    if (key && (!changes.has(key) || isDeath(open))) changes.set(key, open);
   };
   for (const line of replyLines(withEqualHeadings(reply))) {
     if (sectionTitle(line) !== null) {
@@ -222,7 +222,7 @@ export function pickCharacterStateLines(
 ): string {
   const focused = namedInTexts(states, focusTexts, ({ name }) => [name]);
   const lines = [...new Set([...focused, ...states])];
-  return takeWithinBudget(lines.map(formatStateLine), tokenBudget, estimateTokens).join("\n");
+  return takeWithinBudget(lines.flatMap(formatStateLine), tokenBudget, estimateTokens).join("\n");
 }
 
 /** The people whom the texts name, those of an earlier text first: the plan of a chapter counts for more than the last one. */
@@ -242,6 +242,10 @@ export function namedInTexts(
     .map(({ state }) => state);
 }
 
-function formatStateLine({ name, fields }: CharacterState): string {
-  return `- ${name}：${fields.map(({ label, value }) => `${label} ${collapseBlanks(value)}`).join("；")}`;
+/** None for a person of whom nothing is told: 伤势 without a value would pass for an injury. */
+function formatStateLine({ name, fields }: CharacterState): string[] {
+  const told = fields.filter(({ value }) => value.trim() !== "");
+  return told.length > 0
+    ? [`- ${name}：${told.map(({ label, value }) => `${label} ${collapseBlanks(value)}`).join("；")}`]
+    : [];
 }

@@ -118,7 +118,7 @@ export function eventTitles(timeline: string): (title: string, section: string) 
     const known = chaptersOf(title);
     const chapter = parseTimeline(section)[0]?.chapter ?? null;
     if (known.size === 0) known.add(chapter);
-    return chapter === null || known.has(null) || known.has(chapter) ? title : `${title}（第${chapter}章）`;
+    return chapter === null || known.has(chapter) ? title : `${title}（第${chapter}章）`;
   };
 }
 

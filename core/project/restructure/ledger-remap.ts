@@ -164,6 +164,8 @@ const TIMELINE_FIELDS: NumberFields = {
   labels: [TIMELINE_FIELD_LABELS.chapter],
   number: new RegExp(`^(?:${CHAPTER_REF_PATTERN}|[0-9]+)`),
 };
+/** As `eventTitles` heads them. */
+const NUMBERED_EVENT_RE = /^(## .*)（第([0-9]+)章）(?=\r?$)/gm;
 const NUMERAL_RE = /[^第\s章]+/;
 
 /** Changes the numbers in one kind of field line and nothing else of the text. */
@@ -217,5 +219,13 @@ export function remapEntityChapters(raw: string, moves: LedgerMoves): FieldRemap
 }
 
 export function remapTimelineChapters(raw: string, moves: LedgerMoves): FieldRemap {
-  return remapChapterNumbers(raw, TIMELINE_FIELDS, (heading) => heading, moves);
+  const result = remapChapterNumbers(raw, TIMELINE_FIELDS, (heading) => heading, moves);
+  // In a title the number tells events of one name apart: an old one would pass for another chapter's.
+  const text = result.text?.replace(NUMBERED_EVENT_RE, (title, name: string, number: string) => {
+    const move = moves === ALL_REMOVED ? undefined : moves.get(Number(number));
+    if (moves !== ALL_REMOVED && (!move || move.kind === "left")) return title;
+    const now = move && newNumber(move);
+    return now ? `${name}（第${now}章）` : `${name}（原第${number}章）`;
+  });
+  return text === undefined ? result : { ...result, text };
 }

@@ -14,6 +14,7 @@ import {
   textsByChapter,
 } from "../../../testing/written-book.ts";
 import { isTaskLockHeld } from "../../ai/task-lock.ts";
+import { mergeTimelinePatch } from "../canon/ledger-patches.ts";
 import type { StructureOp } from "../outline/structure-ops.ts";
 import { setBatchRunningProbe } from "./batch-probe.ts";
 import { followOutlineText } from "./follow-outline-text.ts";
@@ -83,6 +84,21 @@ test("reviews, timeline, expectations, knowledge boundaries and dismissed findin
   expect(book.read("timeline.md")).toBe("## 进城\n- 章：2\n## 出城\n- 章：第4章\n");
   expect([book.project.review[0]?.index, book.project.expectations?.entries[0]?.openedAt]).toEqual([4, 4]);
   expect(Object.keys(JSON.parse(book.read(".novel/knowledge.json") ?? "").chapters)).toEqual(["4"]);
+});
+
+test("events of one name are told apart by the numbers that their chapters have now", async () => {
+  const talk = (title: string, chapter: number | "") => `## ${title}\n- 章：${chapter}\n`;
+  const timeline = `${talk("夜谈", 1)}${talk("夜谈（第2章）", 2)}${talk("夜谈（第3章）", 3)}`;
+  const answers = ["继续", "移入回收目录并删除卡片", "继续"];
+  const book = await openTestBook(bookFiles({ "timeline.md": timeline }), ...answers);
+  await apply(book, insertFirst());
+  const moved = `${talk("夜谈", 2)}${talk("夜谈（第3章）", 3)}${talk("夜谈（第4章）", 4)}`;
+  expect(book.read("timeline.md")).toBe(moved);
+  // The chapters behind the new one are read again.
+  const readAgain = [2, 3, 4].map((chapter) => talk("新增：夜谈", chapter)).join("\n");
+  expect(mergeTimelinePatch(moved, readAgain)).toBe(moved);
+  await apply(book, { kind: "remove", id: "bbbbbbbb" });
+  expect(book.read("timeline.md")).toBe(`${talk("夜谈", 2)}${talk("夜谈（原第3章）", "")}${talk("夜谈（第3章）", 3)}`);
 });
 
 test("a volume's summary is good for the same chapters under new numbers, and for no others", async () => {
