@@ -100,6 +100,7 @@ test.each([
   ["甲\n\n", "乙", "甲\n\n乙\n"],
   ["甲。\n\n甲，甲\n", "乙。\n\n　　乙。", "甲。\n\n甲，甲乙。\n\n　　乙。\n"],
   ["甲。\n\n***\n", "乙。", "甲。\n\n***\n\n乙。\n"],
+  ["　　甲。\n　　", "　　乙。\n　　乙。", "　　甲。\n　　乙。\n　　乙。\n"],
 ])("the new text begins a paragraph as the others do: %j", async (text, next, whole) => {
   const files = { "chapters/002-追兵.md": chapter(text) };
   const desk = await openWritingDesk({ files, answers: ["accept", "仍然存入"], replies: [next, NOTES] });

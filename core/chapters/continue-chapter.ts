@@ -31,6 +31,7 @@ import type { OutlineChapter } from "../project/outline/outline-model.ts";
 import { followOutlineText } from "../project/restructure/follow-outline-text.ts";
 import { withFirstIndent } from "../text/paragraph-indent.ts";
 import { tailByTokens } from "../text/token-budget.ts";
+import { trimEndOf } from "../text/trim-end.ts";
 import { takeUpAgain } from "./broken-stream.ts";
 import { findOutlineChapter, findOwnFile, sanitizeChapterRef } from "./chapter-reference.ts";
 import { chapterLengthControl, prepareChapterRequest, warnOfContextBudget } from "./chapter-request.ts";
@@ -161,7 +162,10 @@ const BLANK_LINE_RE = /\n\r?\n/;
  * Without a line break at its end: a part that was cut off may go on in the middle of a sentence. Where blank lines part
  * the paragraphs, one stands here, too, or the new text would run on in the last paragraph.
  */
-function joinBehind(existing: string, written: string): string {
+function joinBehind(text: string, written: string): string {
+  // An indent that he has begun would stay as a line of blanks.
+  const trimmed = trimEndOf(text, " \t　");
+  const existing = trimmed === "" || trimmed.endsWith("\n") ? trimmed : text;
   const cutOff = cutOffEnding(existing);
   // A last line without any marks is a verse, a heading, or stands between two scenes.
   const isLast = cutOff?.end === existing.trimEnd().length;

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { REPLY_SAMPLES } from "../../../testing/reply-samples.ts";
 import {
   buildContinuationRequest,
   continuationPrompt,
@@ -20,6 +21,49 @@ test.each([
   ["她拉住他的袖子，往巷子里", "她拉住他的袖子，往巷子里退了三步。", "她拉住他的袖子，往巷子里退了三步。"],
   ["快跑！快跑！", "快跑！", "快跑！快跑！快跑！"],
 ])("%j goes on with %j", (textSoFar, next, joined) => expect(joinContinuation(textSoFar, next)).toBe(joined));
+
+test.each([
+  ["in the middle of a line", "## 候选 2\n- 故事：账房先", "## 候选 2\n生查账。", "## 候选 2\n- 故事：账房先生查账。"],
+  [
+    "which begins again",
+    "## 甲\n- 故事：账房先生查到",
+    "## 甲\n- 故事：账房先生查到自己。",
+    "## 甲\n- 故事：账房先生查到自己。",
+  ],
+  ["in the middle of the heading", "# 一\n### 第3", "# 一\n### 第3章 雨夜\n- 摘要", "# 一\n### 第3章 雨夜\n- 摘要"],
+  ["behind a field", "## 甲\n姓名：林舟", "## 甲\n身份：剑客", "## 甲\n姓名：林舟\n身份：剑客"],
+  ["behind a paragraph", "# 雨夜\n\n他走了。", "# 雨夜（续）\n\n门开着。", "# 雨夜\n\n他走了。\n\n门开着。"],
+  [
+    "as one that goes on",
+    "### 问题 1（minor）\n- 甲\n",
+    "### **问题1**（续）\n- 乙",
+    "### 问题 1（minor）\n- 甲\n- 乙",
+  ],
+  ["before the next section", "## 一\n### 甲\n- 子\n", "## 一\n### 乙\n- 子", "## 一\n### 甲\n- 子\n### 乙\n- 子"],
+  [
+    "of another with the same points",
+    "## 甲\n### 性格\n冷\n",
+    "## 乙\n### 性格\n热",
+    "## 甲\n### 性格\n冷\n## 乙\n### 性格\n热",
+  ],
+])("the heading of an open section comes again %s", (_, textSoFar, next, joined) => {
+  expect(joinContinuation(textSoFar, next)).toBe(joined);
+});
+
+test.each(REPLY_SAMPLES)("$name is whole, wherever it was cut and went on with its headings", ({ reply }) => {
+  const lines = reply.split("\n");
+  let open: string[] = [];
+  for (const [at, line] of lines.entries()) {
+    const rank = /^#*/.exec(line)?.[0].length ?? 0;
+    const [before, behind] = [lines.slice(0, at).join("\n"), lines.slice(at).join("\n")];
+    if (rank > 0) open = [...open.filter((heading) => heading.indexOf(" ") < rank), line];
+    else if (open.length > 0 && line.trim()) {
+      for (const headings of [open, open.slice(-1), [`${open.at(-1)}（续）`]]) {
+        expect(joinContinuation(`${before}\n`, [...headings, behind].join("\n"))).toBe(reply);
+      }
+    }
+  }
+});
 
 test("a continuation sees the end of the text and what it must not write again", () => {
   const headings = Array.from({ length: 35 }, (_, i) => `## 节${i + 1} ##\n正文`).join("\n");

@@ -2,7 +2,7 @@
 import { withoutClosingMarks } from "../../text/markdown-sections.ts";
 import { cutToTail } from "../../text/word-count.ts";
 import type { GenerationRequest } from "./generation-types.ts";
-import type { ReplyText } from "./reply-text.ts";
+import { breaksOffWithin, type ReplyText } from "./reply-text.ts";
 
 /** How much of the text so far a continuation sees; enough to keep the thread, little enough to pay for each round. */
 const CONTINUATION_PROMPT_TAIL_CHARS = 3000;
@@ -21,14 +21,61 @@ function withoutRepetition(textSoFar: string, reply: string): string {
   const start = next.slice(0, REPETITION_MIN_CHARS);
   if (start.length < REPETITION_MIN_CHARS) return reply;
   for (let at = shown.indexOf(start); at >= 0; at = shown.indexOf(start, at + 1)) {
-    if (next.startsWith(shown.slice(at))) return next.slice(shown.length - at);
+    if (!next.startsWith(shown.slice(at))) continue;
+    const rest = next.slice(shown.length - at);
+    const breaks = textSoFar.slice(textSoFar.trimEnd().length);
+    return rest.startsWith(breaks) ? rest.slice(breaks.length) : rest;
   }
   return reply;
 }
 
+const HEADING = "(#{2,6}|#(?=[ \\t]))[ \\t]*([^#\\s].*)";
+const HEADING_LINES_RE = new RegExp(`^${HEADING}`, "gm");
+const FIRST_HEADING_RE = new RegExp(`^\\s*${HEADING}`);
+/** 候选 2（续）. */
+const GOES_ON_RE = /[（(](?:续|接上)[^（）()]*[）)]$/;
+/** 姓名：, 【知情边界】 or a row of a table go on with no sentence; 生说：“ does. */
+const OWN_LINE_RE = /^(?:[|｜【]|[^，。；！？“”\n]{1,12}[：:](?![“「"]))/;
+
+/** Models put blanks and stars into a title, or leave them out. */
+function titleKey(title: string): string {
+  return title.replace(/[\s*#：:]+/g, "");
+}
+
+/** The titles above the end of a text, the one that it stands under last. */
+function openTitles(text: string): string[] {
+  const open: { rank: number; title: string }[] = [];
+  for (const [, { length: rank } = "", title = ""] of text.matchAll(HEADING_LINES_RE)) {
+    while ((open.at(-1)?.rank ?? 0) >= rank) open.pop();
+    open.push({ rank, title: titleKey(title) });
+  }
+  return open.map(({ title }) => title);
+}
+
+/** Asked to complete the last section, a model begins with its heading: a second one would tear the section in two. */
+function withoutOpenHeadings(textSoFar: string, reply: string): string {
+  const open = openTitles(textSoFar);
+  const isOpen = (title: string) => {
+    const begun = title.replace(GOES_ON_RE, "");
+    return open.some((known) => known === title || (begun !== title && known.startsWith(begun)));
+  };
+  let rest = reply;
+  for (let heading = FIRST_HEADING_RE.exec(rest); heading; heading = FIRST_HEADING_RE.exec(rest)) {
+    if (!isOpen(titleKey(heading[2] ?? ""))) break;
+    rest = rest.slice(heading[0].length);
+  }
+  const next = rest.replace(/^\s*\n/, "");
+  const lastLine = textSoFar.slice(textSoFar.lastIndexOf("\n") + 1);
+  // Who begins the section again does so with the line that was cut off, and that may be the heading itself.
+  const isBegunAgain = rest !== reply || lastLine.startsWith("#");
+  if (isBegunAgain && lastLine && next.startsWith(lastLine)) return next.slice(lastLine.length);
+  if (rest === reply) return reply;
+  return textSoFar.endsWith("\n") || (breaksOffWithin(textSoFar) && !OWN_LINE_RE.test(next)) ? next : rest;
+}
+
 /** Joins where the model broke off, even in the middle of a sentence. */
 export function joinContinuation(textSoFar: string, reply: string): string {
-  const next = withoutRepetition(textSoFar, reply);
+  const next = withoutRepetition(textSoFar, withoutOpenHeadings(textSoFar, reply));
   if (!textSoFar || !next || textSoFar.endsWith("\n") || next.startsWith("\n")) return textSoFar + next;
   return BLOCK_START_PATTERN.test(next) ? `${textSoFar}\n${next}` : textSoFar + next;
 }

@@ -27,9 +27,14 @@ export function readPart(reply: string, cutOff: boolean, textSoFar = ""): string
   return text && startOfPart(reply, textSoFar) + text + end;
 }
 
+/** The last line may go on: it ends no sentence, and is no heading. */
+export function breaksOffWithin(text: string): boolean {
+  const lastLine = text.trimEnd().split("\n").at(-1) ?? "";
+  return !SENTENCE_END_RE.test(lastLine) && !HEADING_RE.test(lastLine);
+}
+
 function startOfPart(reply: string, textSoFar: string): string {
-  const lastLine = textSoFar.trimEnd().split("\n").at(-1) ?? "";
-  if (!SENTENCE_END_RE.test(lastLine) && !HEADING_RE.test(lastLine)) return "";
+  if (breaksOffWithin(textSoFar)) return "";
   const blanks = reply.slice(0, reply.length - reply.trimStart().length);
   const indent = blanks.endsWith("　　") ? "　　" : "";
   if (textSoFar.endsWith("\n")) return indent;

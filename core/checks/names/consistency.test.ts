@@ -53,6 +53,12 @@ test.each([
   ["he kills somebody", "## 陈平\n- 状态：死亡\n- 死亡章：1", "陈平一剑刺死了守卫。", ["陈平"]],
   ["somebody killed him", "## 陈平\n- 状态：死亡\n- 死亡章：1", "他砍死陈平就跑，说陈平被打死了也活该。", []],
   ["he glares like one alive", "## 陈平\n- 状态：死亡\n- 死亡章：1", "陈平死死盯着他，拔出剑来。", ["陈平"]],
+  [
+    "his name holds what others do",
+    "## 令狐冲\n- 状态：死亡\n- 死亡章：1",
+    "江湖上再没有令狐冲这样的人。令狐冲，令狐冲。",
+    [],
+  ],
   ["another man with a longer name acts", "## 陈平\n- 状态：死亡\n- 死亡章：1\n\n## 陈平安", "陈平安挥剑砍来。", []],
   ["he dies in this chapter", "## 陈平\n- 状态：死亡\n- 死亡章：2", "陈平挥剑砍来。", []],
   ["nobody knows when he died", "## 陈平\n- 状态：死亡", "陈平挥剑砍来。", []],

@@ -96,10 +96,14 @@ function insideLongerName({ word, start }: WordPlace, names: readonly WordPlace[
   );
 }
 
+/** 令狐冲 and 李剑 do nothing by their names alone. */
 function acts(content: string, { word, start }: WordPlace): boolean {
   const end = start + word.length;
-  const before = content.slice(Math.max(0, start - RESURRECTION_WINDOW), end);
-  const after = content.slice(end, end + RESURRECTION_WINDOW);
+  const reach = RESURRECTION_WINDOW + word.length;
+  const from = Math.max(0, start - reach);
+  const around = content.slice(from, end + reach).replaceAll(word, "\n".repeat(word.length));
+  const before = around.slice(Math.max(0, start - from - RESURRECTION_WINDOW), end - from);
+  const after = around.slice(end - from, end - from + RESURRECTION_WINDOW);
   const told = before + (SUFFERING.test(after) ? after : after.replace(KILLING, ""));
   if (!ACTION_CHARACTERS.test(before + after) || RECALL_WORDS.test(told)) return false;
   return (

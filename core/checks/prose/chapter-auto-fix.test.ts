@@ -56,6 +56,12 @@ test("the paragraph with the most speech is rewritten, out of its fence", async 
   expect(content).toContain("## 前文（仅供衔接参考，不要改写）\n\n他进了门。\n“走吧。”她说。\n");
 });
 
+test("what is rewritten keeps the indent of its paragraph", async () => {
+  const text = TALK.replace(/^/gm, "　　");
+  const result = await fix(text, { max: 30 }, "他让人点灯。\n\n　　门也要守住。");
+  expect(result.text).toBe("　　他进了门。\n　　“走吧。”她说。\n　　他让人点灯。\n\n　　门也要守住。\n　　雨停了。");
+});
+
 test.each<[string, string, { max?: number; min?: number }, ScriptedReply[]]>([
   ["a polite refusal", TALK, { max: 30 }, ["抱歉，我无法改写这段。"]],
   ["a reply that was cut off", TALK, { max: 30 }, [{ text: "他让人点灯。", finishReason: "length" }]],

@@ -36,7 +36,7 @@ async function balanceDialogue(
   text: string,
 ): Promise<ProseFix | undefined> {
   const imbalance = checkDialogueRatio({ text, words: countWords(text) }, lintOptions);
-  if (!imbalance || speaksInOtherMarks(text)) return undefined;
+  if (!imbalance) return undefined;
   const isOver = imbalance.direction === "over";
   const target = heaviestParagraph(text, isOver);
   if (!target) return undefined;
@@ -48,10 +48,11 @@ async function balanceDialogue(
   const { buildRewritePrompt, surroundingOf } = await import("../rewrite/rewrite-prompt.ts");
   const before = text.slice(0, target.start);
   const after = text.slice(target.end);
+  const selectedText = text.slice(target.start, target.end);
   const request = {
     ...buildRewritePrompt({
       ...persona,
-      selectedText: text.slice(target.start, target.end),
+      selectedText,
       mode: "instruction",
       instruction,
       surrounding: surroundingOf(before, after),
@@ -68,12 +69,14 @@ async function balanceDialogue(
   );
   if (!rewritten || !isProse) return undefined;
   const note = `对白占比${isOver ? "超上限" : "低于下限"}，已对目标段定向改写`;
-  return { text: before + rewritten + after, notes: [note] };
+  return { text: before + indentedLike(selectedText, rewritten) + after, notes: [note] };
 }
 
-/** Speech between marks that aren't counted would look like none at all, and every chapter would be rewritten. */
-function speaksInOtherMarks(text: string): boolean {
-  return !/[“「]/.test(text) && /["＂‘『]/.test(text);
+/** Models leave out the indent of a paragraph, or give it to all but the first. */
+function indentedLike(paragraph: string, rewritten: string): string {
+  const indent = /^[ \t　]*/.exec(paragraph)?.[0] ?? "";
+  const lines = rewritten.split("\n").map((line) => line.trim());
+  return lines.map((line) => line && indent + line).join("\n");
 }
 
 /** The line with the most speech, or with the most of everything else. */

@@ -2,7 +2,7 @@
 import { countWords } from "../../text/word-count.ts";
 import type { LintOptions } from "./lint-options.ts";
 import type { ChapterProse, LintFinding, LintRule } from "./lint-rule.ts";
-import { dialogueSpans } from "./speech-spans.ts";
+import { dialogueSpans, speaksInOtherMarks } from "./speech-spans.ts";
 
 const PLACE_NOUNS: ReadonlySet<string> = new Set(
   "土地 大地 天地 各地 当地 此地 实地 基地 阵地 心地 余地 外地 内地 胜地 要地 质地 耕地 领地 圣地 空地 墓地 工地 田地 园地 腹地 故地 高地 盆地 坡地 荒地 原地".split(
@@ -52,7 +52,7 @@ export const ellipsisDensity = densityRule(
   (density, limit) => `本章省略号约 ${density} 处/千字（阈值 ${limit}），注意节制`,
 );
 
-/** On which side of the author's limits the share of speech lies, or nothing when it lies between them. */
+/** On which side of the author's limits the share of speech lies; nothing when it lies between them, or can't be told. */
 export function checkDialogueRatio(
   { text, words }: Pick<ChapterProse, "text" | "words">,
   { dialogueMaxPercent: max, dialogueMinPercent: min }: LintOptions,
@@ -61,7 +61,7 @@ export function checkDialogueRatio(
   const spoken = dialogueSpans(text).reduce((sum, { start, end }) => sum + countWords(text.slice(start, end)), 0);
   const percent = (spoken * 100) / words;
   if (max > 0 && percent > max) return { direction: "over", percent };
-  return min > 0 && percent < min ? { direction: "under", percent } : undefined;
+  return min > 0 && percent < min && !speaksInOtherMarks(text) ? { direction: "under", percent } : undefined;
 }
 
 export const dialogueRatio: LintRule = {

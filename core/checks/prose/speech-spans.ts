@@ -19,18 +19,28 @@ export function quotedSpans(text: string): TextSpan[] {
   return spans;
 }
 
-/** Speech that is counted: a mark left open counts nothing, and marks of one kind may stand in each other. */
+/**
+ * Speech that is counted: a mark left open counts nothing, and marks of one kind may stand in each other within a line.
+ * On a later line a further one shows that the speech goes on in a new paragraph, or that its closing mark was forgotten.
+ */
 export function dialogueSpans(text: string): TextSpan[] {
   const spans: TextSpan[] = [];
   let opener = "";
   let start = 0;
+  let lineEnd = -1;
   let depth = 0;
+  const open = (mark: string, index: number) => {
+    [opener, start, depth] = [mark, index, 1];
+    if (index <= lineEnd) return;
+    const next = text.indexOf("\n", index);
+    lineEnd = next < 0 ? text.length : next;
+  };
   for (const { 0: mark, index } of text.matchAll(/[“”「」]/g)) {
     if (depth === 0) {
-      if (mark !== "“" && mark !== "「") continue;
-      opener = mark;
-      start = index;
-      depth = 1;
+      if (mark === "“" || mark === "「") open(mark, index);
+    } else if (mark === opener && index > lineEnd) {
+      spans.push({ start, end: lineEnd });
+      open(mark, index);
     } else if (mark === opener) {
       depth++;
     } else if (mark === PARTNERS[opener] && --depth === 0) {
@@ -38,6 +48,11 @@ export function dialogueSpans(text: string): TextSpan[] {
     }
   }
   return spans;
+}
+
+/** Speech between marks that aren't counted would look like none at all. */
+export function speaksInOtherMarks(text: string): boolean {
+  return !/[“「]/.test(text) && /["＂‘『]/.test(text);
 }
 
 /** Whether an offset lies in one of the spans, which stand in the order of the text. */

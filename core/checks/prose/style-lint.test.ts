@@ -101,6 +101,19 @@ test.each<[string, string, Partial<typeof DEFAULTS>, string[]]>([
     ["0 本章对白占比约 0%（低于下限 15%），重要信息尽量让角色说出来，别让叙述把台词的活干了"],
   ],
   [
+    "speech that goes on in a new paragraph",
+    `“那年冬天，我等了三天。\n　　“后来船来了。”\n他点头。“${words(20)}”`,
+    { dialogueMinPercent: 85 },
+    [],
+  ],
+  [
+    "a forgotten mark hides no speech behind it",
+    `“走吧。\n${words(20)}\n“${words(30)}”\n“他说‘${words(20)}’，还说“好”。”`,
+    { dialogueMinPercent: 77, dialogueMaxPercent: 78 },
+    [],
+  ],
+  ["speech between marks that nobody counts", `"走吧。"她说。\n${words(90)}`, { dialogueMinPercent: 15 }, []],
+  [
     "a chapter half as long again as planned",
     words(4500),
     { wordCountOverPercent: 50, targetWordsPerChapter: 3000 },

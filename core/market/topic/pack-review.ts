@@ -54,8 +54,10 @@ function packIssues(section: string): PackIssue[] {
     else issues.at(-1)?.lines.push(line);
   }
   return issues.flatMap(({ severity, lines }) => {
-    const [issue] = readRedTeamIssues(lines.join("\n"));
-    return issue ? { ...issue, severity } : [];
+    // 问题类型 above 问题 opens no issue of its own.
+    const parts = readRedTeamIssues(lines.join("\n"));
+    const all = (field: keyof RedTeamIssue) => parts.flatMap((part) => part[field] || []).join("；");
+    return parts.length > 0 ? { problem: all("problem"), why: all("why"), fix: all("fix"), severity } : [];
   });
 }
 

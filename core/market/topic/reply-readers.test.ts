@@ -130,6 +130,14 @@ test("issues of the pack, each with the weight that its heading gives", () => {
   expect(packBlockers(review)[0]?.fix).toBe("阿苦改成作伪证的人");
 });
 
+test("what stands below one heading is one issue of the pack", () => {
+  const reply =
+    "## 问题\n### 问题 1（minor）\n- 问题类型：节奏\n- 问题：对手不在场\n- 为什么：压力断了\n- 怎么改：让他买药";
+  expect(parsePackRedTeam(reply).issues).toEqual([
+    { problem: "节奏；对手不在场", why: "压力断了", fix: "让他买药", severity: "minor" },
+  ]);
+});
+
 describe("the premise's red team", () => {
   const scored = (changes: Record<string, string>) => {
     const lines = Object.entries(changes).map(([label, score]) => [

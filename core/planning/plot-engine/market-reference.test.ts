@@ -56,6 +56,11 @@ test("a mark between terms is none, nor is a fact that the reports don't know", 
   expect(text.split("\n").slice(1)).toEqual([expect.stringMatching(/^- 高频开局：悬念 \/ 处境（2\/2）/)]);
 });
 
+test("a book that a note names within a term stays out of the request", () => {
+  const { text } = buildMarketReference([note("夜航", { payoff: "《赘婿》式打脸、捡漏" })], "玄幻", TODAY);
+  expect(text).toContain("- 高频爽点：打脸 / 捡漏（1/1）");
+});
+
 test("a romance has payoffs of its own kind", () => {
   const { text } = buildMarketReference(THREE_NOTES, "甜宠", TODAY);
   expect(text).toContain("- 高频情绪兑现：打脸（2/3）——同类情绪兑现尽量不超过 1/3");

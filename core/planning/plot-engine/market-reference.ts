@@ -56,7 +56,9 @@ export function buildMarketReference(
     return { date, payoff, ...parseTeardownPlot(plotStructure) };
   });
   const termsIn = (fields: readonly string[]) =>
-    fields.map((field) => termsOf(field).filter((term) => !titles.some((title) => term.includes(title))));
+    fields.map((field) =>
+      termsOf(withoutBookMarks(field)).filter((term) => !titles.some((title) => term.includes(title))),
+    );
   const opening: Signal = { label: "开局", terms: termsIn(facts.map(({ openingHooks }) => openingHooks)) };
   const payoff: Signal = { label: "爽点", terms: termsIn(facts.map((fact) => fact.payoff)) };
   const climax: Signal = { label: "卷末高潮", terms: termsIn(facts.map(({ climaxTypes }) => climaxTypes)) };
@@ -208,6 +210,7 @@ function withoutTitles(text: string, titles: readonly string[]): string {
     .trim();
 }
 
+/** Of 《赘婿》式打脸 only 打脸 is left. */
 function withoutBookMarks(text: string): string {
   let plain = "";
   let from = 0;
@@ -215,7 +218,7 @@ function withoutBookMarks(text: string): string {
     const close = text.indexOf("》", open);
     if (close < 0) break;
     plain += text.slice(from, open);
-    from = close + 1;
+    from = close + (text[close + 1] === "式" ? 2 : 1);
   }
   return plain + text.slice(from);
 }

@@ -5,7 +5,12 @@ import { countProofIssues, proofreadText } from "./proofread-text.ts";
 import { stripMarkdown } from "./rules/markdown-marks.ts";
 
 test.each([
-  ["one sentence, five fixes", '他说："走吧,别回头..." 她点头。。', "他说：“走吧，别回头……” 她点头。"],
+  ["one sentence, five fixes", '他说："走吧,别回头..." 她点头。。', "他说：“走吧，别回头……”她点头。"],
+  [
+    "the gap behind a mark that becomes a wide one",
+    '他走了, 她笑了. "走吧! " 他说: 好... 走',
+    "他走了，她笑了。“走吧！”他说：好……走",
+  ],
   ["marks of the wrong width", "好吧.\n真的?他问!", "好吧。\n真的？他问！"],
   ["numbers, English and doubled calls stay", "3.14\nOK.\n好!!\n中文 English, and more.\nC++, 是的", undefined],
   [
@@ -52,6 +57,7 @@ test.each([
   ],
 ])("fixes: %s", (_, text, fixed = text) => {
   expect(proofreadText(text).fixed).toBe(fixed);
+  expect(proofreadText(fixed).fixed).toBe(fixed);
 });
 
 test.each([

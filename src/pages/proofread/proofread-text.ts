@@ -38,27 +38,36 @@ interface ProofreadOptions {
   skipMarkdown?: boolean;
 }
 
-/** Where two findings begin at one place and are equally long, the earlier rule counts. */
-const RULES = [
-  findHalfWidthMarks,
-  findEllipses,
-  findDashes,
-  findStraightQuotes,
-  findStrayBlanks,
-  findDoubledMarks,
-  findTypos,
-  findMarkdown,
-  findAuthorNotes,
-];
+const MARK_RULES = [findHalfWidthMarks, findEllipses, findDashes, findStraightQuotes];
+const FURTHER_RULES = [findDoubledMarks, findTypos, findMarkdown, findAuthorNotes];
 
 /** All positions and results are those of this form. */
 function normalized(text: string): string {
   return normalizeNewlines(text.replace(/^\uFEFF/, ""));
 }
 
+/** The text as long as it was, with the marks that it will have: what is said of a place stays true of it. */
+function withMarks(text: string, marks: readonly ProofFinding[]): string {
+  let marked = "";
+  let from = 0;
+  for (const { start, end, replacement } of [...marks].sort((a, b) => a.start - b.start)) {
+    if (!replacement || start < from) continue;
+    marked += text.slice(from, start) + replacement.charAt(0).repeat(end - start);
+    from = end;
+  }
+  return marked + text.slice(from);
+}
+
 /** In the order of the text, without fixes that would change what another one changes. */
 function findingsIn(text: string, { skipMarkdown = false }: ProofreadOptions): ProofFinding[] {
-  const findings = RULES.flatMap((find) => (skipMarkdown && find === findMarkdown ? [] : find(text)));
+  const marks = MARK_RULES.flatMap((find) => find(text));
+  // Where two findings begin at one place and are equally long, the earlier rule counts.
+  const findings = [
+    ...marks,
+    // Behind 他走了, a blank is in place until the mark is a wide one.
+    ...findStrayBlanks(withMarks(text, marks)),
+    ...FURTHER_RULES.flatMap((find) => (skipMarkdown && find === findMarkdown ? [] : find(text))),
+  ];
   findings.sort((a, b) => a.start - b.start || b.end - a.end);
   let fixedUntil = 0;
   return findings.filter(({ start, end, replacement }) => {
