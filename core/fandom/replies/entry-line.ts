@@ -2,7 +2,7 @@
  * Entries of the archive, "- 姓名：内容", from names as models and databases write them: bold, with doubts and aliases in
  * brackets, or longer than a name may be. Whatever comes from outside becomes an entry here.
  */
-import { splitNameParts } from "../../project/bible/person-names.ts";
+import { colonAfterName, splitNameParts, withoutAliasLabel } from "../../project/bible/person-names.ts";
 import { LABEL_MAX_LENGTH } from "../../text/field-lines.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
@@ -15,30 +15,11 @@ interface ArchiveEntry {
 /** They are about an entry, and no part of its name. */
 export const DOUBT_WORDS: ReadonlySet<string> = new Set(["存疑", "待查", "待核", "待确认", "未确认", "疑似"]);
 
-const ALIAS_LABEL_RE = /^(?:化名|别名|真名|本名|译名|俗称|外号|又名)(?:\s?[：:])?\s?(?=..)/;
-
-/** 化名李嘉图 → 李嘉图 */
-export function withoutAliasLabel(alias: string): string {
-  return alias.replace(ALIAS_LABEL_RE, "").trim();
-}
-
 /** The entry that a list line holds; undefined for prose, and where nothing is said. */
 export function readEntry(line: string): ArchiveEntry | undefined {
   const written = line.replaceAll("**", "").replace(/^[-*]/, "").trim();
   const colon = colonAfterName(written);
   return colon > 0 ? createEntry(written.slice(0, colon), written.slice(colon + 1)) : undefined;
-}
-
-/** The first colon outside brackets: 路明非（化名：李嘉图）：学生 */
-function colonAfterName(text: string): number {
-  let open = 0;
-  for (let at = 0; at < text.length; at++) {
-    const character = text.charAt(at);
-    if (/[（(]/.test(character)) open++;
-    else if (/[）)]/.test(character)) open--;
-    else if (open <= 0 && /[：:]/.test(character)) return at;
-  }
-  return text.search(/[：:]/);
 }
 
 /** A name as the archive can hold it, in full, and the doubt that stood in its brackets. */

@@ -1,7 +1,12 @@
 /** Whether the people of a roster occur in what research found, under whatever name it calls them. */
 import { splitRosterBlocks } from "../../project/bible/fandom-roster.ts";
-import { MIN_NAME_FORM_LENGTH, sameCharacterName, splitNameParts } from "../../project/bible/person-names.ts";
-import { DOUBT_WORDS, withoutAliasLabel } from "../replies/entry-line.ts";
+import {
+  MIN_NAME_FORM_LENGTH,
+  sameCharacterName,
+  splitNameParts,
+  withoutAliasLabel,
+} from "../../project/bible/person-names.ts";
+import { DOUBT_WORDS } from "../replies/entry-line.ts";
 import { stripDoubtSection } from "../research-brief.ts";
 
 interface RosterCoverage {

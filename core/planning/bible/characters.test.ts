@@ -149,6 +149,17 @@ test("a cast that the model dressed up is a plain list, and its people get their
   );
 });
 
+test("an alias behind its label costs nobody his card", async () => {
+  const book = await openBook({
+    files: { "characters.md": charactersTemplate() },
+    replies: ["- 林青（化名：阿青）：医女（主角）", card("林青", "阿青")],
+    answers: ["accept", "accept"],
+  });
+  await generateCharacters(book.context);
+  expect(book.requests).toHaveLength(2);
+  expect(book.read("characters.md")).toContain("- 林青（阿青）：医女（主角）\n\n## 林青（阿青）\n\n守规矩。");
+});
+
 test("what stands below a person is told of him, and gets no card", async () => {
   const book = await openBook({
     files: { "characters.md": charactersTemplate() },
@@ -183,9 +194,25 @@ test.each([
     ["- 林舟：守祠人的儿子；性格：倔", "- 苏瑶：船家女"],
   ],
   [
+    "fields below a name with an alias",
+    "- 林青（化名：阿青）\n  - 身份：医女\n  - 性格：冷",
+    ["- 林青（阿青）：医女；性格：冷"],
+  ],
+  [
     "people below one another",
     "- 林舟：守祠人的儿子（主角）\n  - 林远山：他的二伯（反派）",
     ["- 林舟：守祠人的儿子（主角）", "- 林远山：他的二伯（反派）"],
+  ],
+  [
+    "an overview with the cards behind it",
+    "## 人物总览\n### 主角\n- 林青：医女（主角）\n### 配角\n- 苏瑶：剑客\n\n## 林青\n- 身份：医女\n- 性格：冷",
+    ["- 林青：医女（主角）", "- 苏瑶：剑客"],
+  ],
+  ["a list with a card behind it", "- 林青：医女\n\n## 林青\n- 身份：医女", ["- 林青：医女"]],
+  [
+    "sections below its title",
+    "## 人物总览\n\n## 主角\n- 林青：医女\n## 配角\n- 苏瑶：剑客",
+    ["- 林青：医女", "- 苏瑶：剑客"],
   ],
 ])("a cast in %s", (_, reply, people) => expect(rosterLines(reply).split("\n")).toEqual(people));
 

@@ -9,15 +9,20 @@ import { buildCharacterRosterPrompt } from "../../craft/prompts/story-bible.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
 import { CAST_FOLDING } from "../../project/bible/cast-lines.ts";
 import {
+  CAST_OVERVIEW_HEADING,
+  type CastEntry,
   formatCastEntry,
+  headingMatchesCastEntry,
   parseCastEntry,
   parseCastOverview,
   replaceCastOverview,
 } from "../../project/bible/cast-overview.ts";
 import { withoutEmptyForm } from "../../project/bible/new-book-documents.ts";
 import { withFieldsBelowNames } from "../../project/bible/person-lines.ts";
+import { withoutAliasLabel } from "../../project/bible/person-names.ts";
 import { LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { replyLines } from "../../text/generated-document.ts";
+import { headingLevel, titleOf } from "../../text/reply-headings.ts";
 import { generateCharacterCards } from "./character-cards-run.ts";
 import { readWrittenStory } from "./written-story.ts";
 
@@ -116,10 +121,30 @@ async function writeRoster(
 
 /** The people alone, a line each, whatever the model said around them and however it marked the list. */
 export function rosterLines(reply: string): string {
-  const items = replyLines(withFieldsBelowNames(reply), CAST_FOLDING).map((line) => line.trim());
-  const entries = items.flatMap((item) => {
-    const marker = LIST_MARKER_RE.exec(item)?.[0];
-    return (marker && parseCastEntry(`- ${item.slice(marker.length)}`)) || [];
-  });
-  return entries.map(formatCastEntry).join("\n");
+  const lines = replyLines(withFieldsBelowNames(reply), CAST_FOLDING).map((line) => line.trim());
+  const listed = listedPeople(lines);
+  return (listed.length > 0 ? listed : lines.flatMap(personIn)).map(formatCastEntry).join("\n");
+}
+
+/** Those of the overview, behind which the model may have gone on with their cards. */
+function listedPeople(lines: readonly string[]): CastEntry[] {
+  const start = lines.findIndex((line) => headingLevel(line) > 0 && titleOf(line).startsWith(CAST_OVERVIEW_HEADING));
+  const level = headingLevel(lines[start] ?? "");
+  const people: CastEntry[] = [];
+  for (const line of lines.slice(start + 1)) {
+    const own = headingLevel(line);
+    const isCard = own > 0 && people.some((person) => headingMatchesCastEntry(titleOf(line), person));
+    if (isCard || (own > 0 && own <= level)) break;
+    people.push(...personIn(line));
+  }
+  return people;
+}
+
+function personIn(line: string): CastEntry[] {
+  const marker = LIST_MARKER_RE.exec(line)?.[0];
+  const person = marker && parseCastEntry(`- ${line.slice(marker.length)}`);
+  if (!person) return [];
+  // A card is looked for under the alias alone: 林青（化名：阿青） is 林青（阿青）.
+  const name = person.name.replace(/(?<=[（(])[^（()）]+(?=[）)])/g, withoutAliasLabel);
+  return [{ ...person, name }];
 }

@@ -224,6 +224,12 @@ describe("the cursor stays where it is", () => {
       /^回流的输出未能识别出任何文件标记，未写入；原样保存到 书\/canon-.*，可拆改后手动粘贴。$/,
     ],
     [
+      "after a part of which nothing could be read",
+      "===人物设定===\n## 人物情况有变：林青\n- 身份：将军\n===世界观设定===\n无",
+      [],
+      /^回流人物设定的合并结果不合规（没有读出任何改动），原始输出已存为 书\/canon-.*，该文件未更新，回流游标不推进。$/,
+    ],
+    [
       "after a ledger that would be spoilt",
       "===伏笔台账===\n## 新增伏笔：灯\n- 状态：点着",
       ["accept"],

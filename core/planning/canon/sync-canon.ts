@@ -34,6 +34,8 @@ import { addMissingCastEntries, characterCardTitles } from "../../project/bible/
 import { withoutEmptyForm } from "../../project/bible/new-book-documents.ts";
 import { withoutNameNote } from "../../project/bible/person-names.ts";
 import {
+  hasForeshadowChanges,
+  hasTimelineChanges,
   mergeForeshadowPatch,
   mergeTimelinePatch,
   unmatchedClues,
@@ -43,6 +45,7 @@ import {
   type CanonSectionOp,
   isNoChangeSection,
   mergeCanonSections,
+  namesChanges,
   parseCanonSectionPatches,
   sectionFinder,
   updatesWithoutSection,
@@ -69,6 +72,8 @@ interface SyncTarget {
   name: string;
   /** Prefix of the file that keeps a refused reply. */
   rawName: string;
+  /** Whether any change could be read of the patch. */
+  hasChanges(patch: string): boolean;
   apply(text: string, patch: string): string;
   /** Names of the changes for which the text has no place. */
   unmatched(text: string, patch: string): string[];
@@ -221,10 +226,13 @@ async function settleTargets(
       const patch = isNoChangeSection(part) ? undefined : part;
       const review = { kind, label, gate, showUnchanged: kind === askedAgain };
       let before = "";
-      const answer = await reviewDocument(ctx, project, review, (text) => {
-        before = text;
-        return patch === undefined ? text : apply(text, patch);
-      });
+      const isUnread = patch !== undefined && !target.hasChanges(patch) && namesChanges(patch);
+      const answer = isUnread
+        ? { problem: "没有读出任何改动" }
+        : await reviewDocument(ctx, project, review, (text) => {
+            before = text;
+            return patch === undefined ? text : apply(text, patch);
+          });
       if (answer === "reject") {
         ctx.adapter.notify.info("已放弃本次回流；已接受的设定保留，回流游标不推进。");
         return undefined;
@@ -295,6 +303,7 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
       label: "回流人物设定",
       name: "人物",
       rawName: "canon",
+      hasChanges: (patch) => parseCanonSectionPatches(patch).length > 0,
       apply: (text, patch) => {
         const before = withoutEmptyForm(text);
         const changes = parseCanonSectionPatches(patch);
@@ -314,6 +323,7 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
       label: "回流世界观设定",
       name: "世界观",
       rawName: "canon",
+      hasChanges: (patch) => parseCanonSectionPatches(patch).length > 0,
       apply: (text, patch) => mergeSections("world", text, parseCanonSectionPatches(patch)),
       unmatched: (text, patch) => updatesWithoutSection(text, parseCanonSectionPatches(patch)),
     },
@@ -324,6 +334,7 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
       label: "回流伏笔台账",
       name: "伏笔台账",
       rawName: "foreshadowing",
+      hasChanges: hasForeshadowChanges,
       apply: (text, patch) => mergeForeshadowPatch(text, patch, chapter, firstChapter),
       unmatched: unmatchedClues,
       gate: (next, before) =>
@@ -337,6 +348,7 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
       label: "回流故事时间线",
       name: "时间线",
       rawName: "timeline",
+      hasChanges: hasTimelineChanges,
       apply: mergeTimelinePatch,
       unmatched: unmatchedEvents,
       gate: (next, before) =>

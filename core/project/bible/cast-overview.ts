@@ -8,7 +8,7 @@ import { splitLines } from "../../text/lines.ts";
 import { type SectionSpan, sectionSpans, sectionTitle } from "../../text/markdown-sections.ts";
 import { joinLines } from "../../text/one-line.ts";
 import { insertSection, removeSections, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
-import { splitCastName } from "./person-names.ts";
+import { colonAfterName, splitCastName } from "./person-names.ts";
 
 export const CAST_OVERVIEW_HEADING = "人物总览";
 
@@ -34,13 +34,16 @@ export function parseCastOverview(text: string): CastEntry[] {
 
 export function parseCastEntry(line: string): CastEntry | null {
   // Many set the names in bold; nobody's card is headed so.
-  const [, name = "", rest = ""] = /^[-*•]([^：:]+)[：:](.*)$/s.exec(withoutBold(line.trim())) ?? [];
-  if (!name.trim()) return null;
-  const description = rest.trim();
+  const written = withoutBold(line.trim());
+  const text = written.slice(1);
+  const colon = colonAfterName(text);
+  const name = text.slice(0, Math.max(0, colon)).trim();
+  if (!/^[-*•]/.test(written) || !name) return null;
+  const description = text.slice(colon + 1).trim();
   const tierStart = Math.max(description.lastIndexOf("（"), description.lastIndexOf("("));
   const tier = tierStart < 0 ? undefined : /^.([^）)]*)[）)]$/s.exec(description.slice(tierStart))?.[1];
-  if (tier === undefined) return { name: name.trim(), blurb: description, tier: "" };
-  return { name: name.trim(), blurb: description.slice(0, tierStart).trim(), tier: tier.trim() };
+  if (tier === undefined) return { name, blurb: description, tier: "" };
+  return { name, blurb: description.slice(0, tierStart).trim(), tier: tier.trim() };
 }
 
 export function formatCastEntry(entry: CastEntry): string {

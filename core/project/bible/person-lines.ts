@@ -2,6 +2,7 @@
 
 import { splitLines } from "../../text/lines.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
+import { colonAfterName } from "./person-names.ts";
 
 /** What comes first behind a name has no label of its own. */
 const ABOUT_RE = /^(?:身份|简介|定位)\s?[：:]\s?/;
@@ -27,7 +28,8 @@ export function isAboutPerson(line: string): boolean {
 
 /** Whether the line has a name and says nothing of him yet: "林舟：", "姓名：林舟". */
 export function isNameAlone(line: string): boolean {
-  return NAME_LABEL_RE.test(line) || /^[^：:｜|]+[：:]?$/.test(line);
+  const colon = colonAfterName(line);
+  return NAME_LABEL_RE.test(line) || (!/[｜|]/.test(line) && (colon < 0 || colon === line.length - 1));
 }
 
 /** The line of a person with more that is said of him. */

@@ -64,6 +64,26 @@ export function withoutNameNote(name: string): string | undefined {
   return isNoted ? written.slice(0, start).trim() : undefined;
 }
 
+const ALIAS_LABEL_RE = /^(?:化名|别名|真名|本名|译名|俗称|外号|又名)(?:\s?[：:])?\s?(?=..)/;
+
+/** 化名李嘉图 → 李嘉图 */
+export function withoutAliasLabel(alias: string): string {
+  return alias.replace(ALIAS_LABEL_RE, "").trim();
+}
+
+/** Where the name at the beginning of a line ends, before the first colon outside brackets: 林青（化名：阿青）：医女. -1 for none. */
+export function colonAfterName(text: string): number {
+  let open = 0;
+  for (let at = 0; at < text.length; at++) {
+    const character = text.charAt(at);
+    if (/[（(]/.test(character)) open++;
+    else if (/[）)]/.test(character)) open--;
+    else if (open <= 0 && /[：:]/.test(character)) return at;
+  }
+  // Behind a bracket that is never closed, any colon may end the name.
+  return open > 0 ? text.search(/[：:]/) : -1;
+}
+
 /** The names under which a character card may stand for a line of the cast overview. */
 export function splitCastName(name: string): { base: string; aliases: string[] } {
   const { outside, inside } = splitBrackets(name);

@@ -21,6 +21,13 @@ describe("the foreshadowing ledger", () => {
     );
   });
 
+  test("closes an entry whose new status stands below its heading", () => {
+    const ledger = "## 伏笔：断剑\n- 状态：铺垫\n";
+    expect(mergeForeshadowPatch(ledger, "## 更新：「断剑」\n- 状态：已回收（林舟接上了它）", 9)).toBe(
+      "## 伏笔：断剑\n- 状态：回收\n- 最近提及：9\n- 回收章：9\n",
+    );
+  });
+
   test("stays as it is where nothing happened", () => expect(mergeForeshadowPatch(LEDGER, "无", 9)).toBe(LEDGER));
 });
 

@@ -46,10 +46,18 @@ export function unmatchedClues(ledger: string, patch: string): string[] {
   return closedWithoutEntry(ledger, readForeshadowPatch(patch).updates);
 }
 
+/** Whether the patch says anything that the ledger can take up. */
+export function hasForeshadowChanges(patch: string): boolean {
+  const { added, updates } = readForeshadowPatch(patch);
+  return added.length + updates.length > 0;
+}
+
 function readForeshadowPatch(patch: string): { added: NewLedgerEntry[]; updates: ForeshadowUpdate[] } {
   const added: (NewLedgerEntry & { lines: string[] })[] = [];
   const updates: string[] = [];
   let open: { lines: string[] } | undefined;
+  /** The title of an entry that is there, of which the lines below tell. */
+  let updated = "";
   const choices = { [FORESHADOW_FIELD_LABELS.status]: FORESHADOW_STATUSES };
   for (const line of withLedgerFields(replyLines(patch), Object.values(FORESHADOW_FIELD_LABELS), choices)) {
     const heading = sectionTitle(line);
@@ -57,6 +65,9 @@ function readForeshadowPatch(patch: string): { added: NewLedgerEntry[]; updates:
       const entry = newEntry(heading);
       if (entry) added.push(entry);
       open = entry;
+      updated = updatedTitle(heading);
+    } else if (updated && STATUS_LINE_RE.test(line)) {
+      updates.push(line.replace(STATUS_LINE_RE, (_, status) => `- ${status === "埋设" ? "提及" : status}：${updated}`));
     } else if (open && parseForeshadowUpdates(line).length === 0) {
       if (line.trim()) open.lines.push(line.trimEnd());
     } else {
@@ -74,6 +85,17 @@ const NEW_ENTRY_KINDS: ReadonlyMap<string, ForeshadowKind> = new Map([
   ["伏笔", "伏笔"],
   ["悬念", "悬念"],
 ]);
+
+const UPDATED_ENTRY_RE = /^(?:更新|修改)(?:伏笔|悬念)?\s?[：:]/;
+const STATUS_LINE_RE = new RegExp(
+  `^- ${FORESHADOW_FIELD_LABELS.status}：已?(${FORESHADOW_STATUSES.join("|")}).*$`,
+  "s",
+);
+
+function updatedTitle(heading: string): string {
+  const [opening = ""] = UPDATED_ENTRY_RE.exec(heading) ?? [];
+  return opening && stripNameQuotes(heading.slice(opening.length));
+}
 
 function newEntry(heading: string): (NewLedgerEntry & { lines: string[] }) | undefined {
   const colon = heading.search(/[：:]/);
@@ -95,6 +117,10 @@ export function mergeTimelinePatch(timeline: string, patch: string): string {
 /** Titles of the events that the patch updates, but the timeline doesn't have. */
 export function unmatchedEvents(timeline: string, patch: string): string[] {
   return updatesWithoutSection(timeline, readTimelinePatch(timeline, patch), { isLedger: true });
+}
+
+export function hasTimelineChanges(patch: string): boolean {
+  return readTimelinePatch("", patch).length > 0;
 }
 
 function readTimelinePatch(timeline: string, patch: string): CanonSectionOp[] {

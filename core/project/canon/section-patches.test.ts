@@ -1,5 +1,10 @@
 import { describe, expect, test } from "vitest";
-import { mergeCanonSections, parseCanonSectionPatches, updatesWithoutSection } from "./section-patches.ts";
+import {
+  mergeCanonSections,
+  namesChanges,
+  parseCanonSectionPatches,
+  updatesWithoutSection,
+} from "./section-patches.ts";
 
 const WORLD = "# 世界观设定\r\n\r\n## 时代背景\r\n\r\n乱世。\r\n\r\n\r\n## 「地理」\r\n\r\n旧都在南。\r\n";
 
@@ -26,6 +31,24 @@ test("reads the change lists that models write", () => {
     { op: "remove", name: "老周", body: "" },
     { op: "upsert", name: "时代背景", body: "盛世。" },
   ]);
+});
+
+test.each([
+  [
+    "a section below another level of changes",
+    "### 更新：沈青\n- 身份：剑客\n\n## 陆沉\n- 身份：将军",
+    ["沈青", "陆沉"],
+  ],
+  [
+    "a heading above the next changes",
+    "### 更新：沈青\n- 身份：剑客\n\n# 新增的人物\n\n### 新增：陆沉\n- 身份：将军",
+    ["沈青", "陆沉"],
+  ],
+  ["names without a colon", "## 更新 沈青\n- 身份：剑客\n## 更新——陆沉\n- 身份：将军", ["沈青", "陆沉"]],
+])("each has his own text: %s", (_, reply, names) => {
+  const ops = parseCanonSectionPatches(reply);
+  expect(ops.map(({ name }) => name)).toEqual(names);
+  expect(ops.map(({ body }) => body)).toEqual(["- 身份：剑客", "- 身份：将军"]);
 });
 
 test("what stands below somebody in a new cast list is no person", () => {
@@ -77,6 +100,21 @@ test("a note behind the name of somebody who is there costs no change; a new nam
 test("updates that have no section are named, and nothing else", () => {
   const patch = "## 更新：苏瑶（将军）\n新\n## 更新：无名氏\n新\n## 移除：路人\n## 新增：周九\n新\n## 更新：无\n无";
   expect(updatesWithoutSection("## 苏瑶\n\n旧\n", parseCanonSectionPatches(patch))).toEqual(["无名氏"]);
+});
+
+test.each([
+  ["## 人物情况有变：沈青", true],
+  ["- 沈青：断了左臂\n- 其他人：无", true],
+  ["- 沈青：\n  断了左臂", true],
+  ["- 新增人物：\n  - 无", false],
+  ["# 人物更新\n\n- 沈青断了左臂", true],
+  ["# 人物设定\n\n（本章无新增人物）", false],
+  ["## 新增人物\n- 无\n## 更新人物\n- 无", false],
+  ["- 新增：无\n- 更新：暂无变化。", false],
+  ["## 新增：无\n无", false],
+  ["这几章里没有需要长期记住的事。", false],
+])("what can't be read is a change that got lost, or none at all: %j", (patch, isLost) => {
+  expect(parseCanonSectionPatches(patch).length > 0 || namesChanges(patch)).toBe(isLost);
 });
 
 test("the author's line between two sections stays, a model's own doesn't come in", () => {

@@ -2,9 +2,12 @@
  * Changes to the "## " sections of a story document as a model writes them: "## 更新：地理" and the section's whole new
  * text. What no change names keeps every byte.
  */
+import { LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { withoutBold } from "../../text/generated-document.ts";
+import { splitLines } from "../../text/lines.ts";
 import { type SectionSpan, sectionSpans } from "../../text/markdown-sections.ts";
 import { joinLines } from "../../text/one-line.ts";
+import { headingLevel } from "../../text/reply-headings.ts";
 import { insertSection, removeSections, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
 import { withWholeCastLines } from "../bible/cast-lines.ts";
 import { CAST_OVERVIEW_HEADING } from "../bible/cast-overview.ts";
@@ -27,11 +30,29 @@ export interface MergeSectionsOptions {
 }
 
 const NO_CHANGE_RE =
-  /^(?:[（(]?(?:本[章次])?[暂均]?(?:无|没有)(?:新增|新的|任何)?(?:变化|条目|实体|事件|更新|改动)?[）)]?。?)?$/;
+  /^(?:[（(]?(?:本[章次])?[暂均]?(?:无|没有)(?:新增|新的?|任何|需)?(?:变化|条目|人物|设定|伏笔|实体|事件|更新|改动)?[）)]?。?)?$/;
 
 /** True for a missing part, and for one that only says that there is nothing to change. */
 export function isNoChangeSection(text = ""): boolean {
   return NO_CHANGE_RE.test(text.trim());
+}
+
+function withoutMarks(text: string): string {
+  return text.replace(/^[\s#*+•-]+/, "");
+}
+
+/** Whether headings or labelled lines of the patch say more than that. Where nothing could be read of it, a change is lost. */
+export function namesChanges(patch: string): boolean {
+  const lines = splitLines(patch).flatMap((line) => line.trim() || []);
+  const saysNothing = (line: string) => {
+    const text = withoutMarks(line);
+    return isNoChangeSection(text.slice(Math.max(text.lastIndexOf("："), text.lastIndexOf(":")) + 1) || text);
+  };
+  return lines.some((line, at) => {
+    const isHeading = headingLevel(line) > 0;
+    if (saysNothing(line) || !(isHeading || (LIST_MARKER_RE.test(line) && /[：:]/.test(line)))) return false;
+    return !(isHeading || /[：:]$/.test(line)) || !saysNothing(lines[at + 1] ?? line);
+  });
 }
 
 /**
@@ -47,15 +68,29 @@ export function parseCanonSectionPatches(
   for (const section of sectionSpans(text)) {
     const opened = readHeading(section.heading);
     if (!opened) continue;
-    const written = opened.op === "remove" ? "" : sectionBody(text, section);
+    const written = opened.op === "remove" ? "" : withoutNextGroup(sectionBody(text, section));
     const body = written.slice(0, written.length - closingRule(written).length);
     if (!nameKey(opened.name) || (opened.op !== "remove" && !body)) continue;
+    // "## 新增：无", and "## 新增人物" above a 无.
+    const isGroup = opened.op === "upsert" && hasVerb(opened.name);
+    if (isNoChangeSection(opened.name) || (isGroup && isNoChangeSection(withoutMarks(body)))) continue;
     const name = nameOf({ ...opened, body });
     const key = nameKey(name);
     if (ops.has(key)) continue;
     ops.set(key, { ...opened, name, body: name === CAST_OVERVIEW_HEADING ? withWholeCastLines(body) : body });
   }
   return [...ops.values()];
+}
+
+/** "# 新增的人物" stands above the changes that follow, and belongs to no section. */
+function withoutNextGroup(body: string): string {
+  const start = body.lastIndexOf("\n") + 1;
+  const line = body.slice(start);
+  return line.startsWith("#") && hasVerb(line) ? body.slice(0, start).trimEnd() : body;
+}
+
+function hasVerb(title: string): boolean {
+  return [...CHANGE_VERBS.keys()].some((verb) => title.includes(verb));
 }
 
 /** The line of dashes that parts a section from the next: the author's stays, a model's own doesn't come in. */

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { updateTextFile } from "../../../src/platform/book/text-files.ts";
 import { bookFiles, openTestBook, ROOT } from "../../../testing/written-book.ts";
-import { pendingCanonPatches, stageCanonPatch } from "./staged-patches-file.ts";
+import { canonPatchStagePath, pendingCanonPatches, stageCanonPatch } from "./staged-patches-file.ts";
 
 const FILE = "materials/设定补丁-暂存.md";
 const sections = { people: ["苏瑶：位置 雁门关"], entities: [], timeline: [], foreshadow: [] };
@@ -19,6 +20,19 @@ test("stages one block for each chapter, and counts as pending what was not merg
   const pending = await pendingCanonPatches(project);
   expect(pending.blocks.map(({ chapter }) => chapter)).toEqual([2, 3]);
   expect(pending).toMatchObject({ maxChapter: 3, manual: 1 });
+});
+
+test("a chapter that brings nothing new takes away what its earlier version had, but none of the author's words", async () => {
+  const { context, project, read } = await openTestBook(bookFiles());
+  const stage = (index: number, change = {}) =>
+    stageCanonPatch(context, project, { index, title: "开端", sections, manualText: "", ...change });
+  await stage(3);
+  await stage(4, { sections: nothing, manualText: "苏瑶受了伤" });
+  await updateTextFile(project.fs, canonPatchStagePath(project), (text) => text.replace("### 人物", "问编辑。\n$&"));
+  expect(await stage(3, { sections: nothing })).toBe(false);
+  expect(await stage(4, { sections: nothing })).toBe(false);
+  expect(await pendingCanonPatches(project)).toEqual({ blocks: [], maxChapter: 0, manual: 0 });
+  expect(read(FILE)).toMatch(/\n\n## 备注：第3章 开端\n问编辑。\n$/);
 });
 
 test("a file that can't be read just now is not written over", async () => {

@@ -7,13 +7,16 @@ import { CANON_PATCH_FILE } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
 import { localMinute } from "../../text/dates.ts";
 import { failureClause } from "../../text/failure-text.ts";
-import { type CanonPatch, readStagedBlocks, type StagedPatchBlock, stageBlock } from "./staged-patches.ts";
+import { type CanonPatch, dropBlocks, readStagedBlocks, type StagedPatchBlock, stageBlock } from "./staged-patches.ts";
 
 export function canonPatchStagePath({ root }: BookFolder): string {
   return joinPath(root, CANON_PATCH_FILE);
 }
 
-/** Keeps what a chapter brought along. False when there was nothing to keep, or when it could not be written. */
+/**
+ * Keeps what a chapter brought along, in the place of what an earlier version of it had. False when there was nothing to keep,
+ * or when it could not be written.
+ */
 export async function stageCanonPatch(
   ctx: ProjectContext,
   project: Project,
@@ -22,11 +25,13 @@ export async function stageCanonPatch(
   const { index, title, sections } = patch;
   const auto = Object.values(sections).some((items) => items.length > 0);
   const manualText = auto ? "" : patch.manualText.trim();
-  if (!auto && !manualText) return false;
+  const isEmpty = !auto && !manualText;
   const block: StagedPatchBlock = { chapter: index, title, at: localMinute(), sections, auto, manualText };
   try {
-    await updateTextFile(project.fs, canonPatchStagePath(project), (stage) => stageBlock(stage, block));
-    return true;
+    await updateTextFile(project.fs, canonPatchStagePath(project), (stage) =>
+      isEmpty ? dropBlocks(stage, ({ chapter }) => chapter === index) : stageBlock(stage, block),
+    );
+    return !isEmpty;
   } catch (error) {
     const reason = failureClause(error);
     ctx.adapter.notify.warn(`第${index}章的设定补丁没能写进暂存文件（${reason}），本章补丁已丢弃。`);
@@ -52,6 +57,6 @@ export async function pendingCanonPatches(project: Project): Promise<PendingPatc
   return {
     blocks,
     maxChapter: blocks.at(-1)?.chapter ?? 0,
-    manual: staged.filter(({ auto }) => !auto).length,
+    manual: staged.filter(({ auto, manualText }) => !auto && manualText).length,
   };
 }

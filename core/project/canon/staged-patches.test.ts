@@ -53,6 +53,17 @@ test("reads a patch as models write it", () => {
   });
 });
 
+test.each([
+  ["无", true],
+  ["（无）", true],
+  ["## 设定补丁\n### 人物状态\n无\n### 伏笔\n- 本章无新增伏笔。", true],
+  ["人物状态：无\n新实体：无", true],
+  ["苏瑶受了伤", false],
+  ["### 人物变化\n- 苏瑶：无", false],
+])("a patch that says 无 has nothing for the author to look at: %j", (patch, isEmpty) => {
+  expect(parseCanonPatch(patch)).toMatchObject({ count: 0, raw: isEmpty ? "" : patch });
+});
+
 test("what a chapter brought along is one item, however it is spread", () => {
   const patch = [
     "### 人物状态",

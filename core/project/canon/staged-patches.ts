@@ -43,6 +43,7 @@ const PATCH_SECTION_ALIASES: ReadonlyMap<string, PatchSection> = new Map([
 export interface CanonPatch {
   /** One text for each thing that changed. */
   sections: Record<PatchSection, string[]>;
+  /** "" when the patch only says that nothing has changed. */
   raw: string;
   /** Items of all sections. */
   count: number;
@@ -79,9 +80,11 @@ const FOLDING: Folding = { between: "；", isField: (_, below) => PART_RE.test(b
 export function parseCanonPatch(patch: string): CanonPatch {
   const sections: CanonPatch["sections"] = { people: [], entities: [], timeline: [], foreshadow: [] };
   let current: PatchSection | undefined;
+  let isEmpty = true;
   for (const raw of replyLines(patch, FOLDING)) {
     const line = raw.trim();
     const section = PATCH_SECTION_ALIASES.get(plainTitle(line));
+    isEmpty &&= section !== undefined || saysNothing(line);
     // Some models set a heading in bold instead of marking it.
     if (section || /^#{2,4}(?=[^#])/.test(line)) {
       current = section;
@@ -91,7 +94,16 @@ export function parseCanonPatch(patch: string): CanonPatch {
     if (current && item && !isNoChangeSection(item)) sections[current].push(item);
   }
   const count = PATCH_SECTIONS.reduce((total, section) => total + sections[section].length, 0);
-  return { sections, raw: patch.trim(), count };
+  return { sections, raw: isEmpty ? "" : patch.trim(), count };
+}
+
+/** 无, "- 伏笔：无", and the lines that only say what a patch is, or when it came. */
+function saysNothing(line: string): boolean {
+  const text = listItem(line) || line;
+  const colon = text.search(/[：:]/);
+  const label = text.slice(0, Math.max(0, colon)).trim();
+  if (label === CAPTURED_LABEL || ["设定补丁", MANUAL_TITLE].includes(plainTitle(line))) return true;
+  return isNoChangeSection(PATCH_SECTION_ALIASES.has(plainTitle(label)) ? text.slice(colon + 1) : text);
 }
 
 /** "**人物状态**（本章）：" → "人物状态". */
@@ -219,18 +231,23 @@ export function stageBlock(stage: string, block: StagedPatchBlock): string {
     : insertSection(text, text.length, renderBlock(block));
 }
 
-/** The file without the blocks of these chapters that had something to merge; the author's notes in them stay. */
+/** The file without the blocks of these chapters that had something to merge. */
 export function dropMergedBlocks(stage: string, isMerged: (chapter: number) => boolean): string {
-  const mergedIn = (text: string) => {
+  return dropBlocks(stage, ({ auto, chapter }) => auto && isMerged(chapter));
+}
+
+/** The file without these blocks; the author's notes in them stay. */
+export function dropBlocks(stage: string, isDropped: (block: StagedPatchBlock) => boolean): string {
+  const droppedIn = (text: string) => {
     const blocks = readStagedBlocks(text);
-    return blockSpans(text).filter(({ chapter }, i) => blocks[i]?.auto && isMerged(chapter));
+    return blockSpans(text).filter((_, i) => blocks[i] && isDropped(blocks[i]));
   };
   const left = removeSections(
     stage,
-    mergedIn(stage).filter((block) => notesIn(stage, block).length === 0),
+    droppedIn(stage).filter((block) => notesIn(stage, block).length === 0),
   );
   // From the last to the first, so that the places of the others stay what they are.
-  return mergedIn(left).reduceRight((text, block) => {
+  return droppedIn(left).reduceRight((text, block) => {
     const heading = `## 备注：${chapterHeading(block.chapter, block.title).slice("## ".length)}`;
     return replaceSection(text, block, [heading, ...notesIn(left, block)].join("\n"));
   }, left);

@@ -17,10 +17,12 @@ export const CHANGE_VERBS: ReadonlyMap<string, ChangeOp> = new Map([
 const VERBS = [...CHANGE_VERBS.keys()].join("|");
 const CHANGE_RE = new RegExp(`^(?:${VERBS})(?:伏笔|悬念)?\\s?[：:]\\s*\\S`);
 const DRESSED_CHANGE_RE = new RegExp(`^【?(${VERBS})(?:人物|角色|设定|事件)?(?:】\\s?[：:]?|\\s?[：:])\\s*(?=\\S)`);
+const PARTED_CHANGE_RE = new RegExp(`^(${VERBS})(?:人物|角色|设定|事件)?(?:\\s?[—–-]{1,2}|\\s)\\s*(?=[^\\s：:—–-])`);
 
-/** 【更新】林舟 and 更新人物：林舟 are 更新：林舟. */
+/** 【更新】林舟, 更新人物：林舟 and, in a heading, 更新 林舟 and 更新——林舟 are 更新：林舟. In bold alone 新增 能力 is a label. */
 function changeTitle(line: string): string {
-  return titleOf(line).replace(DRESSED_CHANGE_RE, "$1：");
+  const title = titleOf(line).replace(DRESSED_CHANGE_RE, "$1：");
+  return headingLevel(line) > 0 ? title.replace(PARTED_CHANGE_RE, "$1：") : title;
 }
 
 const LISTED_CHANGE_RE = new RegExp(
@@ -57,7 +59,7 @@ export function withChangeHeadings(text: string): string {
       if (CHANGE_RE.test(title) && (own === level || (own === 0 && !levels.some(Boolean)))) return `## ${title}`;
       if (level === 2 || own === 0) return line;
       // What stands below them moves along.
-      return level === 1 ? `#${line.trimStart()}` : line.trimStart().slice(Math.min(own - 3, level - 2));
+      return level === 1 ? `#${line.trimStart()}` : line.trimStart().slice(Math.max(0, Math.min(own - 3, level - 2)));
     })
     .join("\n");
 }

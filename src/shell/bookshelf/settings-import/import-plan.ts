@@ -4,6 +4,7 @@
  */
 import { countWords } from "../../../../core/text/word-count.ts";
 import { fileStem, type ImportTextFile } from "../picked-texts.ts";
+import { isPersonPoint, isPoint, sectionsBelow, withPointsBelowNames } from "./person-points.ts";
 import { CHAPTER_LABEL_RE, isHeadingOnlyBody, splitTxtSections, type TxtSection } from "./text-sections.ts";
 
 /** In this order in the summary, and the first filled one is opened for editing. */
@@ -82,6 +83,8 @@ interface Title {
   /** Of its "#" in the new document. */
   level: number;
   doc: TxtImportDoc | undefined;
+  /** A person's name, or one of the points below it: all that follows is about him. */
+  isPerson?: boolean;
   /** Its line, while it has no text: it comes with the first section below it. */
   line?: string | undefined;
 }
@@ -94,27 +97,57 @@ interface SortedSection {
   text: string;
 }
 
+const isUnknown = (found: SectionClass) => "reason" in found && found.reason === UNKNOWN_REASON;
+const isOfPeople = (found: SectionClass) => "doc" in found && found.doc === "characters";
+
+/** Tells a person's name from the title of a group. `isInDoc` when the titles above say where it goes. */
+function personFinder(sections: readonly TxtSection[]): (at: number, isInDoc: boolean) => boolean {
+  const keyOf = ({ depth, heading }: TxtSection) => `${depth} ${heading}`;
+  const counts = new Map<string, number>();
+  for (const section of sections) counts.set(keyOf(section), (counts.get(keyOf(section)) ?? 0) + 1);
+  return (at, isInDoc) => {
+    const heading = sections[at]?.heading ?? "";
+    const found = classifySettingsSection(heading);
+    if (!heading || isPoint(heading) || !(isUnknown(found) || isOfPeople(found))) return false;
+    const below = sectionsBelow(sections, at);
+    if (below.some((section) => isPersonPoint(section.heading))) return true;
+    const isRepeated = (section: TxtSection) => (counts.get(keyOf(section)) ?? 0) > 1;
+    const points = below.filter((section) => isPoint(section.heading));
+    const others = below.filter((section) => !isPoint(section.heading));
+    if (isOfPeople(found)) return points.length > 0 && others.length === 0;
+    // A book has its 简介, too, and its cast beside it.
+    if (others.some((section) => isOfPeople(classifySettingsSection(section.heading)))) return false;
+    return isInDoc ? points.length > 0 || others.some(isRepeated) : points.some(isRepeated);
+  };
+}
+
 /** A heading that tells nothing itself, as a person's name, goes where the title above it goes. */
-function sortSections(sections: readonly TxtSection[], fileLabel: string): SortedSection[] {
+function sortSections(written: readonly TxtSection[], fileLabel: string): SortedSection[] {
+  const sections = withPointsBelowNames(written, (heading) => {
+    const found = classifySettingsSection(heading);
+    return heading !== "" && (isUnknown(found) || isOfPeople(found));
+  });
+  const isPersonAt = personFinder(sections);
   let above: Title[] = [{ depth: -1, level: 1, doc: docOfTitle(fileLabel) }];
   return sections.flatMap(({ heading, body, depth, chapter }, at) => {
     const own = classifySettingsSection(heading || fileLabel);
     above = above.filter((title) => title.depth < depth);
-    const isUnknown = "reason" in own && own.reason === UNKNOWN_REASON;
-    const title = isUnknown && above.at(-1)?.doc ? above.at(-1) : undefined;
+    const last = above.at(-1);
+    const title = last?.doc && (isUnknown(own) || last.isPerson) ? last : undefined;
+    const isPerson = title?.isPerson || isPersonAt(at, title !== undefined);
     const level = title ? Math.min(title.level + 1, 6) : 2;
     const text = [title?.line, heading && `${"#".repeat(level)} ${heading}`, body].filter(Boolean).join("\n\n");
     if (title) title.line = undefined;
 
     // Somebody, or a place, of whom the author has noted no more than the name. With others below, it is their group.
     const isNameOnly = !body && title !== undefined && depth > 1 && (sections[at + 1]?.depth ?? 0) <= depth;
-    const doc = title?.doc ?? docOfTitle(heading);
+    const doc = title?.doc ?? (isPerson ? "characters" : docOfTitle(heading));
     // Among people, "人物" would pass for one of them; and the new document has a title of its own.
-    const isLine = !body && doc !== "characters" && depth > 1;
-    if (heading) above.push({ depth, level: body || isLine ? level : 1, doc, ...(isLine && { line: text }) });
+    const isLine = !body && (isPerson || (doc !== "characters" && depth > 1));
+    if (heading) above.push({ depth, level: body || isLine ? level : 1, doc, isPerson, ...(isLine && { line: text }) });
     // The title of a chapter is the author's work even without a text.
     if (!body && !chapter && !isNameOnly) return [];
-    return [{ heading, body, found: title?.doc ? { doc: title.doc } : own, text }];
+    return [{ heading, body, found: doc && (title || isPerson) ? { doc } : own, text }];
   });
 }
 

@@ -78,6 +78,25 @@ test.each<[string, ImportTextFile, string[]]>([
     ],
   ],
   [
+    "a group is no person, and neither is a book",
+    {
+      name: "人物.md",
+      text: "# 长灯\n## 简介\n守夜人。\n## 配角\n### 林家\n#### 林舟\n剑客。\n#### 林月\n医女。\n### 沈青\n#### 口癖\n罢了。\n### 骆平\n#### 口癖\n得嘞。",
+    },
+    [
+      "characters: # 人物设定\n\n## 林舟\n\n剑客。\n\n## 林月\n\n医女。\n\n## 沈青\n\n### 口癖\n\n罢了。\n\n## 骆平\n\n### 口癖\n\n得嘞。\n",
+      "synopsis: # 故事主线\n\n## 简介\n\n守夜人。\n",
+    ],
+  ],
+  [
+    "all that stands below a person is his",
+    { name: "a.md", text: "# 主角沈青\n## 性格\n## 功法\n### 断水诀\n三式。\n# 势力\n## 青云宗\n### 简介\n在云上。" },
+    [
+      "world: # 世界观设定\n\n## 青云宗\n\n### 简介\n\n在云上。\n",
+      "characters: # 人物设定\n\n## 主角沈青\n\n### 性格\n\n### 功法\n\n#### 断水诀\n\n三式。\n",
+    ],
+  ],
+  [
     "or as the name of the file says",
     { name: "人物.txt", text: "【林舟】\n剑客。" },
     ["characters: # 人物设定\n\n## 林舟\n\n剑客。\n"],
@@ -94,6 +113,19 @@ test.each<[string, ImportTextFile, string[]]>([
   ],
   ["headings alone have nothing to say", { name: "a.md", text: "# 世界观\n## 地理\n" }, []],
 ])("%s", (_, file, expected) => expect(sorted(file)).toEqual(expected));
+
+test.each([
+  "## 沈青\n### 简介\n剑客。\n### 背景\n孤儿。\n## 林月\n### 简介\n医女。\n### 背景\n世家。",
+  "# 人物\n## 沈青\n### 简介\n剑客。\n### 背景\n孤儿。\n## 林月\n### 简介\n医女。\n### 背景\n世家。",
+  "【人物】\n【沈青】\n【简介】\n剑客。\n【背景】\n孤儿。\n【林月】\n【简介】\n医女。\n【背景】\n世家。",
+  "一、沈青\n1、简介\n剑客。\n2、背景\n孤儿。\n二、林月\n1、简介\n医女。\n2、背景\n世家。",
+  "1、沈青\n【简介】\n剑客。\n【背景】\n孤儿。\n2、林月\n【简介】\n医女。\n【背景】\n世家。",
+])("people keep their names, and what is told of them: %j", (notes) => {
+  const card = (name: string, about: string, past: string) =>
+    `\n## ${name}\n\n### 简介\n\n${about}\n\n### 背景\n\n${past}\n`;
+  const cast = `characters: # 人物设定\n${card("沈青", "剑客。", "孤儿。")}${card("林月", "医女。", "世家。")}`;
+  expect(sorted({ name: "笔记.txt", text: notes })).toEqual([cast]);
+});
 
 test("the summary counts sections and names each file once", () => {
   const plan = planTxtSettingsImport([

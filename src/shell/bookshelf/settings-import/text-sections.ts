@@ -3,6 +3,7 @@
  * numbered line that nothing follows was no heading but an entry of a list.
  */
 import { splitLines } from "../../../../core/text/lines.ts";
+import { isPersonPoint, isPoint } from "./person-points.ts";
 
 export interface TxtSection {
   /** "" for what stands before the first heading. */
@@ -97,7 +98,7 @@ export function splitTxtSections(text: string, isTitle: (heading: string) => boo
 /**
  * Puts numbered lines that nothing follows back into the text before them, and with them the line that goes on with their
  * list and has something to add. What a deeper number follows may be a title; only while lists are still to come under
- * their titles, it stays without having the words of one.
+ * their titles, it stays without having the words of one. So does the name of a person above what is told of him.
  */
 function joinLists(
   sections: readonly OpenSection[],
@@ -109,8 +110,12 @@ function joinLists(
   let listForm: SectionHeading["form"] | undefined;
   sections.forEach((section, index) => {
     const { form, text, line, body } = section;
-    const next = sections[index + 1]?.form;
-    const mayBeTitle = typeof next === "number" && next > Number(form) && (isFirst || isTitle(text));
+    const next = sections[index + 1];
+    const isAboveList = typeof next?.form === "number" && next.form > Number(form);
+    // The last name of a list is none above a 背景 of the whole.
+    const isBelowName = isAboveList || form !== listForm ? isPoint : isPersonPoint;
+    const isName = !isPoint(text) && isBelowName(next?.text ?? "");
+    const mayBeTitle = isName || (isAboveList && (isFirst || isTitle(text)));
     const goesOn = isFirst && form === listForm && joined.at(-1)?.text && !isTitle(text);
     const hasText = body.some((textLine) => textLine.trim());
     if (typeof form === "string" || mayBeTitle || (hasText && !goesOn)) {
