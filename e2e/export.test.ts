@@ -72,7 +72,9 @@ test("an export is the book as it is by now, and says what isn't saved yet", { t
     .click();
   const editor = studio.locator(".chapter-paper");
   await editor.fill("他写了一整夜。");
-  await there.waitForFunction(() => JSON.stringify(localStorage).includes("他写了一整夜。"));
+  await there.waitForFunction(() =>
+    Object.entries(localStorage).some(([key, text]) => key.includes("studioDrafts") && text.includes("他写了一整夜。")),
+  );
 
   const unsaved = "第4章有未保存的修改，没有导出进去：请先保存，再导出一次。";
   await exported(page, /^项目备份/);

@@ -328,6 +328,7 @@ test("a slip of the thumb from 保存 to 取消 costs nothing", async () => {
   await studio.getByRole("button", { name: "编辑" }).click();
   await studio.locator(".chapter-paper").fill("甲甲");
   await studio.getByRole("button", { name: "取消" }).click();
+  expect(await opened.heard("chapterDropped")).toMatchObject([{ index: 12, text: "甲甲" }]);
   await openChapter(opened, 13);
   await studio.getByText("乙", { exact: true }).waitFor();
   await studio.getByRole("button", { name: "恢复" }).click();
@@ -348,6 +349,53 @@ test("a slip of the thumb from 保存 to 取消 costs nothing", async () => {
   await openChapter(opened, 12);
   await studio.getByRole("button", { name: "恢复" }).click();
   expect(await studio.locator("[data-editor=world]").inputValue()).toBe("两座城。");
+});
+
+test("Tab begins a paragraph and can be taken back; after Escape it leads on", async () => {
+  const opened = await openStudio({ state: { volumes: outline(1) }, texts: { 1: "雨停了。" } });
+  const { page, studio } = opened;
+  await openChapter(opened, 1);
+  await studio.getByRole("button", { name: "编辑" }).click();
+  const editor = studio.locator(".chapter-paper");
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await editor.press("Control+End");
+  await press("Enter", "Tab");
+  await page.keyboard.insertText("他走了。");
+  expect(await editor.inputValue()).toBe("雨停了。\n　　他走了。");
+  await studio.getByText("● 有未保存修改").waitFor();
+  await press("Control+z", "Control+z");
+  expect(await editor.inputValue()).toBe("雨停了。");
+  await press("Control+a", "Tab");
+  expect(await editor.inputValue()).toBe("雨停了。");
+  const isInEditor = () => editor.evaluate((field) => field === document.activeElement);
+  expect(await isInEditor()).toBe(true);
+  await press("Escape", "Tab");
+  expect(await isInEditor()).toBe(false);
+});
+
+test("every line of a chapter begins at the same place, however its paragraphs are parted", async () => {
+  const text = "甲。\n乙。\n　　丙。\n\n丁。\n戊。";
+  const opened = await openStudio({ state: { volumes: outline(1) }, texts: { 1: text } }, STUDIO_PHONE);
+  await openChapter(opened, 1);
+  const reader = opened.studio.locator(".reader");
+  await reader.getByText("戊。").waitFor();
+  const [places, copied] = await reader.evaluate((element) => {
+    const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+    const begins: number[] = [];
+    while (walker.nextNode()) {
+      const range = document.createRange();
+      range.setStart(walker.currentNode, walker.currentNode.nodeValue?.search(/[^　]/) ?? 0);
+      range.setEnd(walker.currentNode, walker.currentNode.nodeValue?.length ?? 0);
+      begins.push(Math.round(range.getBoundingClientRect().left));
+    }
+    getSelection()?.selectAllChildren(element);
+    return [begins, String(getSelection())] as const;
+  });
+  expect(places).toHaveLength(5);
+  expect(new Set(places).size).toBe(1);
+  expect(copied.trim()).toBe(text);
 });
 
 test("a conflict is never settled with another chapter's text", async () => {

@@ -21,6 +21,7 @@ import { askBangumiSubject, refuseBangumiSubject } from "./writing/bangumi-subje
 import { refuseCast, reportFailedCast, saveCast } from "./writing/cast.ts";
 import { addAlias, allowPhrase, allowWord, alwaysInclude, toggleIgnored } from "./writing/dismissals.ts";
 import { settleDocDraft } from "./writing/doc-drafts.ts";
+import { keepDroppedText } from "./writing/dropped-text.ts";
 import { appendIdea, injectIdea, removeIdea, toggleIdea } from "./writing/inbox.ts";
 import {
   copyMaterialToProject,
@@ -81,6 +82,7 @@ export const ANSWERS: { readonly [Type in Exclude<StudioRequest["type"], "ready"
     withoutBook: refuseSave,
     failed: reportFailedSave,
   },
+  chapterDropped: { withBook: inTurn("chapters", keepDroppedText) },
   structure: { withBook: changeStructure, withoutBook: refuseStructure, failed: reportFailedStructure },
   rosterSave: { withBook: saveCast, withoutBook: (desk) => refuseCast(desk), failed: reportFailedCast },
   volumeNote: { withBook: saveVolumeNote },

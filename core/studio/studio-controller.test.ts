@@ -131,6 +131,31 @@ test("ten changes in a moment make one state, and none while the page is hidden"
   expect(posted).toHaveLength(2);
 });
 
+test("in the morning the page hears that it is another day", async () => {
+  const page = Object.assign(new EventTarget(), { visibilityState: "hidden" });
+  vi.stubGlobal("document", page);
+  const turnTo = (state: string) => {
+    page.visibilityState = state;
+    page.dispatchEvent(new Event("visibilitychange"));
+  };
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2026, 4, 3, 23, 50) });
+  const { ask, posted, state } = await open();
+  await ask({ type: "save", kind: "chapter", id: "aaaaaaaa", index: 1, text: "正文一又一", baseline: "正文一\n" });
+  await ask({ type: "ready" });
+  await eventually(() => expect(state().chaptersChecked).toBe(true));
+  expect(state().writing?.today).toBe(2);
+  const before = posted.length;
+  turnTo("hidden");
+  turnTo("visible");
+  vi.setSystemTime(new Date(2026, 4, 4, 7, 0));
+  turnTo("hidden");
+  expect(posted).toHaveLength(before);
+  turnTo("visible");
+  await eventually(() => expect(state().writing?.today).toBe(0));
+  expect(posted).toHaveLength(before + 1);
+  vi.unstubAllGlobals();
+});
+
 test("a long book's state never reaches the page of the book that was opened meanwhile", async () => {
   const store = new MemoryFileStore({ ...bookFiles(), "短篇/novel.json": '{"title":"短篇"}' });
   studio = await openTestStudio({ files: store, projectRoot: ROOT });

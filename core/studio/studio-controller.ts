@@ -5,10 +5,12 @@
 import type { Project } from "../../src/platform/book/project.ts";
 import { loadProjectCached, studioDraftsKey } from "../../src/platform/book/project-loader.ts";
 import { type Disposable, debounce, onProjectChanged } from "../../src/platform/change-notification.ts";
+import { onPageShown } from "../../src/platform/page-hidden.ts";
 import type { DocKind } from "../../src/platform/project-layout.ts";
 import { type ApiKeyStatus, apiKeyStatus } from "../ai/api-keys.ts";
 import type { ChapterDraft } from "../ai/host-registry.ts";
 import { formatLlmError } from "../ai/llm-errors.ts";
+import { localDayKey } from "../text/dates.ts";
 import { isRecord } from "../text/json-record.ts";
 import { ANSWERS, type Answer } from "./message-table.ts";
 import { buildStudioState } from "./state/build-state.ts";
@@ -30,6 +32,8 @@ export class StudioController {
   #isDisposed = false;
   /** The book whose page has been given a state. */
   #greeted: { root: string | undefined } | undefined;
+  /** That of the last state: its "today". */
+  #day: string | undefined;
 
   constructor(host: StudioHost) {
     this.#host = host;
@@ -40,7 +44,11 @@ export class StudioController {
       post: (message) => host.post(message),
     });
     const refresh = debounce(() => void this.refreshIfVisible(), REFRESH_DELAY_MS);
-    this.#subscriptions = [onProjectChanged(refresh), host.batch.onProgress(refresh)];
+    // Over night nothing changes but the date.
+    const followDay = () => {
+      if (this.#day !== undefined && this.#day !== localDayKey(Date.now())) void this.refreshIfVisible();
+    };
+    this.#subscriptions = [onProjectChanged(refresh), host.batch.onProgress(refresh), onPageShown(followDay)];
   }
 
   dispose(): void {
@@ -169,6 +177,8 @@ export class StudioController {
     const { ctx, batch } = this.#host;
     const [project, apiKey] = await Promise.all([this.#currentProject(), apiKeyStatus(ctx).catch(() => NO_KEY)]);
     if (!project) return emptyStudioState(ctx, batch, apiKey);
-    return buildStudioState(ctx, project, batch, apiKey, () => void this.refreshIfVisible());
+    const state = await buildStudioState(ctx, project, batch, apiKey, () => void this.refreshIfVisible());
+    this.#day = state.writing.calendar.today;
+    return state;
   }
 }

@@ -1,13 +1,16 @@
 /**
- * Calls back when the author turns to something else. A phone may end the program any time after that, without another
- * word: whatever is only in memory has to be written now.
+ * Calls back when the author turns to something else, and when he is back. A phone may end the program any time after he
+ * has left, without another word: whatever is only in memory has to be written then.
  */
 import type { Disposable } from "./change-notification.ts";
 
-export function onPageHidden(save: () => void): Disposable {
+export const onPageHidden = (save: () => void): Disposable => onVisibility("hidden", save);
+export const onPageShown = (refresh: () => void): Disposable => onVisibility("visible", refresh);
+
+function onVisibility(state: DocumentVisibilityState, call: () => void): Disposable {
   const page = globalThis.document as Document | undefined;
   const look = () => {
-    if (page?.visibilityState === "hidden") save();
+    if (page?.visibilityState === state) call();
   };
   page?.addEventListener("visibilitychange", look);
   return { dispose: () => page?.removeEventListener("visibilitychange", look) };

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { html, type Markup, setMarkup } from "../../text/markup.ts";
-import { renderMarkdown } from "./markdown.ts";
+import { readMarkdown, renderMarkdown } from "./markdown.ts";
 
 function source(markup: Markup): string {
   const element = { innerHTML: "" };
@@ -28,6 +28,14 @@ test.each([
   ],
   ["a bold that never ends is none", "**甲", "<p>**甲</p>"],
 ])("%s", (_, text, expected) => expect(source(renderMarkdown(text))).toBe(expected));
+
+test("each line of a chapter begins with one indent, the author's own or ours", () => {
+  const { blocks, draw } = readMarkdown("甲\n乙\n　　丙\n\n　　丁\n戊", undefined, undefined, true);
+  expect(blocks.map((_, at) => source(draw(at)))).toEqual([
+    '<p>甲<br><i class="line-indent"></i>乙<br>　　丙</p>',
+    '<p class="indented">　　丁<br><i class="line-indent"></i>戊</p>',
+  ]);
+});
 
 test("running text can be drawn another way, headings not", () => {
   const name = (text: string) => html`[${text}]`;

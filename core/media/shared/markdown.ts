@@ -23,17 +23,33 @@ export interface DrawableText {
   draw(at: number): Markup;
 }
 
-export function readMarkdown(text: string, inline: DrawInline = plain, bullets?: string): DrawableText {
+/**
+ * With `indentsLines`, every line of a paragraph begins like its first: many authors part their paragraphs by one line break
+ * alone.
+ */
+export function readMarkdown(
+  text: string,
+  inline: DrawInline = plain,
+  bullets?: string,
+  indentsLines = false,
+): DrawableText {
   const lines = splitLines(text);
   const blocks = markdownBlocks(text, bullets, lines);
   const draw = (at: number) => {
     const block = blocks[at];
-    return block ? drawBlock(block.kind, lines.slice(block.firstLine, block.lastLine + 1), inline) : html``;
+    return block
+      ? drawBlock(block.kind, lines.slice(block.firstLine, block.lastLine + 1), inline, indentsLines)
+      : html``;
   };
   return { blocks, draw };
 }
 
-function drawBlock(kind: MarkdownBlock["kind"], lines: readonly string[], inline: DrawInline): Markup {
+function drawBlock(
+  kind: MarkdownBlock["kind"],
+  lines: readonly string[],
+  inline: DrawInline,
+  indentsLines: boolean,
+): Markup {
   switch (kind) {
     case "rule":
       return html`<hr>`;
@@ -43,13 +59,15 @@ function drawBlock(kind: MarkdownBlock["kind"], lines: readonly string[], inline
       return html`<blockquote>${quotedParagraphs(lines).map((paragraph) => html`<p>${joinLines(paragraph, inline)}</p>`)}</blockquote>`;
     case "list":
       return html`<ul>${lines.map((line) => html`<li>${withBold(line.trimStart().slice(1).trim(), inline)}</li>`)}</ul>`;
-    case "text":
-      return html`<p${isIndented(lines) && html` class="indented"`}>${joinLines(lines, (line) => withBold(line, inline))}</p>`;
+    case "text": {
+      const before = (line: string) => indentsLines && !isIndented(line) && html`<i class="line-indent"></i>`;
+      return html`<p${isIndented(lines[0]) && html` class="indented"`}>${joinLines(lines, (line) => withBold(line, inline), before)}</p>`;
+    }
   }
 }
 
 /** By the author's own hand: the page must not indent it once more. */
-function isIndented([line = ""]: readonly string[]): boolean {
+function isIndented(line = ""): boolean {
   return line.startsWith("\u3000");
 }
 
@@ -83,8 +101,13 @@ function quotedParagraphs(lines: readonly string[]): string[][] {
   return paragraphs.filter((paragraph) => paragraph.length > 0);
 }
 
-function joinLines(lines: readonly string[], draw: DrawInline): Markup[] {
-  return lines.map((line, at) => (at === 0 ? draw(line) : html`<br>${draw(line)}`));
+/** `before` gives what stands between a line break and the line behind it. */
+function joinLines(
+  lines: readonly string[],
+  draw: DrawInline,
+  before: (line: string) => Markup | false = () => false,
+): Markup[] {
+  return lines.map((line, at) => (at === 0 ? draw(line) : html`<br>${before(line)}${draw(line)}`));
 }
 
 function withBold(text: string, inline: DrawInline): Markup {

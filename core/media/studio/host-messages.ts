@@ -29,6 +29,7 @@ import {
   toast,
 } from "./panel.ts";
 import { applyDrafts } from "./panel-memory.ts";
+import { notePlace } from "./reveal/same-place.ts";
 import { viewOf } from "./views.ts";
 
 /** Only the members that have changed arrive. */
@@ -97,13 +98,14 @@ function followMaterials(materials: StudioState["materials"], before: StudioStat
 
 /** What an earlier visit, or the host before this page was there, wanted to be opened. */
 function openWhatWaits(): void {
-  const { autoEdit, restoreChapter } = panel;
+  const { autoEdit, restoreChapter, restorePlace } = panel;
   panel.autoEdit = undefined;
   panel.restoreChapter = undefined;
+  panel.restorePlace = undefined;
   if (autoEdit && !panel.docs.get(autoEdit)?.dirty) startEdit(autoEdit);
   if (restoreChapter === undefined || panel.chapter || panel.view !== "chapter") return;
   const chapter = chapters().atIndex(restoreChapter);
-  if (chapter) openChapter(chapter.id, chapter.index);
+  if (chapter) openChapter(chapter.id, chapter.index, restorePlace);
   else panel.view = "shelf";
 }
 
@@ -156,7 +158,10 @@ export const hostMessages: Feature["messages"] = {
     redraw();
   },
   focusView: ({ view }) => show(viewOf(view)),
-  suspend: () => setSuspended(true),
+  suspend: () => {
+    notePlace();
+    setSuspended(true);
+  },
   resume: () => {
     setSuspended(false);
     // The host may have failed to answer the first time, as when a part of the program could not be fetched.

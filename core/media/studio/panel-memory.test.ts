@@ -73,6 +73,27 @@ test("of several chapters with unsaved text the one that was shown comes back to
   expect(panel.chapter?.index).toBe(5);
 });
 
+test("a forgotten comma in another chapter doesn't take the place of the one that he reads", () => {
+  const panel = restored({ view: "chapter", chapterIndex: 5, place: 300 });
+  const chapters = [{ id: "b", index: 2, current: "字，", baseline: "字" }];
+  expect(applyDrafts(panel, { docs: {}, chapters, materials: [] })).toBe(1);
+  expect([panel.view, panel.chapter, panel.restoreChapter]).toEqual(["chapter", undefined, 5]);
+  // The phone ends the page before the book has come.
+  expect(panelState(panel)).toMatchObject({ chapterIndex: 5, place: 300 });
+});
+
+test("his place in the chapter outlives the page, with unsaved text or without", () => {
+  const draft = { id: "a", index: 3, current: "甲乙", baseline: "" };
+  const own = restored({ view: "chapter", chapterIndex: 3, place: 2, chapterDraft: draft });
+  const long = restored({ view: "chapter", chapterIndex: 3, place: 2 });
+  applyDrafts(long, { docs: {}, chapters: [draft], materials: [] });
+  expect([own.chapter?.caret, long.chapter?.caret]).toEqual([2, 2]);
+  expect(panelState(long)).toMatchObject({ place: 2 });
+  expect(
+    restored({ view: "chapter", chapterIndex: 3, place: "2", chapterDraft: draft }).chapter?.caret,
+  ).toBeUndefined();
+});
+
 test("a text that another window goes on with isn't put back to what this one found", () => {
   const saved = (text: string) => ({
     view: "chapter",

@@ -16,6 +16,7 @@ import {
   newSession,
   noteFound,
   restoreEdits,
+  returnTo,
 } from "./editing/edit-session.ts";
 import type { PanelRecord } from "./panel-record.ts";
 import { viewOf } from "./views.ts";
@@ -27,6 +28,8 @@ const STATE_TEXT_MAX = 100_000;
 interface StudioPanelState {
   view: string;
   chapterIndex: number;
+  /** An offset in that chapter's text. */
+  place?: number;
   docs: Record<string, DraftText & { dirty: true }>;
   chapterDraft: ({ id: string; index: number } & DraftText) | null;
   materialName: string;
@@ -53,6 +56,7 @@ const belongsIntoState = ({ current, baseline, dirty }: EditSession) =>
 export function panelState(panel: PanelRecord, stored?: unknown): StudioPanelState {
   const { chapter, material, shelf } = panel;
   const before: Partial<StudioPanelState> = isRecord(stored) ? stored : {};
+  const place = chapter ? chapter.place : panel.restorePlace;
   const docs = [...panel.docs].flatMap(([kind, session]) => {
     // What is stored of a text that was only brought back is as new, or newer.
     const draft = session.broughtBack ? before.docs?.[kind] : { ...draftOf(session), dirty: true as const };
@@ -61,6 +65,7 @@ export function panelState(panel: PanelRecord, stored?: unknown): StudioPanelSta
   return {
     view: panel.view,
     chapterIndex: panel.chapterIndex,
+    ...(place !== undefined && { place }),
     docs: Object.fromEntries(docs),
     chapterDraft:
       chapter && belongsIntoState(chapter) ? latest(chapter, chapterDraft(chapter), before.chapterDraft) : null,
@@ -126,10 +131,11 @@ export function restorePanelState(panel: PanelRecord, saved: unknown): void {
     panel.autoEdit ??= "premise";
   }
 
+  const place = Number.isInteger(saved.place) ? Math.max(0, Number(saved.place)) : undefined;
   const chapter = readDraft(saved.chapterDraft);
   if (chapter) {
     panel.chapter = addChapter(panel, chapter);
-    if (panel.chapter) showChapter(panel, panel.chapter);
+    if (panel.chapter) showChapter(panel, panel.chapter, place);
   }
   const material = readDraft(saved.materialDraft);
   if (material) {
@@ -142,12 +148,15 @@ export function restorePanelState(panel: PanelRecord, saved: unknown): void {
     else panel.view = "materials";
   }
   if (panel.view === "chapter" && !panel.chapter) {
-    if (Number.isInteger(panel.chapterIndex) && panel.chapterIndex > 0) panel.restoreChapter = panel.chapterIndex;
-    else panel.view = "shelf";
+    if (Number.isInteger(panel.chapterIndex) && panel.chapterIndex > 0) {
+      panel.restoreChapter = panel.chapterIndex;
+      panel.restorePlace = place;
+    } else panel.view = "shelf";
   }
 }
 
-function showChapter(panel: PanelRecord, chapter: ChapterSession): void {
+function showChapter(panel: PanelRecord, chapter: ChapterSession, place?: number): void {
+  returnTo(chapter, place);
   panel.chapter = chapter;
   panel.chapterIndex = chapter.index;
   panel.view = "chapter";
@@ -201,8 +210,9 @@ export function applyDrafts(panel: PanelRecord, drafts: unknown): number {
     const session = draft && addChapter(panel, draft);
     if (!session) continue;
     count++;
-    // The one that he saw last, else the first.
-    if (!panel.chapter || session.index === panel.restoreChapter) showChapter(panel, session);
+    // The one that he saw last, which may have no draft, else the first.
+    const isWanted = panel.restoreChapter === undefined ? !panel.chapter : session.index === panel.restoreChapter;
+    if (isWanted) showChapter(panel, session, panel.restorePlace);
   }
   for (const entry of Array.isArray(drafts.materials) ? drafts.materials : []) {
     const draft = readDraft(entry);

@@ -46,6 +46,8 @@ export interface PanelRecord {
   leaveTarget: ViewId | undefined;
   /** Done by the first state that comes: a chapter to open again, a document to open for editing. */
   restoreChapter: number | undefined;
+  /** Where he was in that chapter's text. */
+  restorePlace: number | undefined;
   autoEdit: DocKind | undefined;
 }
 
@@ -69,6 +71,7 @@ export function newPanelRecord(): PanelRecord {
     premiseAsText: false,
     leaveTarget: undefined,
     restoreChapter: undefined,
+    restorePlace: undefined,
     autoEdit: undefined,
   };
 }

@@ -14,6 +14,7 @@ import {
   materialKey,
   newChapterSession,
   newMaterialSession,
+  returnTo,
 } from "./editing/edit-session.ts";
 import { pruneChapters } from "./editing/session-updates.ts";
 import { panelState, restorePanelState, unsavedDrafts } from "./panel-memory.ts";
@@ -92,9 +93,9 @@ export function releaseDrafts(): void {
   syncDraftsNow();
 }
 
-/** Writes at once what waits: the page may be gone the next moment. */
+/** Writes at once where the author is, and what waits: the page may be gone the next moment. */
 export function flushMemory(): void {
-  if (stateTimer !== undefined) persistNow();
+  persistNow();
   syncDraftsNow();
 }
 
@@ -128,13 +129,17 @@ export function show(view: ViewId): void {
   redraw();
 }
 
-/** Jumps and search hits may know the chapter by its number alone, or by an id that the outline has lost. */
-export function openChapter(id: string | undefined, index: number): void {
+/**
+ * Jumps and search hits may know the chapter by its number alone, or by an id that the outline has lost. `offset` is where
+ * in its text the author was when the last page ended.
+ */
+export function openChapter(id: string | undefined, index: number, offset?: number): void {
   const place = (id && chapters().find({ id })) || chapters().atIndex(index) || { id: id ?? "", index };
   const key = chapterKey(place);
   const session = panel.chapters.get(key) ?? newChapterSession(place.id, place.index);
   panel.chapters.delete(key);
   panel.chapters.set(key, session);
+  returnTo(session, offset);
   panel.chapter = session;
   panel.chapterIndex = session.index;
   pruneChapters(panel.chapters, session);

@@ -228,7 +228,8 @@ test("a chapter's first text, written while it is being merged, is not left behi
 });
 
 test("a removed chapter's text goes to the trash after two questions", async () => {
-  const warning = "这一章已有正文。删除后正文文件会移入 chapters/trash/ 可恢复，但不会直接删除。确定继续？";
+  const warning =
+    "这一章已有正文。删除后正文文件会移入 chapters/trash/ 可恢复（导出项目备份后可从中取回），但不会直接删除。确定继续？";
   const remove: StructureOp = { kind: "remove", id: "cccccccc" };
   const book = await openTestBook(bookFiles({ "chapters/trash/003-翻墙.md": "更早的正文" }));
   const before = book.store.snapshot();

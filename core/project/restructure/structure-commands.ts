@@ -1,5 +1,6 @@
 /** The author's own changes of structure, from the outline board. */
 import type { Project } from "../../../src/platform/book/project.ts";
+import { isNativeBuild } from "../../../src/platform/native-build.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { withTaskLock } from "../../ai/task-lock.ts";
 import {
@@ -72,7 +73,8 @@ async function confirmRemoval(
   const removed = trash.find(({ reason }) => reason === "delete")?.from;
   if (!chapters.find(({ fileName }) => fileName === removed)?.body.trim()) return true;
   const choice = "移入回收目录并删除卡片";
-  const message = "这一章已有正文。删除后正文文件会移入 chapters/trash/ 可恢复，但不会直接删除。确定继续？";
+  const wayBack = isNativeBuild() ? "可在文件管理器中取回" : "导出项目备份后可从中取回";
+  const message = `这一章已有正文。删除后正文文件会移入 chapters/trash/ 可恢复（${wayBack}），但不会直接删除。确定继续？`;
   return (await adapter.interaction.confirm(message, [choice], { modal: true, level: "warn" })) === choice;
 }
 

@@ -1,4 +1,5 @@
 /** A written chapter as all formats print it: its heading and the paragraphs of its text. */
+import { NUMERAL_PATTERN, parseChineseNumber } from "../../../core/text/chinese-number.ts";
 import { normalizeNewlines } from "../../../core/text/lines.ts";
 
 export interface ExportChapter {
@@ -29,6 +30,27 @@ export function normalizeExportBody(content: string): string {
   return normalizeNewlines(content.replace(/^\uFEFF/, ""))
     .replace(/^\n+/, "")
     .trimEnd();
+}
+
+const PLAIN_HEADING_RE = new RegExp(`^第(${NUMERAL_PATTERN})章(.*)$`, "u");
+
+/** The number that a heading gives, and the title behind it; without blanks and marks, in which two of them may differ. */
+function readHeading(line: string): { number: number | null; title: string } | undefined {
+  const [, number, title = ""] = PLAIN_HEADING_RE.exec(line.replace(/[^\p{L}\p{N}]/gu, "")) ?? [];
+  return number ? { number: parseChineseNumber(number), title } : undefined;
+}
+
+/**
+ * Many an author pastes a chapter together with its heading. Under the one that the export prints, a platform that parts the
+ * book by such lines would find an empty chapter.
+ */
+export function withoutRepeatedHeading({ index, title, content }: Omit<ExportChapter, "words">): string {
+  const text = content.trimStart();
+  const end = text.search(/[\r\n]/);
+  const first = readHeading(text.slice(0, Math.max(0, end)));
+  const printed = readHeading(chapterHeading({ index, title }));
+  const isRepeated = first?.number === printed?.number && ["", printed?.title].includes(first?.title);
+  return first && isRepeated && text.slice(end).trim() ? text.slice(end) : content;
 }
 
 /** With fewer paragraphs, nobody can tell how their author parts them. */

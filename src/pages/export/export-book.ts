@@ -7,7 +7,7 @@ import type { Project } from "../../platform/book/project.ts";
 import { loadProject } from "../../platform/book/project-loader.ts";
 import type { FileStore } from "../../platform/file-store.ts";
 import { numberedChapters } from "../book-chapters.ts";
-import type { ExportChapter } from "./chapter-text.ts";
+import { type ExportChapter, withoutRepeatedHeading } from "./chapter-text.ts";
 import { UNTITLED } from "./export-names.ts";
 import { exportableDocText } from "./setting-documents.ts";
 
@@ -66,10 +66,11 @@ async function writtenChapters(project: Project): Promise<ExportChapter[]> {
   });
   const volumes = new Map(openings);
   return files.map((file) => {
-    const { index, content } = file;
+    const { index } = file;
     const volume = volumes.get(index)?.trim();
     // Many a book only numbers its chapters: what stands for a title on the desk is none for readers.
     const title = file.title.trim() === UNTITLED ? "" : file.title;
+    const content = withoutRepeatedHeading({ index, title, content: file.content });
     return { index, title, content, words: chapterWordCount(project, file), ...(volume && { volume }) };
   });
 }

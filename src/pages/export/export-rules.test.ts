@@ -5,7 +5,7 @@ import { PLACEHOLDER_CHAPTER_SUMMARY } from "../../../core/project/outline/outli
 import type { UnsavedTexts } from "../../../core/studio/writing/drafts.ts";
 import { namePlaces } from "../../../core/text/unsaved-places.ts";
 import { utf8Length } from "../../../core/text/word-count.ts";
-import { bodyParagraphs, chapterHeading, type ExportChapter } from "./chapter-text.ts";
+import { bodyParagraphs, chapterHeading, type ExportChapter, withoutRepeatedHeading } from "./chapter-text.ts";
 import { type ExportRange, missingChapters, selectExportRange } from "./export-book.ts";
 import type { ExportFormatId } from "./export-formats.ts";
 import { chapterExportFileName, chapterNumberWidth, sanitizeFileStem } from "./export-names.ts";
@@ -30,6 +30,20 @@ test.each([
   ["  ", "第12章"],
 ])("a chapter's heading carries its number once: %s", (title, heading) => {
   expect(chapterHeading({ index: 12, title })).toBe(heading);
+});
+
+test.each([
+  ["夜雨", "## 第三章：夜雨\r\n\r\n　　他醒了。", "　　他醒了。"],
+  ["夜雨", "\n第 3 章\n他醒了。", "他醒了。"],
+  ["第三章 夜雨", "**第3章《夜雨》**\n他醒了。", "他醒了。"],
+  ["夜雨", "第四章 夜雨\n他醒了。", undefined],
+  ["夜雨", "第三章 风起\n他醒了。", undefined],
+  ["夜雨", "第3章夜雨落下来，他醒了。\n天亮了。", undefined],
+  ["夜雨", "第三章 夜雨\n\n", undefined],
+  ["夜雨", "第三章 夜雨", undefined],
+])("under the heading %s, %j begins with its text", (title, content, text) => {
+  const left = withoutRepeatedHeading({ index: 3, title, content });
+  expect(text === undefined ? left : left.replace(/^[\r\n]+/, "")).toBe(text ?? content);
 });
 
 test("blank lines are one break between scenes, and none at the beginning", () => {

@@ -57,6 +57,15 @@ test.each<[string, (book: OpenTestBook) => unknown, string]>([
   expect(await versionsOf(book)).toHaveLength(1);
 });
 
+test("unsaved text of the chapter comes first, whichever window has it", async () => {
+  const book = await openBook();
+  const draft = { id: "bbbbbbbb", index: 2, current: "正在写", baseline: "" };
+  const key = `novel.studioDrafts:${book.project.root}`;
+  await book.context.adapter.kv.set(key, { docs: {}, chapters: [draft], materials: [] });
+  expect(await restore(book)).toBe(false);
+  expect([lastNotice(book), book.author.questions]).toEqual(["第2章有未保存的修改：请先保存或取消，再点一次。", []]);
+});
+
 test("the text stays when it can't be kept as a version", async () => {
   const book = await openBook("accept");
   book.store.beforeCall = ({ operation, path }) => {

@@ -9,6 +9,7 @@ import type { Project } from "../../platform/book/project.ts";
 import { isFileMissing } from "../../platform/book/text-files.ts";
 import { isNativeBuild } from "../../platform/native-build.ts";
 import type { ProjectContext } from "../../platform/platform-adapter.ts";
+import { refusalToWrite } from "../unsaved-chapters.ts";
 import { formatHistoryTime } from "./version-times.ts";
 
 type Version = Pick<ChapterSnapshot, "dirKey" | "id" | "at">;
@@ -52,6 +53,8 @@ export async function restoreHistoryVersion(ctx: ProjectContext, project: Projec
     const place = isNativeBuild() ? "到 chapters/trash/ " : "从项目备份的 chapters/trash/ 里";
     return refuse(`这一章已不存在（可能被删除或结构已调整），无法恢复。可${place}找回文件。`);
   }
+  const refusal = refusalToWrite(ctx, project, [chapter]);
+  if (refusal) return refuse(refusal);
   let current: string;
   let restored: string;
   try {

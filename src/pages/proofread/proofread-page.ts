@@ -4,6 +4,7 @@ import { chapterName } from "../../../core/project/outline/outline-model.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
 import { formatThousands } from "../../../core/text/number-format.ts";
 import { bookMemory } from "../../platform/book/book-memory.ts";
+import type { ChapterFile } from "../../platform/book/chapter-store.ts";
 import type { Project } from "../../platform/book/project.ts";
 import { loadProjectAt } from "../../platform/book/project-loader.ts";
 import { button, element } from "../../shell/elements.ts";
@@ -11,6 +12,7 @@ import type { PageHost } from "../../shell/router/view-table.ts";
 import { fillByPortions } from "../more-rows.ts";
 import { pageHead } from "../page-head.ts";
 import { openPageView, restWhile } from "../page-view.ts";
+import { refusalToWrite, unsavedNote } from "../unsaved-chapters.ts";
 import { fixProofreadBook, fixProofreadChapter, type LongChange } from "./fix-chapters.ts";
 import { type IssueFilter, IssueList } from "./issue-list.ts";
 import { PROOF_PLATFORM_PRESETS, proofPresetById } from "./platform-presets.ts";
@@ -75,6 +77,7 @@ class ProofreadPage {
   readonly #presets = chipGroup("平台规范参考");
   readonly #presetNote = element("p", "page-note");
   readonly #summary = element("p", "");
+  readonly #unsaved = element("p", "page-note");
   readonly #fixBook: HTMLButtonElement;
   readonly #filters = chipGroup("按规则筛选");
   readonly #nothing = element("p", "page-note");
@@ -145,6 +148,7 @@ class ProofreadPage {
       toolbar,
       this.#presetNote,
       this.#summary,
+      this.#unsaved,
       proofCard,
       this.#typeset.element,
       platformCard,
@@ -171,6 +175,8 @@ class ProofreadPage {
     const notices = chapters.reduce((sum, { platformIssues }) => sum + platformIssues.length, 0);
     const hints = notices > 0 ? ` · 平台提示 ${notices} 条` : "";
     this.#summary.textContent = `共 ${formatThousands(totalWords)} 字 · 正文问题 ${totalIssues} 处（可修 ${totalFixable} 处）${hints}`;
+    this.#unsaved.textContent = unsavedNote(this.#host.ctx, this.#project);
+    this.#unsaved.hidden = !this.#unsaved.textContent;
     this.#fixBook.textContent = totalFixable > 0 ? `修复全书（${totalFixable}）` : "修复全书";
     this.#fixBook.disabled = totalFixable === 0;
     this.#showPresets();
@@ -253,14 +259,22 @@ class ProofreadPage {
     return proofreadBook(this.#project, this.#choices.presetId);
   }
 
-  /** The answer to the question, when it is the one choice that it offers. */
-  async #isConfirmed(question: string, choice: string): Promise<boolean> {
+  /**
+   * Whether these chapters are to be written: none has unsaved text, and the answer to the question is the one choice that it
+   * offers.
+   */
+  async #isConfirmed(chapters: readonly ChapterFile[], question: string, choice: string): Promise<boolean> {
+    const refusal = refusalToWrite(this.#host.ctx, this.#project, chapters);
+    if (refusal) {
+      this.#host.toasts.error(refusal);
+      return false;
+    }
     return (await this.#host.interaction.confirm(question, [choice], { level: "warn" })) === choice;
   }
 
   async #fixChapter({ file, counts }: ProofChapterReport): Promise<void> {
     const question = `修复第${file.index}章？会改 ${counts.fixable} 处标点/错别字/空白/Markdown 标记，不改情节，也不改 cid。`;
-    if (!(await this.#isConfirmed(question, "修复本章"))) return;
+    if (!(await this.#isConfirmed([file], question, "修复本章"))) return;
     await this.#write(async () => {
       const fixes = await fixProofreadChapter(this.#project, file);
       return fixes > 0 ? `第${file.index}章已修复 ${fixes} 处。` : `第${file.index}章已经没有可自动修复项。`;
@@ -268,8 +282,9 @@ class ProofreadPage {
   }
 
   async #fixWholeBook(): Promise<void> {
+    const rough = this.#found.chapters.filter(({ counts }) => counts.fixable > 0).map(({ file }) => file);
     const question = `修复全书 ${this.#found.totalFixable} 处可修项？只改标点、错别字、多余空格与 Markdown 标记，不改情节；每章写回前都会重新读盘。`;
-    if (!(await this.#isConfirmed(question, "修复全书"))) return;
+    if (!(await this.#isConfirmed(rough, question, "修复全书"))) return;
     await this.#write(async () => {
       const work = (change: LongChange) => fixProofreadBook(this.#project, change);
       const { chapters, fixes, left } = await this.#withCard("正在修复全书…", work);
@@ -297,7 +312,8 @@ class ProofreadPage {
     const { plan } = this.#typeset;
     if (!plan?.chapters.length) return;
     const question = `应用排版到 ${plan.chapters.length} 章？只调整空行/缩进/行尾空白/Markdown 标记（按当前选项），不合并段落；预览后若有章节被改动，会拒绝覆盖并提示重新预览。`;
-    if (!(await this.#isConfirmed(question, "应用排版"))) return;
+    const files = plan.chapters.map(({ file }) => file);
+    if (!(await this.#isConfirmed(files, question, "应用排版"))) return;
     await this.#write(async () => {
       const done = await this.#withCard("正在排版…", (change) => applyTypeset(this.#project, plan, change));
       const left = plan.chapters.length - done;

@@ -3,7 +3,7 @@
  * moment, but only those that are new are folded: a book has millions of characters.
  */
 import { withoutHeadingIds } from "../../../core/project/outline/chapter-id.ts";
-import { chapterName } from "../../../core/project/outline/outline-model.ts";
+import { chapterName, type Outline } from "../../../core/project/outline/outline-model.ts";
 import type { ChapterFile } from "../../platform/book/chapter-store.ts";
 import { isDocBegun } from "../../platform/book/filled-documents.ts";
 import { listProjectMaterials, type MaterialItem } from "../../platform/book/materials.ts";
@@ -62,6 +62,7 @@ interface SearchStats {
 }
 
 export interface BookIndex {
+  outline: Outline;
   entries: readonly SearchIndexEntry[];
   stats: SearchStats;
 }
@@ -118,6 +119,7 @@ async function buildBookSearchIndex(ctx: ProjectContext, root: string, book: Ind
   book.folded = folded;
   const count = (group: SearchGroup) => sources.filter((source) => source.group === group).length;
   return {
+    outline: project.outline,
     entries,
     stats: {
       chapters: count("chapter"),

@@ -10,7 +10,8 @@ import { button, element } from "../../shell/elements.ts";
 import type { SearchGroup } from "../../shell/router/found-places.ts";
 import type { RenderPage } from "../../shell/router/view-table.ts";
 import { pageHead } from "../page-head.ts";
-import { type SearchResponse, type SearchResult, searchBook } from "./book-index.ts";
+import { unsavedNote } from "../unsaved-chapters.ts";
+import { getBookSearchIndex, type SearchResponse, type SearchResult, searchBook } from "./book-index.ts";
 import { SEARCH_GROUP_LABELS, SEARCH_GROUPS } from "./match-sources.ts";
 import { type ResultCardActions, resultCard } from "./result-cards.ts";
 
@@ -36,6 +37,8 @@ export const renderSearchPage: RenderPage<"search"> = async (slot, root, { ctx, 
 
   let response: SearchResponse | undefined;
   let loading = false;
+  /** What the response can't hold. */
+  let unsaved = "";
   let failure = "";
   /** Only the newest search may say what it found. */
   let latest = 0;
@@ -111,15 +114,19 @@ export const renderSearchPage: RenderPage<"search"> = async (slot, root, { ctx, 
     draw();
     if (!query) return;
     let found: SearchResponse | undefined;
+    let note = "";
     let trouble = "";
     try {
       found = await searchBook(ctx, root, query, { maxHitsPerSource: SEARCH_PAGE_HIT_LIMIT });
+      const { outline } = await getBookSearchIndex(ctx, root);
+      note = unsavedNote(ctx, { root, outline });
     } catch (error) {
       console.error("[search]", error);
       trouble = failureText(error, "检索失败，请重试。");
     }
     if (turn !== latest) return;
     response = found;
+    unsaved = note;
     failure = trouble;
     loading = false;
     draw();
@@ -131,7 +138,8 @@ export const renderSearchPage: RenderPage<"search"> = async (slot, root, { ctx, 
     const shown = response?.result;
     chips.hidden = !shown;
     chips.replaceChildren(...(shown ? groupChips(shown) : []));
-    results.replaceChildren(...(shown ? resultList(shown) : loading ? [busyLine("正在建立索引…")] : []));
+    const notes = shown && unsaved ? [element("p", "search-note", unsaved)] : [];
+    results.replaceChildren(...notes, ...(shown ? resultList(shown) : loading ? [busyLine("正在建立索引…")] : []));
   }
 
   function statusLine(): HTMLElement[] {

@@ -309,6 +309,8 @@ export interface WriteChapterOptions {
   id?: string;
   /** The file to replace; `undefined` when the caller knows that there is none. Left out, it is looked up. */
   existing?: ChapterFile | undefined;
+  /** Fails where a file with a text has come into being since the caller looked, instead of replacing it. */
+  onlyNew?: boolean;
   onIdConflict?: (conflict: ChapterIdConflict) => Promise<ChapterIdChoice>;
   /** Goes with the version that is kept of the old text. */
   reason?: SnapshotReason;
@@ -356,6 +358,7 @@ export async function writeChapterFile(
     ? { path: replaced.path, index, id, oldId: replaced.id }
     : {
         path: newChapterPath(book, index, title),
+        onlyNew: options.onlyNew,
         ...(id && { otherwise: newChapterPath(book, index, title, id) }),
         index,
         id,
@@ -387,6 +390,7 @@ interface ChapterPlace {
   path: string;
   /** For a new file: where it goes when another chapter's has the path. */
   otherwise?: string;
+  onlyNew?: boolean | undefined;
   index: number;
   /** The chapter's own. */
   id: string;
@@ -404,7 +408,7 @@ function movedMeanwhile(index: number): Error {
  */
 function replaceChapterText(
   book: ChapterBook,
-  { path, otherwise, index, id, oldId }: ChapterPlace,
+  { path, otherwise, onlyNew, index, id, oldId }: ChapterPlace,
   text: string,
   reason?: SnapshotReason,
 ): Promise<string> {
@@ -424,7 +428,7 @@ function replaceChapterText(
     let file = await read(path);
     if (file.isAnothers && otherwise) file = await read(otherwise);
     const { raw, storedId } = file;
-    if (oldId ? storedId !== oldId : file.isAnothers) throw movedMeanwhile(index);
+    if (oldId ? storedId !== oldId : file.isAnothers || (onlyNew && raw)) throw movedMeanwhile(index);
     const next = reason === "manual" ? text : undefined;
     // What a model wrote has a copy of its own and can wait, while the text that it takes the place of stands only here.
     const isGivenUp = reason === "ai" && !text.includes(stripChapterIdMarker(raw).trim());

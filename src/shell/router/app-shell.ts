@@ -117,6 +117,8 @@ export class AppShell {
     const view = this.#addressedView();
     const isEntered = view !== this.#view;
     if (isEntered) {
+      // While it still has its size: it notes where the author is in it.
+      views.unmountMain();
       this.#clearPage(this.#view);
       this.#view = view;
       window.dispatchEvent(new Event(VIEW_CHANGE_EVENT));
@@ -134,7 +136,6 @@ export class AppShell {
     else if (view === "settings") await this.#mountPanel(turn, "settings");
     else if (view === "topic") await this.#renderTopic(turn);
     else {
-      views.unmountMain();
       const isCurrent = () => turn === this.#turn;
       if (isPageName(view)) await this.#pages.render(view, layout[`${view}Slot`], isCurrent, () => void this.render());
       else await renderHome(layout.homeSlot, this.#homeDeps());

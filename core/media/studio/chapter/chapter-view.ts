@@ -35,6 +35,7 @@ function drawChapter(): Markup | Markup[] {
     paper(chapterKey(chapter), chapter.current, {
       className: "reader",
       inline: linkifyEntities(panel.state?.entityIndex ?? []),
+      indentsLines: true,
     }),
     chapterTurns(chapter),
   ];

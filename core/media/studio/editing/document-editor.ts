@@ -95,8 +95,9 @@ export function fillEditors(root: ParentNode): void {
       // Else it goes to the end, and so does what he writes next.
       if (!isNew) field.setSelectionRange(caret, caret);
     }
-    if (isNew && session.caret) showSelected(field, session.caret, session.caret);
+    // It may take a line of its own from the editor.
     showStatus(kind);
+    if (isNew && session.caret) showSelected(field, session.caret, session.caret);
   }
 }
 
@@ -106,6 +107,7 @@ export function typeInEditor(field: HTMLTextAreaElement): void {
   if (!session) return;
   const wasDirty = session.dirty;
   typeText(session, field.value);
+  if (session === panel.chapter) panel.chapter.place = field.selectionEnd;
   persist();
   showStatus(kind);
   // The navigation marks sections with unsaved edits.

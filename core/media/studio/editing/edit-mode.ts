@@ -15,6 +15,7 @@ import {
   noteFound,
   restoreEdits,
 } from "./edit-session.ts";
+import { keepInVersions } from "./saving.ts";
 
 export function startEdit(kind: EditKind): void {
   const session = sessionOf(kind);
@@ -52,6 +53,7 @@ export function cancelEdit(kind: EditKind): void {
   if (!session) return;
   const { current, baseline, dirty } = session;
   const isDoc = kind !== "chapter" && kind !== "material";
+  keepInVersions(kind, session);
   dropEdits(session, isDoc ? panel.state?.docs[kind] : undefined);
   if (panel.chapter === session) noteFound(panel.chapter);
   else if (panel.material === session) noteFound(panel.material);

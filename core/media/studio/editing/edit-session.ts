@@ -32,6 +32,10 @@ export interface ChapterSession extends EditSession {
   loaded: boolean;
   /** The chapter has a text that is not blank. */
   found: boolean;
+  /** Where the author is in its text, reading or writing: the next page goes on there. */
+  place?: number;
+  /** He was here when the last page ended, and the reader hasn't been there yet. */
+  isReturning?: true;
   /** What the last generation was given: null when the host no longer has it, nothing before it was asked for. */
   snapshot?: ContextSnapshot | null;
 }
@@ -74,6 +78,11 @@ export function newSession(text = ""): EditSession {
 
 export function newChapterSession(id: string, index: number): ChapterSession {
   return { ...newSession(), id, index, loaded: false, found: false };
+}
+
+/** To where the author was in it when the last page ended. */
+export function returnTo(session: ChapterSession, place: number | undefined): void {
+  if (place !== undefined) Object.assign(session, { caret: place, place, isReturning: true });
 }
 
 export type MaterialKeyParts = Pick<MaterialSession, "name"> & {

@@ -116,6 +116,13 @@ function leavePremise({ dirty, writesOn }: EditSession): void {
   if (!dirty && !writesOn && (panel.view === "premise-edit" || target)) panel.view = target ?? "overview";
 }
 
+/** Before a chapter's edits are dropped: the way back that a notice offers is gone after some seconds. */
+export function keepInVersions(kind: EditKind, session: EditSession): void {
+  if (kind !== "chapter" || !session.dirty) return;
+  const { id, index, current } = session as ChapterSession;
+  post({ type: "chapterDropped", id, index, text: current });
+}
+
 export type ConflictChoice = "overwrite" | "reload" | "dismiss";
 
 export function resolveConflict(choice: ConflictChoice): void {
@@ -132,6 +139,7 @@ export function resolveConflict(choice: ConflictChoice): void {
   panel.leaveTarget = undefined;
   if (!isOpen) toast("冲突来自另一处内容（已切换），本次没有覆盖任何文件。", { level: "error" });
   else if (choice === "reload") {
+    keepInVersions(kind, session);
     dropEdits(session, serverText);
     if (panel.chapter === session) noteFound(panel.chapter);
     else if (panel.material === session) noteFound(panel.material);

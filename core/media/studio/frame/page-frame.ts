@@ -15,9 +15,11 @@ import { conflictBar } from "../editing/conflict-bar.ts";
 import { fillEditors, keepCarets, typeInEditor } from "../editing/document-editor.ts";
 import { chapterKey, materialKey } from "../editing/edit-session.ts";
 import { editedKind, requestSave } from "../editing/saving.ts";
+import { indentWithTab } from "../editing/tab-indent.ts";
 import type { Feature, Field, Screen } from "../feature.ts";
 import { drawWith, flushMemory, panel, post, redraw } from "../panel.ts";
 import { keepFieldInView } from "../reveal/editor-place.ts";
+import { notePlace } from "../reveal/same-place.ts";
 import type { ViewId } from "../views.ts";
 import { LOADING } from "./loading.ts";
 import { keepMenuWithPage, menuLayer, useMenus } from "./menus.ts";
@@ -75,6 +77,7 @@ export function startPage(features: readonly Feature[]): void {
     if (field instanceof HTMLTextAreaElement && field.dataset.editor) typeInEditor(field);
     else own(inputs, field.dataset.input)?.(field);
   });
+  document.addEventListener("keydown", indentWithTab);
   document.addEventListener("keydown", (event) => {
     if (event.isComposing || !(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== "s") return;
     // Nobody wants the page as a file.
@@ -87,9 +90,13 @@ export function startPage(features: readonly Feature[]): void {
     placeToast();
     keepFieldInView();
   });
-  window.addEventListener("pagehide", flushMemory);
+  const leave = () => {
+    notePlace();
+    flushMemory();
+  };
+  window.addEventListener("pagehide", leave);
   document.addEventListener("visibilitychange", () => {
-    if (document.visibilityState === "hidden") flushMemory();
+    if (document.visibilityState === "hidden") leave();
   });
 
   onHostMessage<StudioMessage>((message) => {

@@ -5,7 +5,7 @@
 import type { ChapterSession } from "../editing/edit-session.ts";
 import type { Feature, MessageOf } from "../feature.ts";
 import { openChapter, panel, toast } from "../panel.ts";
-import { readPaper } from "../text-paper.ts";
+import { blocksOf } from "../text-paper.ts";
 import { offsetOf, selectInEditor } from "./editor-place.ts";
 import { showInPaper, type TextPlace } from "./paper-place.ts";
 
@@ -47,7 +47,7 @@ function revealInChapter(chapter: ChapterSession, place: TextPlace): void {
     return;
   }
   const reader = document.querySelector<HTMLElement>(".content > .reader");
-  if (reader) showInPaper(reader, chapter.current, readPaper(chapter.current).blocks, place);
+  if (reader) showInPaper(reader, chapter.current, blocksOf(chapter.current), place);
 }
 
 export const chapterJump: Feature = { messages: { revealLocation }, redrawn: consumePendingJump };

@@ -2,9 +2,10 @@
  * The reader of a chapter and its editor show the same place: a slip that the author finds while reading is mended where it
  * stands, and after saving he reads where he wrote.
  */
+import { normalizeNewlines } from "../../../text/lines.ts";
 import type { ChapterSession } from "../editing/edit-session.ts";
 import { panel } from "../panel.ts";
-import { readPaper } from "../text-paper.ts";
+import { blocksOf } from "../text-paper.ts";
 import { offsetOf, selectInEditor } from "./editor-place.ts";
 import { paragraphOf, paragraphs } from "./paper-place.ts";
 
@@ -33,7 +34,7 @@ export function linesInReader(): Lines | undefined {
   const content = document.querySelector<HTMLElement>(".content");
   const reader = content && readerIn(content);
   if (!reader || !panel.chapter) return undefined;
-  const { blocks } = readPaper(panel.chapter.current);
+  const blocks = blocksOf(panel.chapter.current);
   const { top, bottom } = content.getBoundingClientRect();
   const lines = paragraphs(reader).flatMap((paragraph, at) => {
     const tops = [paragraph.getBoundingClientRect().top, ...lineEnds(paragraph).slice(0, -1)];
@@ -63,6 +64,27 @@ export function editWhereHeRead({ first, last }: Lines): void {
   }
 }
 
+/**
+ * For the next page, which goes on where this one ended. One without a height shows nothing: the author is where he was when
+ * it still did.
+ */
+export function notePlace(): void {
+  const { chapter, view } = panel;
+  const content = document.querySelector<HTMLElement>(".content");
+  if (view !== "chapter" || !chapter || !content?.clientHeight) return;
+  const editor = content.querySelector<HTMLTextAreaElement>(".chapter-paper");
+  const read = editor ? undefined : linesInReader();
+  if (editor) chapter.place = editor.selectionEnd;
+  else if (read) chapter.place = placeIn(normalizeNewlines(chapter.current), read, chapter.caret);
+}
+
+/** Where he last wrote, if he has that before his eyes, else how far he has read. */
+function placeIn(text: string, { first, last }: Lines, caret?: number): number | undefined {
+  const written = caret === undefined ? -1 : lineAt(text, caret);
+  if (written >= first && written <= last) return caret;
+  return last === Number.POSITIVE_INFINITY ? text.length : offsetOf(text, last, 0);
+}
+
 let edited: ChapterSession | undefined;
 
 /** For every time that a chapter is drawn. */
@@ -71,15 +93,28 @@ export function readWhereHeWrote(content: HTMLElement): void {
   const before = edited;
   edited = chapter?.mode === "edit" ? chapter : undefined;
   const reader = readerIn(content);
-  if (!reader || !chapter?.caret || before !== chapter) return;
-  const { blocks } = readPaper(chapter.current);
-  const line = lineAt(chapter.current, chapter.caret);
-  const paragraph = paragraphOf(reader, blocks, line);
+  if (!reader || !chapter?.caret || (before !== chapter && !chapter.isReturning)) return;
+  delete chapter.isReturning;
+  const text = normalizeNewlines(chapter.current);
+  const blocks = blocksOf(chapter.current);
+  const written = lineAt(text, chapter.caret);
+  // He may have ended with a blank line: what he wrote stands above it.
+  const block = blocks.findLast(({ firstLine }) => firstLine <= written);
+  const line = Math.min(written, block?.lastLine ?? 0);
+  const paragraph = block && paragraphOf(reader, blocks, line);
   if (!paragraph) return;
-  const block = blocks.find(({ lastLine }) => line <= lastLine);
   const ends = lineEnds(paragraph);
-  const end = ends[line - (block?.firstLine ?? line)] ?? ends.at(-1) ?? 0;
+  const at = line - block.firstLine;
   const { top, bottom } = content.getBoundingClientRect();
+  if (line === written && chapter.caret === offsetOf(text, line, 0)) {
+    // So far he had read: the line comes back as far as it was in view, or each return would take him further down.
+    const start = ends[at - 1] ?? paragraph.getBoundingClientRect().top;
+    const row = Number.parseFloat(getComputedStyle(paragraph).lineHeight);
+    if (start >= bottom) content.scrollTop += Math.floor(start + row - bottom);
+    else if (start < top) content.scrollTop -= top - start;
+    return;
+  }
+  const end = ends[at] ?? ends.at(-1) ?? 0;
   if (end > bottom) content.scrollTop += end - bottom + BELOW_PX;
   else if (end < top + BELOW_PX) content.scrollTop -= top + BELOW_PX - end;
 }
