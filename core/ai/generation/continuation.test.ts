@@ -20,6 +20,10 @@ test.each([
   ["", "二", "二"],
   ["她拉住他的袖子，往巷子里", "她拉住他的袖子，往巷子里退了三步。", "她拉住他的袖子，往巷子里退了三步。"],
   ["快跑！快跑！", "快跑！", "快跑！快跑！快跑！"],
+  ["## 甲\n- 故事：查", "- 故事：查账。", "## 甲\n- 故事：查账。"],
+  ["## 甲\n-", "故事：查账。", "## 甲\n- 故事：查账。"],
+  ["甲\n##", "候选 2", "甲\n## 候选 2"],
+  ["# 后果\n冷\n", "# 后续\n热", "# 后果\n冷\n# 后续\n热"],
 ])("%j goes on with %j", (textSoFar, next, joined) => expect(joinContinuation(textSoFar, next)).toBe(joined));
 
 test.each([
@@ -39,6 +43,15 @@ test.each([
     "### **问题1**（续）\n- 乙",
     "### 问题 1（minor）\n- 甲\n- 乙",
   ],
+  ["with a word for that", "## 候选 2：账房\n- 甲\n", "## 候选 2 续\n- 乙", "## 候选 2：账房\n- 甲\n- 乙"],
+  [
+    "below a polite line",
+    "## 候选 2\n- 甲\n",
+    "好的，接着写：\n\n---\n\n## 候选 2【继续】\n- 乙",
+    "## 候选 2\n- 甲\n- 乙",
+  ],
+  ["in bold alone", "## 候选 2\n- 甲\n", "**候选 2**\n- 乙", "## 候选 2\n- 甲\n- 乙"],
+  ["in the middle of a label", "## 候选 2\n- 故", "## 候选 2\n事：查账。", "## 候选 2\n- 故事：查账。"],
   ["before the next section", "## 一\n### 甲\n- 子\n", "## 一\n### 乙\n- 子", "## 一\n### 甲\n- 子\n### 乙\n- 子"],
   [
     "of another with the same points",

@@ -31,11 +31,20 @@ function withoutRepetition(textSoFar: string, reply: string): string {
 
 const HEADING = "(#{2,6}|#(?=[ \\t]))[ \\t]*([^#\\s].*)";
 const HEADING_LINES_RE = new RegExp(`^${HEADING}`, "gm");
-const FIRST_HEADING_RE = new RegExp(`^\\s*${HEADING}`);
-/** 候选 2（续）. */
-const GOES_ON_RE = /[（(](?:续|接上)[^（）()]*[）)]$/;
+/** "好的，接着写：", and a line of dashes. */
+const PREFACE = "(?:(?=[^\\n]{0,30}[续接补剩])[^\\n#*|]{2,40}[：:。！!]\\n\\s*)?(?:-{3,}[ \\t]*\\n\\s*)?";
+const BOLD_TITLE = "\\*\\*([^*\\n]+)\\*\\*[ \\t]*(?=\\n|$)";
+const FIRST_HEADING_RE = new RegExp(`^\\s*${PREFACE}(?:${HEADING}|${BOLD_TITLE})`);
+/** 候选 2（续）, 候选 2【继续】 or 候选 2 续. */
+const GOES_ON_RE = /(?:[（(【[](?:续|接上|接前|接着|继续)[^（）()【】[\]]*[）)】\]]|[\s—–-]续)$/;
+/** "- 核" was to become a label. */
+const BEGUN_LABEL_RE = /^\s*(?:[-*+]|\d{1,3}[.、)])(?:\s+[^\s：:，。；]{0,6})?$/;
 /** 姓名：, 【知情边界】 or a row of a table go on with no sentence; 生说：“ does. */
 const OWN_LINE_RE = /^(?:[|｜【]|[^，。；！？“”\n]{1,12}[：:](?![“「"]))/;
+
+const LIST_ENTRY_RE = /^(?:[-*+]|\d{1,3}[.、)])\s/;
+/** Cut off behind the mark of a line, which has lost its blank. */
+const BARE_MARK_RE = /(?:^|\n)(?:#{2,6}|[-*+]|\d{1,3}\.)$/;
 
 /** Models put blanks and stars into a title, or leave them out. */
 function titleKey(title: string): string {
@@ -55,28 +64,32 @@ function openTitles(text: string): string[] {
 /** Asked to complete the last section, a model begins with its heading: a second one would tear the section in two. */
 function withoutOpenHeadings(textSoFar: string, reply: string): string {
   const open = openTitles(textSoFar);
-  const isOpen = (title: string) => {
-    const begun = title.replace(GOES_ON_RE, "");
-    return open.some((known) => known === title || (begun !== title && known.startsWith(begun)));
+  const isOpen = (written: string) => {
+    const title = titleKey(written);
+    const begun = titleKey(written.replace(/[*#]/g, "").trim().replace(GOES_ON_RE, ""));
+    return open.some((known) => known === title || (begun !== title && begun !== "" && known.startsWith(begun)));
   };
   let rest = reply;
   for (let heading = FIRST_HEADING_RE.exec(rest); heading; heading = FIRST_HEADING_RE.exec(rest)) {
-    if (!isOpen(titleKey(heading[2] ?? ""))) break;
+    if (!isOpen(heading[2] ?? heading[3] ?? "")) break;
     rest = rest.slice(heading[0].length);
   }
   const next = rest.replace(/^\s*\n/, "");
   const lastLine = textSoFar.slice(textSoFar.lastIndexOf("\n") + 1);
   // Who begins the section again does so with the line that was cut off, and that may be the heading itself.
-  const isBegunAgain = rest !== reply || lastLine.startsWith("#");
+  const isBegunAgain =
+    rest !== reply || lastLine.startsWith("#") || (lastLine.length > 2 && LIST_ENTRY_RE.test(lastLine));
   if (isBegunAgain && lastLine && next.startsWith(lastLine)) return next.slice(lastLine.length);
   if (rest === reply) return reply;
-  return textSoFar.endsWith("\n") || (breaksOffWithin(textSoFar) && !OWN_LINE_RE.test(next)) ? next : rest;
+  const goesOn = BEGUN_LABEL_RE.test(lastLine) || (breaksOffWithin(textSoFar) && !OWN_LINE_RE.test(next));
+  return textSoFar.endsWith("\n") || goesOn ? next : rest;
 }
 
 /** Joins where the model broke off, even in the middle of a sentence. */
 export function joinContinuation(textSoFar: string, reply: string): string {
   const next = withoutRepetition(textSoFar, withoutOpenHeadings(textSoFar, reply));
   if (!textSoFar || !next || textSoFar.endsWith("\n") || next.startsWith("\n")) return textSoFar + next;
+  if (BARE_MARK_RE.test(textSoFar) && /^[^\s#*+-]/.test(next)) return `${textSoFar} ${next}`;
   return BLOCK_START_PATTERN.test(next) ? `${textSoFar}\n${next}` : textSoFar + next;
 }
 

@@ -50,9 +50,14 @@ export function dialogueSpans(text: string): TextSpan[] {
   return spans;
 }
 
-/** Speech between marks that aren't counted would look like none at all. */
+/**
+ * Speech between marks that aren't counted would look like none at all, also beside a few others: "走吧。" in a chapter that
+ * names a “神医”. So does speech that has the same mark on both sides.
+ */
 export function speaksInOtherMarks(text: string): boolean {
-  return !/[“「]/.test(text) && /["＂‘『]/.test(text);
+  if (text.includes("“") !== text.includes("”")) return true;
+  const count = (mark: RegExp) => text.match(mark)?.length ?? 0;
+  return count(/[‘『]/g) + count(/["＂]/g) / 2 > count(/[“「]/g);
 }
 
 /** Whether an offset lies in one of the spans, which stand in the order of the text. */

@@ -114,6 +114,13 @@ test.each<[string, string, Partial<typeof DEFAULTS>, string[]]>([
   ],
   ["speech between marks that nobody counts", `"走吧。"她说。\n${words(90)}`, { dialogueMinPercent: 15 }, []],
   [
+    "such speech beside a name between others",
+    `"走吧。"她说。"走。"\n${words(90)}“神医”`,
+    { dialogueMinPercent: 15 },
+    [],
+  ],
+  ["speech between two closing marks", `”走吧。”她说。\n${words(90)}`, { dialogueMinPercent: 15 }, []],
+  [
     "a chapter half as long again as planned",
     words(4500),
     { wordCountOverPercent: 50, targetWordsPerChapter: 3000 },

@@ -30,7 +30,7 @@ import { buildTermScanner, TERM_FAMILIES, type TermHit, termHitsToIssues } from 
 import type { ChapterResults, InputName, ResultField, ScanSnapshot, ScanStamp } from "./scan-snapshot.ts";
 
 /** Counts up with every change of a rule. */
-export const SCAN_CACHE_RULES_VERSION = 8;
+export const SCAN_CACHE_RULES_VERSION = 9;
 
 export interface ScanInputs {
   lint: LintOptions;

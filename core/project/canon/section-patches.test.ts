@@ -44,6 +44,8 @@ test.each([
     "### 更新：沈青\n- 身份：剑客\n\n# 新增的人物\n\n### 新增：陆沉\n- 身份：将军",
     ["沈青", "陆沉"],
   ],
+  ["the verb behind the name", "## 沈青（更新）\n- 身份：剑客\n## 陆沉（新增）\n- 身份：将军", ["沈青", "陆沉"]],
+  ["no marks but brackets", "【更新】沈青\n- 身份：剑客\n【新增】陆沉\n- 身份：将军", ["沈青", "陆沉"]],
   ["names without a colon", "## 更新 沈青\n- 身份：剑客\n## 更新——陆沉\n- 身份：将军", ["沈青", "陆沉"]],
 ])("each has his own text: %s", (_, reply, names) => {
   const ops = parseCanonSectionPatches(reply);
@@ -113,6 +115,9 @@ test.each([
   ["- 新增：无\n- 更新：暂无变化。", false],
   ["## 新增：无\n无", false],
   ["这几章里没有需要长期记住的事。", false],
+  ["更新：沈青\n断了左臂", true],
+  ["| 人物 | 变化 |\n|---|---|\n| 沈青 | 断了左臂 |", true],
+  ["| 人物 | 变化 |\n|---|---|\n| 无 | 无 |", false],
 ])("what can't be read is a change that got lost, or none at all: %j", (patch, isLost) => {
   expect(parseCanonSectionPatches(patch).length > 0 || namesChanges(patch)).toBe(isLost);
 });

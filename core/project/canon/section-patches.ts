@@ -41,6 +41,16 @@ function withoutMarks(text: string): string {
   return text.replace(/^[\s#*+•-]+/, "");
 }
 
+/** "更新：林舟" without a mark. */
+const OPEN_CHANGE_RE = new RegExp(`^\\s*(?:${[...CHANGE_VERBS.keys()].join("|")})[^：:，。]{0,4}[：:]`);
+const TABLE_RULE_RE = /^\s*\|[\s:|-]+$/;
+
+/** Below the titles of a table. */
+function isFilledRow(line: string, next = ""): boolean {
+  if (!line.trimStart().startsWith("|") || TABLE_RULE_RE.test(line) || TABLE_RULE_RE.test(next)) return false;
+  return line.split("|").some((cell) => !isNoChangeSection(cell));
+}
+
 /** Whether headings or labelled lines of the patch say more than that. Where nothing could be read of it, a change is lost. */
 export function namesChanges(patch: string): boolean {
   const lines = splitLines(patch).flatMap((line) => line.trim() || []);
@@ -49,8 +59,10 @@ export function namesChanges(patch: string): boolean {
     return isNoChangeSection(text.slice(Math.max(text.lastIndexOf("："), text.lastIndexOf(":")) + 1) || text);
   };
   return lines.some((line, at) => {
+    if (isFilledRow(line, lines[at + 1])) return true;
     const isHeading = headingLevel(line) > 0;
-    if (saysNothing(line) || !(isHeading || (LIST_MARKER_RE.test(line) && /[：:]/.test(line)))) return false;
+    const isLabelled = OPEN_CHANGE_RE.test(line) || (LIST_MARKER_RE.test(line) && /[：:]/.test(line));
+    if (saysNothing(line) || !(isHeading || isLabelled)) return false;
     return !(isHeading || /[：:]$/.test(line)) || !saysNothing(lines[at + 1] ?? line);
   });
 }

@@ -19,10 +19,25 @@ const CHANGE_RE = new RegExp(`^(?:${VERBS})(?:伏笔|悬念)?\\s?[：:]\\s*\\S`)
 const DRESSED_CHANGE_RE = new RegExp(`^【?(${VERBS})(?:人物|角色|设定|事件)?(?:】\\s?[：:]?|\\s?[：:])\\s*(?=\\S)`);
 const PARTED_CHANGE_RE = new RegExp(`^(${VERBS})(?:人物|角色|设定|事件)?(?:\\s?[—–-]{1,2}|\\s)\\s*(?=[^\\s：:—–-])`);
 
-/** 【更新】林舟, 更新人物：林舟 and, in a heading, 更新 林舟 and 更新——林舟 are 更新：林舟. In bold alone 新增 能力 is a label. */
+const NOTED_CHANGE_RE = /^([^：:（(]+)[（(]已?(更新|修改|新增|新出场|添加)[）)]$/;
+
+/**
+ * 【更新】林舟, 更新人物：林舟 and, in a heading, 更新 林舟, 更新——林舟 and 林舟（更新） are 更新：林舟. In bold alone 新增 能力 is a
+ * label.
+ */
 function changeTitle(line: string): string {
   const title = titleOf(line).replace(DRESSED_CHANGE_RE, "$1：");
-  return headingLevel(line) > 0 ? title.replace(PARTED_CHANGE_RE, "$1：") : title;
+  if (headingLevel(line) === 0) return title;
+  return title.replace(PARTED_CHANGE_RE, "$1：").replace(NOTED_CHANGE_RE, (_, name, verb) => `${verb}：${name.trim()}`);
+}
+
+const BRACKETED_CHANGE_RE = new RegExp(`^\\s*【(?:${VERBS})(?:人物|角色|设定|事件)?】[^，。！？]{1,40}$`);
+
+/** A list of changes that has no other marks than 【更新】林舟 begins with such a line. */
+function withBracketedChanges(lines: readonly string[]): readonly string[] {
+  const first = lines.find((line) => line.trim()) ?? "";
+  if (!BRACKETED_CHANGE_RE.test(first) || lines.some((line) => headingLevel(line) > 0)) return lines;
+  return lines.map((line) => (BRACKETED_CHANGE_RE.test(line) ? `## ${line.trim()}` : line));
 }
 
 const LISTED_CHANGE_RE = new RegExp(
@@ -45,7 +60,7 @@ function withListedChanges(lines: readonly string[]): readonly string[] {
 
 /** The text with each of these headings as it was asked for. All others belong to the new text, and stay below them. */
 export function withChangeHeadings(text: string): string {
-  const written = splitLines(text);
+  const written = withBracketedChanges(splitLines(text));
   // Below a heading such a line belongs to the new text.
   const isListed = !written.some((line) => headingLevel(line) > 0 && CHANGE_RE.test(changeTitle(line)));
   const lines = isListed ? withListedChanges(written) : written;

@@ -4,7 +4,14 @@
  */
 import { countWords } from "../../../../core/text/word-count.ts";
 import { fileStem, type ImportTextFile } from "../picked-texts.ts";
-import { isPersonPoint, isPoint, sectionsBelow, withPointsBelowNames } from "./person-points.ts";
+import {
+  isNamedRole,
+  isPersonPoint,
+  isPoint,
+  sectionsBelow,
+  withNamesBelowTitles,
+  withPointsBelowNames,
+} from "./person-points.ts";
 import { CHAPTER_LABEL_RE, isHeadingOnlyBody, splitTxtSections, type TxtSection } from "./text-sections.ts";
 
 /** In this order in the summary, and the first filled one is opened for editing. */
@@ -85,6 +92,8 @@ interface Title {
   doc: TxtImportDoc | undefined;
   /** A person's name, or one of the points below it: all that follows is about him. */
   isPerson?: boolean;
+  /** Of somebody or some place. */
+  isName?: boolean;
   /** Its line, while it has no text: it comes with the first section below it. */
   line?: string | undefined;
 }
@@ -96,6 +105,9 @@ interface SortedSection {
   /** What is written of it. */
   text: string;
 }
+
+/** 地理 without a text is a form to fill in; 男主沈青 is somebody. */
+const isBareKeyword = (heading: string) => TXT_DOC_KEYWORDS.some(([, words]) => words.includes(heading));
 
 const isUnknown = (found: SectionClass) => "reason" in found && found.reason === UNKNOWN_REASON;
 const isOfPeople = (found: SectionClass) => "doc" in found && found.doc === "characters";
@@ -114,39 +126,54 @@ function personFinder(sections: readonly TxtSection[]): (at: number, isInDoc: bo
     const isRepeated = (section: TxtSection) => (counts.get(keyOf(section)) ?? 0) > 1;
     const points = below.filter((section) => isPoint(section.heading));
     const others = below.filter((section) => !isPoint(section.heading));
-    if (isOfPeople(found)) return points.length > 0 && others.length === 0;
+    if (isOfPeople(found)) {
+      const isToldOf = points.length > 0 || others.some(isRepeated);
+      return isToldOf && (isNamedRole(heading) || others.every(isRepeated));
+    }
     // A book has its 简介, too, and its cast beside it.
     if (others.some((section) => isOfPeople(classifySettingsSection(section.heading)))) return false;
     return isInDoc ? points.length > 0 || others.some(isRepeated) : points.some(isRepeated);
   };
 }
 
+/** A sect has its 简介 and 功法 as a person has. Right below the title of a book they are the book's. */
+function isOfTitle(found: SectionClass, { depth, level, doc, isName }: Title): boolean {
+  if (!("doc" in found) || found.doc === "characters" || depth <= 1 || level <= 1) return false;
+  return isName === true || found.doc === doc;
+}
+
 /** A heading that tells nothing itself, as a person's name, goes where the title above it goes. */
 function sortSections(written: readonly TxtSection[], fileLabel: string): SortedSection[] {
-  const sections = withPointsBelowNames(written, (heading) => {
-    const found = classifySettingsSection(heading);
-    return heading !== "" && (isUnknown(found) || isOfPeople(found));
-  });
+  const isName = (heading: string) => heading !== "" && isUnknown(classifySettingsSection(heading));
+  const isPersonName = (heading: string) => isName(heading) || isOfPeople(classifySettingsSection(heading));
+  const isCastTitle = (heading: string) => isBareKeyword(heading) && isOfPeople(classifySettingsSection(heading));
+  const sections = withPointsBelowNames(withNamesBelowTitles(written, isCastTitle, isName), isPersonName);
   const isPersonAt = personFinder(sections);
   let above: Title[] = [{ depth: -1, level: 1, doc: docOfTitle(fileLabel) }];
   return sections.flatMap(({ heading, body, depth, chapter }, at) => {
     const own = classifySettingsSection(heading || fileLabel);
     above = above.filter((title) => title.depth < depth);
     const last = above.at(-1);
-    const title = last?.doc && (isUnknown(own) || last.isPerson) ? last : undefined;
+    const title = last?.doc && (isUnknown(own) || last.isPerson || isOfTitle(own, last)) ? last : undefined;
+    // What goes nowhere is stashed below its title.
+    const group = title ?? (isUnknown(own) ? last : undefined);
     const isPerson = title?.isPerson || isPersonAt(at, title !== undefined);
-    const level = title ? Math.min(title.level + 1, 6) : 2;
-    const text = [title?.line, heading && `${"#".repeat(level)} ${heading}`, body].filter(Boolean).join("\n\n");
-    if (title) title.line = undefined;
+    const level = group ? Math.min(group.level + 1, 6) : 2;
+    const text = [group?.line, heading && `${"#".repeat(level)} ${heading}`, body].filter(Boolean).join("\n\n");
 
+    const isLeaf = (sections[at + 1]?.depth ?? 0) <= depth;
+    const isForm = isBareKeyword(heading) && !title?.isPerson && !title?.isName;
     // Somebody, or a place, of whom the author has noted no more than the name. With others below, it is their group.
-    const isNameOnly = !body && title !== undefined && depth > 1 && (sections[at + 1]?.depth ?? 0) <= depth;
+    const isNameOnly = !body && !isForm && depth > 1 && isLeaf;
     const doc = title?.doc ?? (isPerson ? "characters" : docOfTitle(heading));
     // Among people, "人物" would pass for one of them; and the new document has a title of its own.
     const isLine = !body && (isPerson || (doc !== "characters" && depth > 1));
-    if (heading) above.push({ depth, level: body || isLine ? level : 1, doc, isPerson, ...(isLine && { line: text }) });
+    const line = isLine ? text : undefined;
+    if (heading) above.push({ depth, level: body || isLine ? level : 1, doc, isPerson, isName: isName(heading), line });
     // The title of a chapter is the author's work even without a text.
-    if (!body && !chapter && !isNameOnly) return [];
+    const isKept = body !== "" || chapter === true || isNameOnly;
+    if (group && (isKept || (isLine && !isLeaf))) group.line = undefined;
+    if (!isKept) return [];
     return [{ heading, body, found: doc && (title || isPerson) ? { doc } : own, text }];
   });
 }

@@ -97,6 +97,56 @@ test.each<[string, ImportTextFile, string[]]>([
     ],
   ],
   [
+    "somebody may be called by the part that he plays, and have points that nobody foresaw",
+    {
+      name: "a.md",
+      text: "# 主要角色\n## 女主：沈青\n### 弧光\n信一个人。\n### 与林舟\n先敌后友。\n## 男主：林舟\n### 弧光\n放下刀。\n## 反派魏公公",
+    },
+    [
+      "characters: # 人物设定\n\n## 女主：沈青\n\n### 弧光\n\n信一个人。\n\n### 与林舟\n\n先敌后友。\n\n## 男主：林舟\n\n### 弧光\n\n放下刀。\n\n## 反派魏公公\n",
+    ],
+  ],
+  [
+    "what a sect or a person has stays below the name",
+    {
+      name: "a.md",
+      text: "# 全书\n## 势力\n### 药谷\n#### 简介\n在南。\n#### 人物\n##### 沈青\n医女。\n###### 功法\n青囊经。\n### 北军\n#### 规则\n不退。",
+    },
+    [
+      "world: # 世界观设定\n\n## 势力\n\n### 药谷\n\n#### 简介\n\n在南。\n\n### 北军\n\n#### 规则\n\n不退。\n",
+      "characters: # 人物设定\n\n## 沈青\n\n医女。\n\n### 功法\n\n青囊经。\n",
+    ],
+  ],
+  [
+    "a form that nobody filled in takes no name with it",
+    {
+      name: "a.md",
+      text: "# 人物\n## 沈青\n### 简介\n## 林舟\n船家。\n# 全书\n## 世界观\n### 地理\n### 历史\n三百年。",
+    },
+    [
+      "world: # 世界观设定\n\n## 世界观\n\n### 历史\n\n三百年。\n",
+      "characters: # 人物设定\n\n## 沈青\n\n### 简介\n\n## 林舟\n\n船家。\n",
+    ],
+  ],
+  [
+    "names may have the same marks as the title above them",
+    { name: "a.txt", text: "【人物】\n【沈青】\n医女。\n【林舟】\n船家。\n【势力】\n药谷在南。" },
+    [
+      "world: # 世界观设定\n\n## 势力\n\n药谷在南。\n",
+      "characters: # 人物设定\n\n## 沈青\n\n医女。\n\n## 林舟\n\n船家。\n",
+    ],
+  ],
+  [
+    "the next person in a numbered row is no entry of the last one's list",
+    { name: "a.txt", text: "一、人物\n1、沈青\n规矩：\n1、不救官\n2、不收钱\n2、林舟\n船家。\n3、林月" },
+    ["characters: # 人物设定\n\n## 沈青\n\n规矩：\n1、不救官\n2、不收钱\n\n## 林舟\n\n船家。\n\n## 林月\n"],
+  ],
+  [
+    "what can't be sorted keeps the title above it",
+    { name: "a.md", text: "# 杂\n## 林家\n### 林舟\n船家。\n### 林月" },
+    ["stash: ## 林家\n\n### 林舟\n\n船家。（未识别出）", "stash: ### 林月（未识别出）"],
+  ],
+  [
     "or as the name of the file says",
     { name: "人物.txt", text: "【林舟】\n剑客。" },
     ["characters: # 人物设定\n\n## 林舟\n\n剑客。\n"],

@@ -2,6 +2,7 @@
  * Cuts an author's notes into sections at the lines that look like headings. No line with something to say is lost: a
  * numbered line that nothing follows was no heading but an entry of a list.
  */
+import { parseChineseNumber } from "../../../../core/text/chinese-number.ts";
 import { splitLines } from "../../../../core/text/lines.ts";
 import { isPersonPoint, isPoint } from "./person-points.ts";
 
@@ -66,6 +67,11 @@ function depthOf({ form, line }: OpenSection): number {
   return form === "chapter" ? 0 : (/^#+/.exec(line.trim())?.[0].length ?? 7);
 }
 
+/** Of a numbered line. */
+function numberOf({ line }: OpenSection): number {
+  return parseChineseNumber(/[0-9一二三四五六七八九十]+/.exec(line)?.[0] ?? "") ?? 0;
+}
+
 interface OpenSection extends SectionHeading {
   line: string;
   body: string[];
@@ -108,6 +114,7 @@ function joinLists(
   const joined: OpenSection[] = [];
   /** Of the list that the last section holds. */
   let listForm: SectionHeading["form"] | undefined;
+  let listNumber = 0;
   sections.forEach((section, index) => {
     const { form, text, line, body } = section;
     const next = sections[index + 1];
@@ -116,14 +123,20 @@ function joinLists(
     const isBelowName = isAboveList || form !== listForm ? isPoint : isPersonPoint;
     const isName = !isPoint(text) && isBelowName(next?.text ?? "");
     const mayBeTitle = isName || (isAboveList && (isFirst || isTitle(text)));
-    const goesOn = isFirst && form === listForm && joined.at(-1)?.text && !isTitle(text);
+    const last = joined.at(-1);
+    const number = numberOf(section);
+    // Behind 1、沈青 and his own list of rules, 2、陆沉 is the next person.
+    const isNextTitle =
+      form === last?.form && number === numberOf(last) + 1 && !(form === listForm && number === listNumber + 1);
+    const goesOn = isFirst && form === listForm && last?.text && !isTitle(text) && !isNextTitle;
     const hasText = body.some((textLine) => textLine.trim());
-    if (typeof form === "string" || mayBeTitle || (hasText && !goesOn)) {
+    if (typeof form === "string" || mayBeTitle || isNextTitle || (hasText && !goesOn)) {
       joined.push(section);
       listForm = undefined;
     } else {
-      joined.at(-1)?.body.push(line, ...body);
+      last?.body.push(line, ...body);
       listForm = form;
+      listNumber = number;
     }
   });
   return joined;
