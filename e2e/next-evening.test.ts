@@ -158,3 +158,23 @@ test("what he gave up is among the versions, and no page writes over what he is 
   await studio.locator(".reader").getByText(evening).waitFor();
   expect(await studio.locator(".view-title").textContent()).toContain("第4章");
 });
+
+test("a text that he gave up comes back when the page ends before it is among the versions", async () => {
+  const page = await openBook({});
+  await openChapter(page, "第3章 翻墙");
+  const studio = studioOf(page);
+  await studio.getByRole("button", { name: "编辑", exact: true }).click();
+  await editorOf(page).fill("他写了一整夜。");
+  // The draft is stored.
+  await page.waitForFunction(() => JSON.stringify(localStorage).includes("他写了一整夜。"));
+  await studio.getByRole("button", { name: "取消", exact: true }).evaluate((button: HTMLElement) => {
+    button.click();
+    window.top?.location.reload();
+  });
+  await studio.getByText("已恢复 1 份上次未保存的草稿。").waitFor();
+  expect(await editorOf(page).inputValue()).toBe("他写了一整夜。");
+
+  await studio.getByRole("button", { name: "取消", exact: true }).click();
+  await studio.locator(".reader").getByText("正文三").waitFor();
+  await page.waitForFunction(() => !JSON.stringify(localStorage).includes("他写了一整夜。"));
+});

@@ -226,8 +226,8 @@ export type StudioRequest =
   | ({ type: "getMaterial"; benchmarkName?: string; benchmarkDoc?: string } & MaterialAddress)
   | ({ type: "openAt"; index: number } & TextRange)
   | SaveRequest
-  /** The author has given up what he typed there. It gets no answer. */
-  | ({ type: "chapterDropped"; text: string } & ChapterAddress)
+  /** The author has given up what he typed there. It is among the chapter's versions when the request is done. */
+  | ({ type: "chapterDropped"; text: string; reqId?: string } & ChapterAddress)
   | { type: "structure"; op: StructureOp }
   /** `before` is the list that the author began with. */
   | { type: "rosterSave"; entries: CastEntry[]; before?: CastEntry[] }

@@ -155,6 +155,7 @@ export const hostMessages: Feature["messages"] = {
   notice: ({ level, message }) => toast(message, { level }),
   operationDone: ({ reqId }) => {
     endBusy(reqId);
+    if (panel.dropped.delete(reqId)) persist();
     redraw();
   },
   focusView: ({ view }) => show(viewOf(view)),

@@ -90,11 +90,14 @@ function latest<Draft extends { id?: string; index?: number; name?: string; scop
   return (isSame && stored) || null;
 }
 
-/** Every unsaved text, also of chapters and materials that aren't shown. */
+/**
+ * Every unsaved text, also of chapters and materials that aren't shown. What a chapter has now comes behind what was given up
+ * in it, and takes its place.
+ */
 export function unsavedDrafts(panel: PanelRecord): StudioDrafts {
   return {
     docs: Object.fromEntries([...panel.docs].filter(([, doc]) => doc.dirty).map(([kind, doc]) => [kind, draftOf(doc)])),
-    chapters: [...panel.chapters.values()].filter(isUnsaved).map(chapterDraft),
+    chapters: [...panel.dropped.values(), ...[...panel.chapters.values()].filter(isUnsaved).map(chapterDraft)],
     materials: [...panel.materials.values()].filter(isUnsaved).map(materialDraft),
   };
 }

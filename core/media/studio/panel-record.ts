@@ -1,5 +1,5 @@
 /** What the workbench's page holds: the book as the host describes it, the texts that are open, and what is shown. */
-import type { DocKind, StudioState } from "../../studio/studio-protocol.ts";
+import type { DocKind, StudioDrafts, StudioState } from "../../studio/studio-protocol.ts";
 import type { ChapterSession, EditKind, EditSession, MaterialSession } from "./editing/edit-session.ts";
 import type { ViewId } from "./views.ts";
 
@@ -40,6 +40,8 @@ export interface PanelRecord {
   shelf: ShelfFilter;
   charactersTab: "doc" | "graph";
   conflict: SaveConflict | undefined;
+  /** Texts that he has given up, by request, until they are among their chapters' versions. */
+  dropped: Map<string, StudioDrafts["chapters"][number]>;
   /** The premise is being edited as text instead of in its form. */
   premiseAsText: boolean;
   /** Where to go once the premise is saved. */
@@ -68,6 +70,7 @@ export function newPanelRecord(): PanelRecord {
     shelf: { query: "", onlyUnwritten: false, collapsed: new Set() },
     charactersTab: "doc",
     conflict: undefined,
+    dropped: new Map(),
     premiseAsText: false,
     leaveTarget: undefined,
     restoreChapter: undefined,

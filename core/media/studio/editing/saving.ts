@@ -116,11 +116,17 @@ function leavePremise({ dirty, writesOn }: EditSession): void {
   if (!dirty && !writesOn && (panel.view === "premise-edit" || target)) panel.view = target ?? "overview";
 }
 
+let drops = 0;
+
 /** Before a chapter's edits are dropped: the way back that a notice offers is gone after some seconds. */
 export function keepInVersions(kind: EditKind, session: EditSession): void {
   if (kind !== "chapter" || !session.dirty) return;
-  const { id, index, current } = session as ChapterSession;
-  post({ type: "chapterDropped", id, index, text: current });
+  const { id, index, current, baseline } = session as ChapterSession;
+  // Nothing rests until it is answered.
+  const reqId = `dropped-${++drops}`;
+  // The page may end before the version is written.
+  panel.dropped.set(reqId, { id, index, current, baseline });
+  post({ type: "chapterDropped", id, index, text: current, reqId });
 }
 
 export type ConflictChoice = "overwrite" | "reload" | "dismiss";
