@@ -343,3 +343,18 @@ test("an emptied clue ledger can be squared with its snapshot, and a check that 
   expect(await heard("ledgerTrackingRebuild")).toHaveLength(1);
   expect(await section("按需注入体检").locator(".checks-count").count()).toBe(0);
 });
+
+test("a word that dates the book is shown where there is no list of clichés, and such a list is still offered", async () => {
+  const message = "「啃老新解」是登记过的时效词，全书出现 1 处，请换成抽象的说法";
+  const occurrences = [{ chapter: 1, line: 0, character: 0, length: 4 }];
+  const issue = { id: "cliche:啃老新解", level: "warn", title: "啃老新解", message, occurrences } as const;
+  const counts = { mustFix: 0, warn: 0, whitelist: 0, globalTerms: 0 };
+  const cliche = { issues: [issue], ignored: [], counts, total: 1, totals: { error: 0, warn: 1 } };
+  const { studio, view } = await openStudio({ state: { volumes: outline(1), cliche } });
+  await view("checks");
+  await studio.getByText(message).waitFor();
+  await studio.getByRole("button", { name: "从模板创建词表" }).waitFor();
+  await view("overview");
+  await studio.locator("[data-step='3']").click();
+  await studio.locator(".ws-item", { hasText: "套话/AI 腔" }).getByText("1 个提示").waitFor();
+});

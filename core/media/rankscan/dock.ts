@@ -10,7 +10,7 @@ import {
   isDeveloping,
   isScanning,
   isTearingDown,
-  paidWorkQuestion,
+  newEnginesQuestion,
   type Zone,
 } from "./zones.ts";
 
@@ -99,7 +99,7 @@ export function drawDock(): Markup[] {
   const scanButton = actionButton(isScanning(desk) ? "检索中…" : isDone ? "重新扫榜" : "扫热榜", "scan", {
     primary: !busy() && !hasFlow(desk),
     // A new list takes the place of everything that was made from the old one. There is no room to name it all.
-    confirm: paidWorkQuestion(desk)
+    confirm: newEnginesQuestion(desk)
       ? "再点一次确认（选题会清空）"
       : isDone || reports.length > 0 || desk.stitch.candidates.length > 0,
   });

@@ -154,6 +154,8 @@ test("a word that dates the book is found until the author allows it", async () 
     },
     { message: "「正文二」属于套话/AI 腔提示词，全书出现 1 处，请人工确认语境是否合适" },
   ]);
+  // Who has written down nothing else has no list of clichés yet.
+  expect(cliche.counts).toMatchObject({ mustFix: 0, warn: 1, whitelist: 0 });
   await studio?.ask({ type: "clicheWhitelist", word: "啃老新解" });
   expect(studio?.state().cliche?.issues).toMatchObject([{ title: "正文二" }]);
   expect(studio?.store.text(`${ROOT}/materials/hotspots.md`)).toBe(files["materials/hotspots.md"]);

@@ -127,7 +127,8 @@ function termState(
     ignored: ignoredTermIssues(ignored, family, list),
     counts: {
       mustFix: list.mustFix.length,
-      warn: list.warn.length,
+      // Time words stand in a list of their own: without clichés beside them the author still has no list of those.
+      warn: list.warn.length - timewords.size,
       whitelist: list.whitelist.length,
       globalTerms,
     },

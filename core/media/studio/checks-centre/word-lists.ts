@@ -78,16 +78,16 @@ export function profanitySection({ profanity }: StudioState): Markup {
 }
 
 export function clicheSection({ cliche }: StudioState): Markup {
-  if (isEmptyList(cliche)) {
-    return checksSection({
-      title: "套话/AI 腔",
-      body: nothingFound(
-        "还没有套话词表。词表双端生效：生成/续写时注入提示词禁用，同时本地扫描正文报提示。词条只收高置信度的 AI 高频套句，写全长短语（如「嘴角勾起一抹冷笑」），宁少勿滥。",
-        actionButton("从模板创建词表", "cs-cliche-template", { className: "mini primary" }),
-      ),
-    });
-  }
   const { total } = cliche;
+  const findings = [termGroup("cliche", "error", cliche), termGroup("cliche", "warn", cliche)];
+  if (isEmptyList(cliche)) {
+    const offer = nothingFound(
+      "还没有套话词表。词表双端生效：生成/续写时注入提示词禁用，同时本地扫描正文报提示。词条只收高置信度的 AI 高频套句，写全长短语（如「嘴角勾起一抹冷笑」），宁少勿滥。",
+      actionButton("从模板创建词表", "cs-cliche-template", { className: "mini primary" }),
+    );
+    // Words that date the book are found without a list.
+    return checksSection({ title: "套话/AI 腔", count: total, body: [offer, ...findings] });
+  }
   return checksSection({
     title: "套话/AI 腔",
     count: total,
@@ -98,8 +98,7 @@ export function clicheSection({ cliche }: StudioState): Markup {
             hint(
               `${listSize(cliche, "条套话")}命中仅提示不阻断——刻意使用可「忽略」，「加入白名单」会把该词写入 cliche.md 的豁免小节，全书不再提示。词表同时注入生成提示词禁用。`,
             ),
-            termGroup("cliche", "error", cliche),
-            termGroup("cliche", "warn", cliche),
+            ...findings,
           ],
   });
 }

@@ -276,7 +276,7 @@ function wordListItem(label: string, { counts, totals }: StudioState["profanity"
   return stepItem({
     label,
     ok: isFilled && mustRest === 0,
-    note: isFilled ? found || "未发现命中" : empty,
+    note: found || (isFilled ? "未发现命中" : empty),
     links: [checksLink()],
   });
 }
