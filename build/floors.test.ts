@@ -40,7 +40,20 @@ test.each<[string, Record<string, string>, string[]]>([
       "core/project/notes-file.ts": 'import { s } from "../../src/platform/s.ts";',
       "src/platform/s.ts": "",
     },
-    ["core/media/a.ts → core/project/notes.ts → core/project/notes-file.ts → src/platform/s.ts: a panel's page"],
+    [
+      "core/project/notes.ts imports core/project/notes-file.ts, which reaches the store",
+      "core/media/a.ts → core/project/notes.ts → core/project/notes-file.ts → src/platform/s.ts: a panel's page",
+    ],
+  ],
+  [
+    "a story's document that reads its own file",
+    {
+      "core/project/ledgers/recap.ts": 'import { t } from "../../../src/platform/book/text-files.ts";',
+      "core/project/ledgers/recap-file.ts": 'import { t } from "../../../src/platform/book/text-files.ts";',
+      "core/project/restructure/plan.ts": 'import { r } from "../ledgers/recap-file.ts";',
+      "src/platform/book/text-files.ts": "",
+    },
+    ["core/project/ledgers/recap.ts imports src/platform/book/text-files.ts, which reaches the store"],
   ],
   [
     "a script compiled into a page from another folder",

@@ -58,6 +58,9 @@ function importsOf(file: string, text: string): Import[] {
 }
 
 const isIn = (path: string, folder: string) => path.startsWith(`${folder}/`);
+/** Most modules of the story's documents turn text into records and back. Only these reach the store. */
+const isStoryText = (path: string) =>
+  isIn(path, "core/project") && !path.endsWith("-file.ts") && !isIn(path, "core/project/restructure");
 const floorOf = (path: string) => FLOORS.findIndex((folders) => folders.some((folder) => isIn(path, folder)));
 
 /** What is wrong in a tree of modules, by path from the tree's root. */
@@ -78,6 +81,8 @@ export function floorFaults(files: ReadonlyMap<string, string>): string[] {
         faults.push(
           `${path} imports ${target} from a higher floor: have it handed in, register it at start-up, or load it on first use.`,
         );
+      } else if (isStoryText(path) && !isStoryText(target) && !isIn(target, "core/text")) {
+        faults.push(`${path} imports ${target}, which reaches the store: that is for modules named …-file.ts.`);
       }
     }
   }

@@ -89,3 +89,23 @@ test("an export is the book as it is by now, and says what isn't saved yet", { t
   expect(await exported(page, /^TXT 合本/)).toMatch(/第4章 夜路\n\n他写了一整夜。\n$/);
   await page.getByText(/^已成章 4 章 [^计]*$/).waitFor();
 });
+
+test("a backup that the author stops half-way leaves no file, and doesn't count as one", async () => {
+  const page = await browser.open(DESKTOP);
+  const notes = ["一", "二", "三", "四"].map((name) => [`materials/${name}.md`, "灯".repeat(700_000)]);
+  await openBookPage(page, bookFiles(Object.fromEntries(notes)), "导出");
+  let downloads = 0;
+  page.on("download", () => downloads++);
+  // The writing takes less time than a hand.
+  await page.evaluate(() => {
+    new MutationObserver(() => {
+      const card = document.querySelector(".ui-progress");
+      if (card?.textContent?.includes("正在保存 雨夜.zip…已写入")) card.querySelector("button")?.click();
+    }).observe(document.body, { subtree: true, childList: true, characterData: true });
+  });
+  await press(page, /^项目备份/);
+  await notice(page, "已取消导出，没有留下文件。");
+  await page.getByText("还没有导出过——导出一次，换机、清缓存都不怕丢稿").waitFor();
+  expect(downloads).toBe(0);
+  await exported(page, /^TXT 合本/);
+});

@@ -321,6 +321,12 @@ test("an idea is noted once it is in its file, and the right one is deleted", as
   expect((await heard("inboxAppend")).map(({ text }) => text)).toEqual(["丙", "丁"]);
   await say({ type: "state", data: { inbox: [idea(2, "甲"), idea(3, "乙"), idea(4, "丙"), idea(5, "丁")] } });
   expect(await field.inputValue()).toBe("戊");
+  // Pasted with a tab, which its file doesn't keep.
+  await field.fill("甲段\t乙段");
+  await field.press("Enter");
+  expect((await heard("inboxAppend")).at(-1)).toEqual({ type: "inboxAppend", text: "甲段 乙段" });
+  await say({ type: "state", data: { inbox: [idea(2, "甲"), idea(3, "乙"), idea(6, "甲段 乙段")] } });
+  expect(await field.inputValue()).toBe("");
   await studio.getByRole("button", { name: "删除：乙" }).click();
   expect(await heard("inboxRemove")).toEqual([{ type: "inboxRemove", line: 3, text: "乙" }]);
 });

@@ -34,6 +34,8 @@ export interface BookAtWork extends OpenTestBook {
   provider: ScriptedProvider;
   requests: RecordedRequest[];
   openCandidates: CandidatePanelFactory;
+  /** The finished versions that the author could choose from, as the panel showed them. */
+  compared: string[];
   /** What the author was told, in order. */
   told(): string[];
   /** Names of the files that hold texts which are not in the book. */
@@ -55,13 +57,15 @@ export async function openBookAtWork(options: WorkOptions = {}): Promise<BookAtW
   const project = await loadProjectCached(device.context);
   if (!project) throw new Error("There is no book.");
   const { store, notices } = device;
+  const compared: string[] = [];
   return {
     ...device,
     project,
     read: (path) => store.text(`${ROOT}/${path}`),
     provider,
     requests: provider.requests,
-    openCandidates: candidatesPanel(choices),
+    openCandidates: candidatesPanel(choices, compared),
+    compared,
     told: () => notices.map(({ text }) => text),
     leftovers: () => {
       const paths = Object.keys(store.snapshot()).filter((path) => path.endsWith(".raw.md"));
@@ -71,7 +75,7 @@ export async function openBookAtWork(options: WorkOptions = {}): Promise<BookAtW
 }
 
 /** Every panel takes the next choice, as soon as that version is finished. */
-function candidatesPanel(choices: readonly (number | undefined)[]): CandidatePanelFactory {
+function candidatesPanel(choices: readonly (number | undefined)[], compared: string[]): CandidatePanelFactory {
   let opened = 0;
   return () => {
     const wanted = opened < choices.length ? choices[opened] : 0;
@@ -85,6 +89,7 @@ function candidatesPanel(choices: readonly (number | undefined)[]): CandidatePan
       startCandidate: () => {},
       appendDelta: () => {},
       finishCandidate: (index, text, truncated) => {
+        compared.push(text);
         if (index === wanted) choose({ action: "adopt", text, truncated });
       },
       failCandidate: () => choose({ action: "cancel" }),

@@ -77,9 +77,9 @@ const ONE_VERSION = { title: "the same with one version of each chapter", bound:
 
 const backups = [
   // 34,000 files of 300 MB. The browser's database alone takes two seconds to hand them out, and five to take them in.
-  withVersions({ id: "back-up", title: "back up to a zip", bound: 2000, versions: VERSIONS, begin: backUp }),
+  withVersions({ id: "back-up", title: "back up to a zip", bound: 8000, versions: VERSIONS, begin: backUp }),
   withVersions({ id: "back-up-one", ...ONE_VERSION, begin: backUp }),
-  withVersions({ id: "import-zip", title: "import that zip", bound: 2000, versions: VERSIONS, begin: importZip }),
+  withVersions({ id: "import-zip", title: "import that zip", bound: 8000, versions: VERSIONS, begin: importZip }),
   withVersions({ id: "import-zip-one", ...ONE_VERSION, begin: importZip }),
 ];
 

@@ -44,7 +44,7 @@ export async function ensureFandomResearchBrief(project: BookFolder, source: str
   return path;
 }
 
-/** Saves what research found. What the author wrote there himself is archived first, or else stays where it is. */
+/** Saves what research found. What stands there may hold lines of the author's: it is archived first, or else stays. */
 export async function saveFandomResearchBrief(
   project: BookFolder,
   brief: Omit<ResearchBrief, "savedAt">,
@@ -56,7 +56,7 @@ export async function saveFandomResearchBrief(
     let previous = "";
     const written = await updateTextFile(project.fs, path, (now) => {
       previous = now;
-      return now === archived || isReplaceable(now, brief.source) ? text : now;
+      return now === archived || isReplaceable(now) ? text : now;
     });
     if (written === text) return { path, archived: archived !== undefined };
     if (!(await archiveReport(project, RESEARCH_BRIEF_FILE.replace(/\.md$/, ""), previous))) {
@@ -66,10 +66,8 @@ export async function saveFandomResearchBrief(
   }
 }
 
-/** Nothing in it is the author's: it is the empty form, or what a search has left for the same work. */
-function isReplaceable(text: string, source: string): boolean {
+/** There is nothing in it, or the empty form. He may have added to anything else, also to what a search has left. */
+function isReplaceable(text: string): boolean {
   const brief = parseResearchBrief(text);
-  if (!brief) return true;
-  if (brief.origin === "search") return brief.source === source.trim();
-  return normalizeNewlines(text).trim() === researchBriefTemplate(brief.source).trim();
+  return !brief || normalizeNewlines(text).trim() === researchBriefTemplate(brief.source).trim();
 }

@@ -67,9 +67,9 @@ const FILE = "book/materials/原作检索底稿.md";
 test.each([
   ["the empty form", researchBriefTemplate("别的书"), false],
   [
-    "an earlier search for the same work",
+    "an earlier search for the same work, to which he may have added",
     renderResearchBrief({ source: "龙族", origin: "search", savedAt: "", brief: "旧" }),
-    false,
+    true,
   ],
   [
     "a search for another work",

@@ -6,6 +6,7 @@ import { notifyProjectChanged } from "../../../src/platform/change-notification.
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { INSTRUCTION_MAX } from "../../ai/author-text.ts";
 import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
+import { showAsSaved } from "../../ai/candidates/changed-panel.ts";
 import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { revisionMaxTokens, withCommandLock, withProject } from "../../ai/command-kit.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
@@ -73,7 +74,8 @@ export async function runChapterRevision(
 
   const label = `AI 修改 · 第${index}章 ${title}`;
   let revised: string | undefined;
-  const chosen = await runCandidates(ctx, openCandidates, {
+  const asSaved = (reply: string) => withFirstIndent(rewrittenProse(reply, text));
+  const chosen = await runCandidates(ctx, showAsSaved(openCandidates, asSaved), {
     ...promptForPassage(ctx, project, { summary: chapter.summary, text }, (persona, settingCards) =>
       buildRevisionPrompt({ kind: "chapter", persona, settingCards, chapter, currentText: text, instruction }),
     ),
@@ -81,9 +83,8 @@ export async function runChapterRevision(
     category: "AI 修改",
     original: text,
     maxTokens: revisionMaxTokens(text),
-    save: async (adopted) => {
-      const next = withFirstIndent(rewrittenProse(adopted.text, text));
-      if (adopted.truncated && !(await confirmTruncated(ctx, index))) {
+    save: async ({ text: next, truncated }) => {
+      if (truncated && !(await confirmTruncated(ctx, index))) {
         const message = (path: string) =>
           `已放弃写入，第${index}章保持不变；修改稿原样保存到 ${path}，可核对后手动粘贴。`;
         await rejectToRawFile(ctx, project, "revise-chapter", next, message);

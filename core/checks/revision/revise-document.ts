@@ -8,6 +8,7 @@ import { notifyProjectChanged } from "../../../src/platform/change-notification.
 import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { INSTRUCTION_MAX } from "../../ai/author-text.ts";
+import { changedPanel } from "../../ai/candidates/changed-panel.ts";
 import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { revisionMaxTokens, withCommandLock, withProject } from "../../ai/command-kit.ts";
 import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
@@ -201,7 +202,7 @@ function showMergedDocuments(
   return (request) => {
     const panel = open(request);
     const arrived: string[] = [];
-    return {
+    return changedPanel(panel, {
       startCandidate: (index) => {
         arrived[index] = "";
         panel.startCandidate(index);
@@ -219,8 +220,6 @@ function showMergedDocuments(
         panel.appendDelta(index, arrived[index] ?? "");
         panel.failCandidate(index, message);
       },
-      waitForChoice: (rerun) => panel.waitForChoice(rerun),
-      dispose: () => panel.dispose(),
-    };
+    });
   };
 }

@@ -348,6 +348,16 @@ test("a chapter whose author indents by hand keeps the indent of its first parag
   expect(book.author.progress).toContain("正在给第2章记账…");
 });
 
+test("a revised chapter is compared as it will be saved, without what the model says around it", async () => {
+  const reply =
+    "好的，以下是修改后的完整章节：\n\n```\n雨停了。\n　　他站了一夜。\n```\n\n修改说明：\n- 把「很久」改得具体了。";
+  const book = await openBookAtWork({ replies: [reply] });
+  await saveGeneratedChapter(book.project, 2, "追兵", "　　雨停了。\n　　他站了很久。");
+  await reviseChapter(book.context, book.openCandidates, idle, 2, "具体些");
+  expect(book.compared).toEqual(["　　雨停了。\n　　他站了一夜。"]);
+  expect(book.read("chapters/002-追兵.md")).toMatch(/-->\n　　雨停了。\n　　他站了一夜。\s*$/);
+});
+
 test("a chapter that no reply can hold isn't sent", async () => {
   const book = await openBookAtWork({ settings: { autoContinueOnTruncate: false, maxOutputTokens: 1000 } });
   await saveGeneratedChapter(book.project, 2, "追兵", "夜".repeat(1001));

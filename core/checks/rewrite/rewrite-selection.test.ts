@@ -55,6 +55,8 @@ test.each([
     const book = await openBookAtWork({ files: { [FILE]: MARKER + text }, replies: [reply] });
     await runRewriteSelection(book.context, book.openCandidates, selected(passage, MARKER + text), polish);
     expect(book.read(FILE)).toBe(MARKER + after);
+    // So it was shown, too.
+    expect(text.replace(passage, book.compared[0] ?? "")).toBe(after);
   },
 );
 

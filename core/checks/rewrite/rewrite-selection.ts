@@ -6,6 +6,7 @@ import { bookPath, readProjectFile, updateTextFile } from "../../../src/platform
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { DOC_FILES, isDocKind, PRESETS_FILE } from "../../../src/platform/project-layout.ts";
+import { showAsSaved } from "../../ai/candidates/changed-panel.ts";
 import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { withProject } from "../../ai/command-kit.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
@@ -88,20 +89,23 @@ async function rewrite(
   const selectedText = withoutId(selection.text);
   const surrounding = surroundingOf(withoutId(fileText.slice(0, start)), fileText.slice(end));
   const { before, after } = surrounding;
+  const neighbours = [fileText.slice(0, start), fileText.slice(end)] as const;
+  const asSaved = (reply: string) => rewrittenPassage(rewrittenProse(reply, selectedText), selectedText, ...neighbours);
   let written: string | undefined;
-  const chosen = await runCandidates(ctx, openCandidates, {
+  const chosen = await runCandidates(ctx, showAsSaved(openCandidates, asSaved), {
     ...promptForPassage(ctx, project, { text: [before, selectedText, after].join("\n") }, (persona, settingCards) =>
       buildRewritePrompt({ ...persona, selectedText, mode, instruction, surrounding, settingCards }),
     ),
     label,
     category: "选区改写",
-    original: selection.text,
+    original: selectedText,
     guard: { ...surrounding, names: project.entities.flatMap(({ title, aliases }) => [title, ...aliases]) },
     maxTokens: rewriteMaxTokens(mode, estimateTokens(selection.text)),
     save: async ({ text }) => {
-      written = await replacePassage(project, selection, selectedText, rewrittenProse(text, selectedText));
-      if (written === undefined) notify.warn("选中区域在你确认期间被改动过。为避免误改，本次改写没有写入。");
-      return written !== undefined;
+      const isWritten = await replacePassage(project, selection, text);
+      if (isWritten) written = text;
+      else notify.warn("选中区域在你确认期间被改动过。为避免误改，本次改写没有写入。");
+      return isWritten;
     },
   });
   if (!chosen || written === undefined) return;
@@ -111,10 +115,16 @@ async function rewrite(
   reportAdoptedTruncated(ctx, chosen.truncated);
 }
 
-/** The blanks at both ends part the passage from its neighbours. */
-function inPlaceOf(passage: string, rewritten: string): string {
-  const start = passage.length - passage.trimStart().length;
-  return passage.slice(0, start) + rewritten + passage.slice(passage.trimEnd().length);
+/** As it fits between its neighbours. The blanks at both ends part the passage from them. */
+function rewrittenPassage(rewritten: string, selected: string, before: string, after: string): string {
+  const passage = selected.trim();
+  const own = withoutNeighbours(rewritten, passage, before, after);
+  const start = selected.length - selected.trimStart().length;
+  return (
+    selected.slice(0, start) +
+    withoutDoubledMarks(own, passage, before, after) +
+    selected.slice(selected.trimEnd().length)
+  );
 }
 
 /**
@@ -159,29 +169,19 @@ function openSentence(before: string, passage: string): string {
   return before.slice(sentence?.start ?? before.length).trimEnd();
 }
 
-/** The passage as it was written; nothing when the file no longer holds the old one. */
-async function replacePassage(
-  project: Project,
-  selection: RewriteSelection,
-  selectedText: string,
-  rewritten: string,
-): Promise<string | undefined> {
+/** False when the file no longer holds the old passage. */
+async function replacePassage(project: Project, selection: RewriteSelection, rewritten: string): Promise<boolean> {
   const { file, start, end } = selection;
   const path = bookPath(project, file);
-  let written: string | undefined;
+  let isHeld = false;
   const replace = (text: string) => {
-    written = undefined;
-    if (!holds(text, selection)) return text;
-    const [before, after] = [text.slice(0, start), text.slice(end)];
-    const passage = selectedText.trim();
-    const own = withoutNeighbours(rewritten, passage, before, after);
-    written = inPlaceOf(selectedText, withoutDoubledMarks(own, passage, before, after));
-    return before + written + after;
+    isHeld = holds(text, selection);
+    return isHeld ? text.slice(0, start) + rewritten + text.slice(end) : text;
   };
   const chapter = chapterInfoFromPath(project, path, await readProjectFile(project, file));
   const kind = Object.keys(DOC_FILES).find((candidate) => isDocKind(candidate) && DOC_FILES[candidate] === file);
   if (chapter) await changeChapterText(project, { ...chapter, path, content: "" }, replace, "ai");
   else if (isDocKind(kind)) await updateProjectDoc(project, kind, replace);
   else await updateTextFile(project.fs, path, replace);
-  return written;
+  return isHeld;
 }

@@ -6,6 +6,7 @@ import {
   splitNameParts,
   withoutAliasLabel,
 } from "../../project/bible/person-names.ts";
+import { escapeRegExp } from "../../text/escape-regexp.ts";
 import { DOUBT_WORDS } from "../replies/entry-line.ts";
 import { stripDoubtSection } from "../research-brief.ts";
 
@@ -44,7 +45,15 @@ export function rosterNames(roster: string): string[] {
 /** `references` in lower case. */
 export function isNamedIn(references: readonly string[], name: string): boolean {
   const forms = coverageNameForms(name).map((form) => form.toLowerCase());
+  if (forms.length === 0) return standsAlone(references, splitNameParts(name).base.toLowerCase());
   return references.some((text) => forms.some((form) => text.includes(form)));
+}
+
+/** A name of one character, as in 唯、澪 and not in 唯一. */
+function standsAlone(references: readonly string[], name: string): boolean {
+  if (!name) return false;
+  const alone = new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(name)}(?![\\p{L}\\p{N}])`, "u");
+  return references.some((text) => alone.test(text));
 }
 
 /** What a text may call the person. */

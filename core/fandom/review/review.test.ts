@@ -33,6 +33,13 @@ test("people are found under every name, but not among what research doubts", ()
   expect(coverage).toEqual({ checked: 3, grounded: 2, misses: ["诺诺"], lowCoverage: false });
 });
 
+test("a name of one character counts where it stands alone", () => {
+  const roster = "- 唯：甲\n- 澪：乙\n- 律（存疑）：丙";
+  const coverage = (research: string) => rosterBriefCoverage({ roster, research, material: "" });
+  expect(coverage("- 唯：主唱\n- 澪、律：贝斯，鼓")).toMatchObject({ checked: 3, misses: [], lowCoverage: false });
+  expect(coverage("- 唯一的办法：法律\n- 澪").misses).toEqual(["唯", "律（存疑）"]);
+});
+
 test("names that differ in one character are pairs, where they are long enough to be one person's", () => {
   expect(findRosterNameVariants("- 赫尔佐格：甲\n- 赫尔佐克：乙\n- 林一：丙\n- 林二：丁")).toEqual([
     { a: "赫尔佐格", b: "赫尔佐克" },

@@ -28,6 +28,8 @@ interface ExportOutput {
   parts: Bytes[];
 }
 
+const MEGABYTE = 1_048_576;
+
 export const NOTHING_WRITTEN = "这本书还没有已成章的正文：先写一章，或至少生成一次正文再导出。";
 
 /** Fails for a range without a written chapter. */
@@ -82,22 +84,50 @@ function fileStem({ title }: ExportBook, options: ExportOptions): string {
   return sanitizeFileStem(options.fileStem?.trim() || title);
 }
 
-/** `report` says what is going on, and gives the page time to show it. */
+/** Says what is going on, and gives the page time to show it. */
+type Report = (message: string) => Promise<void>;
+
+/** Nothing when the author has cancelled it, which he can while a backup is written. */
 export async function runExport(
   book: ExportBook,
   id: ExportFormatId,
   options: ExportOptions,
-  report: (message: string) => Promise<void>,
-): Promise<SavedExport> {
-  const { mime } = exportFormatById(id);
-  if (id === "backup") {
-    const name = `${fileStem(book, options)}.zip`;
-    await report(`正在保存 ${name}…`);
-    // Written while it is read: with all its versions, a long book takes more memory than a phone has.
-    return saveExportFile(name, mime, (write) => streamProjectBackup(book.fs, book.root, write));
-  }
+  report: Report,
+  signal: AbortSignal,
+): Promise<SavedExport | undefined> {
+  if (id === "backup") return backUp(book, `${fileStem(book, options)}.zip`, report, signal);
   await report("正在整理章节…");
   const { filename, parts } = await buildExport(book, id, options);
   await report(`正在保存 ${filename}…`);
-  return saveExportFile(filename, mime, (write) => write(parts));
+  return saveExportFile(filename, exportFormatById(id).mime, (write) => write(parts));
+}
+
+/** Written while it is read: with all its versions, a long book takes more memory than a phone has. */
+async function backUp(
+  { fs, root }: ExportBook,
+  name: string,
+  report: Report,
+  signal: AbortSignal,
+): Promise<SavedExport | undefined> {
+  const saving = `正在保存 ${name}…`;
+  await report(saving);
+  let bytes = 0;
+  let megabytes = 0;
+  try {
+    return await saveExportFile(name, exportFormatById("backup").mime, async (write) => {
+      await streamProjectBackup(fs, root, async (chunks) => {
+        signal.throwIfAborted();
+        await write(chunks);
+        for (const { length } of chunks) bytes += length;
+        if (bytes < (megabytes + 1) * MEGABYTE) return;
+        megabytes = Math.floor(bytes / MEGABYTE);
+        // Waiting for the page each time would take longer than the writing.
+        void report(`${saving}已写入 ${megabytes} MB`);
+      });
+      signal.throwIfAborted();
+    });
+  } catch (error) {
+    if (signal.aborted) return undefined;
+    throw error;
+  }
 }

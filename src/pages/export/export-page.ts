@@ -257,9 +257,9 @@ class ExportPage {
         toasts.warn(NOTHING_WRITTEN);
         return;
       }
-      const { name, place, missing } = await interaction.withProgress(
-        { title: `正在生成${label}…` },
-        async (progress) => {
+      const saved = await interaction.withProgress(
+        { title: `正在生成${label}…`, cancellable: id === "backup" },
+        async (progress, signal) => {
           const report = (message: string) => {
             progress.report(message);
             return new Promise<void>((resolve) => setTimeout(resolve, DRAW_MS));
@@ -267,9 +267,15 @@ class ExportPage {
           await report(READING);
           await this.#readAgain();
           const missing = leftOut(this.#book, unsavedTexts(ctx, this.#book), id, options.range);
-          return { ...(await runExport(this.#book, id, options, report)), missing };
+          const file = await runExport(this.#book, id, options, report, signal);
+          return file && { ...file, missing };
         },
       );
+      if (!saved) {
+        toasts.info("已取消导出，没有留下文件。");
+        return;
+      }
+      const { name, place, missing } = saved;
       const done = `已导出「${name}」到${place}。`;
       if (missing.length === 0) toasts.info(done);
       else toasts.warn(`${done}${namePlaces(missing)}有未保存的修改，没有导出进去：请先保存，再导出一次。`);

@@ -1,6 +1,10 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { MemoryFileStore } from "../../../testing/memory-file-store.ts";
 import { SimulatedPhone } from "../../../testing/simulated-device.ts";
+import { bookFiles, ROOT } from "../../../testing/written-book.ts";
 import type { Bytes } from "../../platform/zip/zip-writer.ts";
+import { runExport } from "./build-export.ts";
+import { loadExportBook } from "./export-book.ts";
 import { saveExportFile } from "./export-file.ts";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -54,4 +58,23 @@ test("a failed export is cleared away", async () => {
   };
   await expect(save("雨夜.zip", "灯".repeat(400_000))).rejects.toThrow("No space");
   expect(phone.snapshot()).toEqual({});
+});
+
+test("a backup counts what it has written, and one that the author stops leaves nothing", async () => {
+  const phone = startPhone();
+  const volumes = ["一", "二"].map((name) => [`materials/${name}.md`, "灯".repeat(400_000)]);
+  const book = await loadExportBook(new MemoryFileStore(bookFiles(Object.fromEntries(volumes))), ROOT);
+  const backUp = async (stopAt: string) => {
+    const stop = new AbortController();
+    const reports: string[] = [];
+    const report = async (message: string) => {
+      reports.push(message);
+      if (message.endsWith(stopAt)) stop.abort();
+    };
+    return { saved: await runExport(book, "backup", {}, report, stop.signal), reports };
+  };
+  const counts = ["", "已写入 1 MB", "已写入 2 MB"].map((count) => `正在保存 雨夜.zip…${count}`);
+  expect(await backUp("1 MB")).toEqual({ saved: undefined, reports: counts.slice(0, 2) });
+  expect(phone.snapshot()).toEqual({});
+  expect(await backUp("never")).toMatchObject({ saved: { name: "雨夜.zip" }, reports: counts });
 });

@@ -1,6 +1,7 @@
 /** Ideas in one line each: noted at any time, ticked off when a chapter has taken them. */
 import { INBOX_ITEM_MAX, type InboxItem } from "../../../project/notes/inbox.ts";
 import { html, type Markup } from "../../../text/markup.ts";
+import { joinLines } from "../../../text/one-line.ts";
 
 import { growing, parts } from "../../shared/growing-list.ts";
 import { isForInputMethod } from "../../shared/input-method.ts";
@@ -81,7 +82,8 @@ function drawIdea(item: InboxItem | undefined): Markup {
 }
 
 function append(): void {
-  const idea = unsent().trim();
+  // As its file will have it: by that it is known when it comes back.
+  const idea = joinLines(unsent());
   if (!idea) return;
   sent = panel.idea;
   awaited.push(idea);
