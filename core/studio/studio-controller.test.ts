@@ -256,6 +256,30 @@ test("two windows with the same book leave each other's unsaved texts alone", as
   expect(await kept()).toEqual({ world: draft("海上"), synopsis: draft("灯"), style: draft("文") });
   await send({ world: draft("海上有灯") });
   expect(await kept()).toEqual({ world: draft("海上有灯") });
+  // This one has seen what the other saved, and is done with it: the other is already typing again.
+  await another({ world: draft("海上有灯，有船") });
+  await send({});
+  expect(await kept()).toEqual({ world: draft("海上有灯，有船") });
+});
+
+test("a window that looks while another one keeps its drafts finds those of all", async () => {
+  const { ask, context } = await open();
+  const { kv } = context.adapter;
+  const found: unknown[] = [];
+  for (const name of ["set", "delete"] as const) {
+    const change = kv[name].bind(kv) as (key: string, value?: unknown) => Promise<void>;
+    vi.spyOn(kv, name).mockImplementation(async (key: string, value?: unknown) => {
+      await change(key, value);
+      found.push(Object.keys(kv.get<{ docs: object }>(`novel.studioDrafts:${ROOT}`)?.docs ?? {}));
+    });
+  }
+  const world = { current: "海", baseline: "" };
+  const send = (docs: object) => ask({ type: "syncDrafts", drafts: { docs, chapters: [], materials: [] } });
+  await send({ world });
+  await send({ world, state: world });
+  // Nothing new: its view of the others' drafts may be a moment old.
+  await send({ world, state: world });
+  expect(found).toEqual([["world"], ["world", "state"]]);
 });
 
 test("whoever asks where text is unsaved leaves another window's drafts alone", async () => {

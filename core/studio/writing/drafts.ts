@@ -72,21 +72,32 @@ export async function storeDrafts(ctx: ProjectContext, key: string, payload: unk
   const sent = validateDraftPayload(payload);
   if (!sent) return;
   const own = toMap(sent);
+  const before = knownIn(kv).get(key) ?? new Map();
+  // Pages say so on every step. Who has nothing new doesn't write: another window may be doing so at this very moment.
+  if (hasSameTexts(own, before)) return;
   const stored = readMap(kv, key);
-  const drafts = withOthers(own, knownIn(kv).get(key) ?? new Map(), stored);
+  const drafts = withOthers(own, before, stored);
   const wanted = [...drafts.keys()];
   const modelWords = withReturned(readModelWords(kv, key), stored, drafts);
-  // Older drafts would pass for unsaved text that the author has long since saved.
-  await kv.delete(key);
-  while (drafts.size > 0) {
-    await write(kv, key, drafts, modelWords);
-    if (kv.get(key) !== undefined) break;
-    // All books share a few megabytes: better to lose the copy of one long document than those of all.
-    shortenLongest(drafts);
+  // In one step: a window that looks between two would find no drafts, and leave those of all others out.
+  if (drafts.size > 0) await write(kv, key, drafts, modelWords);
+  if (drafts.size === 0 || !hasSameTexts(readMap(kv, key), drafts)) {
+    // Older drafts would pass for unsaved text that the author has long since saved.
+    await kv.delete(key);
+    while (drafts.size > 0) {
+      await write(kv, key, drafts, modelWords);
+      if (kv.get(key) !== undefined) break;
+      // All books share a few megabytes: better to lose the copy of one long document than those of all.
+      shortenLongest(drafts);
+    }
   }
   // What found no room is new the next time.
   for (const name of wanted) if (!drafts.has(name)) own.delete(name);
   knownIn(kv).set(key, own);
+}
+
+function hasSameTexts(one: DraftMap, other: DraftMap): boolean {
+  return one.size === other.size && [...one].every(([name, { current }]) => other.get(name)?.current === current);
 }
 
 /** A text that a task hands over. False when the author has unsaved text of that chapter, or there is no room. */
@@ -149,13 +160,17 @@ export async function settleModelWords({ ctx, project }: BookDesk, chapter: Chap
   if (words.delete(nameOfChapter(chapter))) await write(kv, key, readMap(kv, key), words);
 }
 
-/** A draft that this page hasn't touched since it last spoke stays as it is stored: another window may have gone on. */
+/**
+ * A draft that this page hasn't touched since it last spoke stays as it is stored: another window may have gone on. So does
+ * one that it is done with, if the other has typed more by now.
+ */
 function withOthers(own: DraftMap, before: DraftMap, stored: DraftMap): DraftMap {
   const names = new Set([...own.keys(), ...stored.keys()]);
   return new Map(
     [...names].flatMap((name) => {
-      const isUntouched = own.get(name)?.current === before.get(name)?.current;
-      const draft = (isUntouched ? stored : own).get(name);
+      const [now, known, kept] = [own, before, stored].map((drafts) => drafts.get(name)?.current);
+      const isOthers = now === known || (now === undefined && kept !== known);
+      const draft = (isOthers ? stored : own).get(name);
       return draft ? [[name, draft]] : [];
     }),
   );

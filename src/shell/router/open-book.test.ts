@@ -41,7 +41,8 @@ test("a book that froze the program doesn't freeze every start", async () => {
     const start = () => new OpenBook({ ctx, views: { dropMain() {} }, storage: memoryPageStorage() }).reopenLast();
     await writeLastProjectRoot(ctx.adapter.kv, "雨夜");
     expect([await start(), await start(), await start()]).toEqual(["雨夜", undefined, "雨夜"]);
-    expect(notices).toEqual([{ level: "warn", text: "上次打开《雨夜》时墨灯没有响应，这次先停在书架。" }]);
+    const text = "上次刚打开《雨夜》，墨灯就中断了。这次先停在书架，点书名就能接着写。";
+    expect(notices).toEqual([{ level: "warn", text }]);
     vi.advanceTimersByTime(10_000);
     expect(await start()).toBe("雨夜");
   } finally {

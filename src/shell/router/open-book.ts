@@ -60,7 +60,8 @@ export class OpenBook {
     await kv.delete(OPENING_KEY);
     if (!root) return undefined;
     if (opening?.root === root && !(await isUnderWay(opening))) {
-      notify.warn(`上次打开《${root}》时墨灯没有响应，这次先停在书架。`);
+      // Frozen or killed by something else: nobody can tell.
+      notify.warn(`上次刚打开《${root}》，墨灯就中断了。这次先停在书架，点书名就能接着写。`);
       return undefined;
     }
     try {

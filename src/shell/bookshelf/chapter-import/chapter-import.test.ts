@@ -54,7 +54,7 @@ test.each([
 const CONTENTS = "目录\n第一卷 檐下\n第一章 初到\n第二章 再来\n第二卷 河上\n第三章 上船\n第四章 靠岸\n";
 const BOOK = CONTENTS.replace("目录\n", "").replace(/^第.章.*$/gm, "$&\n　　雨下了一夜");
 
-test.each(["", "正文\n", "------\n", "**正文**\n\n　　＊ ＊ ＊\n"])(
+test.each(["", "正文\n", "正文卷\n", "------\n", "**正文**\n\n　　＊ ＊ ＊\n"])(
   "a table of contents with volumes is no row of chapters, with %j below it",
   (between) => {
     const { chapters, skippedEmpty } = plan(CONTENTS + between + BOOK);

@@ -39,7 +39,7 @@ const MARKDOWN_TITLE_RE = /^\s{0,3}#{1,3}\s(.*)$/s;
 const SENTENCE_PUNCT_RE = /[。！？；…!?;]/;
 const STATEMENT_END_RE = /[。；;]/;
 /** What stands between the chapters in a table of contents, and below it. */
-const CONTENTS_LINE_RE = new RegExp(`^(?:#{1,6}\\s*)?(?:${VOLUME}|(?:正文|目录)$)`);
+const CONTENTS_LINE_RE = new RegExp(`^(?:#{1,6}\\s*)?(?:${VOLUME}|(?:正文卷?|目录)$)`);
 const TITLE_SEPARATORS_RE = /^[\s:：、,，.．·・—–\-~～]+/;
 
 interface Mark {
