@@ -141,6 +141,26 @@ test("an overlay takes the keyboard, and gives it back", async () => {
   expect(focused).toEqual({ during: "panel-frame panel-frame--diff", after: true });
 });
 
+test("a character that is being composed is finished before an overlay takes the keyboard", async () => {
+  const page = await openKit();
+  const focused = await page.evaluate(async () => {
+    const { bus } = window.panelKit.openBareDesk();
+    const field = document.createElement("textarea");
+    window.panelKit.main.append(field);
+    field.focus();
+    field.dispatchEvent(new CompositionEvent("compositionstart", { bubbles: true }));
+    bus.openPanel("diff", () => {});
+    await new Promise((resolve) => setTimeout(resolve, 2500));
+    const during = document.activeElement === field;
+    field.dispatchEvent(new CompositionEvent("compositionend", { bubbles: true }));
+    while (document.activeElement === field) await new Promise(requestAnimationFrame);
+    const covered = window.panelKit.main.inert;
+    bus.closePanel("diff");
+    return { during, covered, after: document.activeElement === field && !window.panelKit.main.inert };
+  });
+  expect(focused).toEqual({ during: true, covered: true, after: true });
+});
+
 test("markup that slipped into a panel's page runs nothing, and no stranger can speak to it", async () => {
   const page = await openKit();
   await page.evaluate(async () => {

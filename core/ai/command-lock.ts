@@ -2,10 +2,18 @@
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import { isTaskLockHeld, releaseTaskLock, tryAcquireTaskLock } from "./task-lock.ts";
 
-/** Runs the action under the lock; while another task holds it the author is told, and nothing runs. */
-export async function withCommandLock<T>(ctx: ProjectContext, action: () => T | Promise<T>): Promise<T | undefined> {
+/**
+ * Runs the action under the lock; while another task holds it the author is told, and nothing runs. `refused` is called then,
+ * for whoever still has what he typed.
+ */
+export async function withCommandLock<T>(
+  ctx: ProjectContext,
+  action: () => T | Promise<T>,
+  refused?: () => void,
+): Promise<T | undefined> {
   if (!tryAcquireTaskLock()) {
     ctx.adapter.notify.warn("另一个任务正在进行中，请等它结束后再试。");
+    refused?.();
     return undefined;
   }
   try {

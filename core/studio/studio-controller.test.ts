@@ -363,13 +363,25 @@ test("an unknown command is refused, and its request answered once", async () =>
 
 test("a refused chapter keeps the idea that was meant for it", async () => {
   const { ask, notices, state } = await open();
-  await ask({ type: "ready" });
   setInspirationHint(ROOT, "反派倒戈");
+  await ask({ type: "ready" });
   tryAcquireTaskLock();
   const answers = await ask({ type: "command", command: "novel.writeChapter", inspiration: "反派倒戈", reqId: "r1" });
   expect(notices.at(-1)?.text).toBe("另一个任务正在进行中，请等它结束后再试。");
   expect([state().pendingChapterInspiration, pendingInspirationHint(ROOT)]).toEqual(["反派倒戈", "反派倒戈"]);
-  expect(types(answers).at(-1)).toBe("operationDone");
+  expect(answers).toContainEqual({ type: "operationDone", reqId: "r1", isRefused: true });
+});
+
+test.each([
+  { type: "revise", kind: "chapter", id: "bbbbbbbb", index: 2, instruction: "收紧" },
+  { type: "revise", kind: "world", instruction: "添一座城" },
+  { type: "revise", kind: "outline", instruction: "加一章" },
+  { type: "command", command: "novel.generateWorld", inspiration: "两座城" },
+])("%o learns that another task has turned it away, and nothing else comes of it", async (message) => {
+  const { ask, notices } = await open();
+  tryAcquireTaskLock();
+  expect(await ask({ ...message, reqId: "r" })).toEqual([{ type: "operationDone", reqId: "r", isRefused: true }]);
+  expect(notices.map(({ text }) => text)).toEqual(["另一个任务正在进行中，请等它结束后再试。"]);
 });
 
 test.each([

@@ -120,7 +120,8 @@ export class StudioController {
       else desk.reportOperationError(label, error);
     }
     const { reqId } = message;
-    if (typeof reqId === "string" && reqId) desk.post({ type: "operationDone", reqId });
+    if (typeof reqId !== "string" || !reqId) return;
+    desk.post({ type: "operationDone", reqId, ...(desk.isRefused() && { isRefused: true }) });
   }
 
   #isPageCurrent(): boolean {
@@ -157,11 +158,16 @@ export class StudioController {
     const post = (message: StudioMessage) => {
       if (this.#isPageCurrent() && ctx.projectRoot === root) host.post(message);
     };
+    let isRefused = false;
     const notice: StudioDesk["notice"] = (level, message) => post({ type: "notice", level, message });
     return {
       ctx,
       post,
       notice,
+      refuse: () => {
+        isRefused = true;
+      },
+      isRefused: () => isRefused,
       pushState: () => this.refreshIfVisible(),
       commands: host.commands,
       openDoc: (kind) => host.shell.openDoc(kind),

@@ -15,6 +15,9 @@ export interface StudioDesk {
   post(message: StudioMessage): void;
   /** A word to the author inside the page. */
   notice(level: "info" | "error", message: string): void;
+  /** For `withCommandLock`: the page keeps what it has sent with a request that is turned away. */
+  refuse(): void;
+  isRefused(): boolean;
   /** Resolves when the page has a state that was computed after the call. */
   pushState(): Promise<void>;
   readonly commands: CommandService;

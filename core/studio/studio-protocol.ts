@@ -290,7 +290,8 @@ export type StudioMessage =
   | { type: "drafts"; data: StudioDrafts | null; isNew?: true }
   | { type: "docDraft"; kind: DocKind; text: string }
   | { type: "notice"; level: "info" | "error"; message: string }
-  | { type: "operationDone"; reqId: string }
+  /** `isRefused`: another task's lock has turned the request away. */
+  | { type: "operationDone"; reqId: string; isRefused?: true }
   | { type: "chapter"; id: string; index?: number; found: boolean; text: string }
   | {
       type: "material";

@@ -4,6 +4,7 @@
  */
 import "./panel-frames.css";
 import type { PageChannel } from "../../core/media/shared/page-channel.ts";
+import { afterTyping, coverPage, focusPath, followComposition } from "./overlay-keys.ts";
 import type { PanelAssets } from "./panel-assets.ts";
 import type { PanelChannel, PanelNotices } from "./panel-bus.ts";
 import {
@@ -30,8 +31,10 @@ interface View {
   readonly queue: unknown[];
   loaded: boolean;
   hidden: boolean;
-  /** Where the focus was when an overlay took it. */
-  focusedBefore?: HTMLElement | null;
+  /** Where the focus was when an overlay came, from this page inwards. */
+  focusedBefore?: readonly HTMLElement[];
+  /** For an overlay that waits for the focus. */
+  stopWaiting?(): void;
 }
 
 interface MainView {
@@ -64,6 +67,7 @@ export class PanelViewManager {
 
   constructor(hooks: PanelViewHooks) {
     this.#hooks = hooks;
+    followComposition(document);
     window.__novelPanels ??= new Map();
     this.#registry = window.__novelPanels;
   }
@@ -209,11 +213,17 @@ export class PanelViewManager {
     // The page may answer, and the host post more, while the queue is handed over: all of it goes through the queue.
     while (page?.__deliver && view.queue.length > 0) page.__deliver(view.queue.shift());
     view.loaded = true;
-    // The keys of a panel that covers everything must reach it.
-    if (OVERLAY_PANELS.has(id)) {
-      view.focusedBefore = document.activeElement as HTMLElement | null;
-      page?.focus();
-    }
+    if (page) followComposition(page.document);
+    if (!OVERLAY_PANELS.has(id)) return;
+    view.focusedBefore = focusPath();
+    view.stopWaiting = afterTyping(() => this.#takeKeys(view));
+  }
+
+  /** The keys of a panel that covers everything must reach it, and nothing else. */
+  #takeKeys(view: View): void {
+    coverPage(this.#hooks.overlayMount, true);
+    // Its window would lose the focus again with the field that had it.
+    view.frame.focus();
   }
 
   #endMounting(id: PanelId): void {
@@ -228,11 +238,16 @@ export class PanelViewManager {
     // A field that still has the focus hasn't told the page of its last change yet.
     const focused = view.frame.contentDocument?.activeElement as HTMLElement | null | undefined;
     focused?.blur?.();
+    view.stopWaiting?.();
     this.#views.delete(id);
     this.#registry.delete(view.token);
     const hadFocus = document.activeElement === view.frame;
     view.frame.remove();
-    if (hadFocus && view.focusedBefore?.isConnected) view.focusedBefore.focus();
+    if (![...this.#views.keys()].some((open) => OVERLAY_PANELS.has(open))) coverPage(this.#hooks.overlayMount, false);
+    // A field in a covered frame has lost it for good.
+    for (const element of (hadFocus && view.focusedBefore) || []) {
+      if (element.isConnected) element.focus({ preventScroll: true });
+    }
   }
 }
 

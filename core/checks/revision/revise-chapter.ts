@@ -34,12 +34,16 @@ export async function reviseChapter(
   index: number,
   instruction: string,
   id?: string,
+  refused?: () => void,
 ): Promise<void> {
   if (refusesBatch(ctx, isBatchRunning, "修改章节")) return;
   await withProject(ctx, async (project) => {
     const wanted = cutToLength(instruction.trim(), INSTRUCTION_MAX);
     if (!wanted) ctx.adapter.notify.warn("请先填写修改要求。");
-    else await withCommandLock(ctx, () => runChapterRevision(ctx, openCandidates, project, { id, index }, wanted));
+    else {
+      const revise = () => runChapterRevision(ctx, openCandidates, project, { id, index }, wanted);
+      await withCommandLock(ctx, revise, refused);
+    }
   });
 }
 

@@ -43,6 +43,7 @@ export async function reviseProjectDoc(
   instruction: string,
   /** The only sections that it is about. */
   sections?: ShownSections,
+  refused?: () => void,
 ): Promise<void> {
   await withProject(ctx, async (project) => {
     const wanted = cutToLength(instruction.trim(), INSTRUCTION_MAX);
@@ -51,11 +52,12 @@ export async function reviseProjectDoc(
       return;
     }
     if (kind !== "outline") {
-      await withCommandLock(ctx, () => reviseDocument(ctx, openCandidates, project, kind, wanted, sections));
+      const revise = () => reviseDocument(ctx, openCandidates, project, kind, wanted, sections);
+      await withCommandLock(ctx, revise, refused);
       return;
     }
     const { runOutlineRevision } = await import("./revise-outline.ts");
-    await withCommandLock(ctx, () => runOutlineRevision(ctx, project, wanted));
+    await withCommandLock(ctx, () => runOutlineRevision(ctx, project, wanted), refused);
   });
 }
 

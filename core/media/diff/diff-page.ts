@@ -332,8 +332,10 @@ document.addEventListener("keydown", (event) => {
     stepBlock(step);
   } else if (review.readonly || phase !== "reviewing") return;
   else if (key === "Enter" && (event.ctrlKey || event.metaKey)) choose("accept");
-  else if (key.toLowerCase() === "r" && !withModifier) pressRegenerate();
-  else return;
+  else if (key.length > 1 || withModifier) return;
+  // Whoever types a word means none of its letters. A key that is held down is one press.
+  else if (key.toLowerCase() !== "r") return regenerate?.disarm();
+  else if (!event.repeat) pressRegenerate();
   event.preventDefault();
 });
 

@@ -79,13 +79,14 @@ export function requireSaved(chapter: { id?: string | undefined; index?: number 
   return false;
 }
 
-/** False when the command was not sent: it needs a key that is missing, or would write over unsaved edits. */
-export function postCommand(command: CommandId, fields: CommandFields = {}): boolean {
+/** The request's id; none when it was not sent, as it needs a key that is missing, or would write over unsaved edits. */
+export function postCommand(command: CommandId, fields: CommandFields = {}): string | undefined {
   const ledgers = fields.ledgerTargets && DOC_KINDS.filter((kind) => fields.ledgerTargets?.includes(kind));
-  if (!canStart(command, () => postCommand(command, fields), ledgers)) return false;
-  post({ type: "command", command, ...fields, reqId: beginBusy(`cmd:${command}`) });
+  if (!canStart(command, () => postCommand(command, fields), ledgers)) return undefined;
+  const reqId = beginBusy(`cmd:${command}`);
+  post({ type: "command", command, ...fields, reqId });
   redraw();
-  return true;
+  return reqId;
 }
 
 /** For what opens a dialog first: nobody writes an instruction for a command that can't run. */

@@ -153,8 +153,8 @@ export const hostMessages: Feature["messages"] = {
   material: takeMaterial,
   saved: applySaved,
   notice: ({ level, message }) => toast(message, { level }),
-  operationDone: ({ reqId }) => {
-    endBusy(reqId);
+  operationDone: ({ reqId, isRefused }) => {
+    endBusy(reqId, isRefused);
     if (panel.dropped.delete(reqId)) persist();
     redraw();
   },

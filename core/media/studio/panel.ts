@@ -124,9 +124,18 @@ export function genRunning(): boolean {
 }
 
 export function show(view: ViewId): void {
+  if (view !== panel.view) closeVisitedEditors();
   panel.view = view;
   persist();
   redraw();
+}
+
+/** What a jump has opened only to show a place would stand in the way of the screen's own content the next time. */
+function closeVisitedEditors(): void {
+  for (const session of panel.docs.values()) {
+    if (session.openedByJump && !session.dirty) session.mode = "view";
+    delete session.openedByJump;
+  }
 }
 
 /**

@@ -14,7 +14,7 @@ export function createCommandService(host: CommandHost): CommandService {
     const entry = COMMAND_TABLE[key];
     const run = () => entry.run(host, args);
     try {
-      return await (entry.lock ? withCommandLock(host.ctx, run) : run());
+      return await (entry.lock ? withCommandLock(host.ctx, run, args.refused) : run());
     } catch (error) {
       if (!FAILED_IMPORT_RE.test(errorMessage(error))) throw error;
       throw new Error("功能加载失败，请检查网络后重试。", { cause: error });

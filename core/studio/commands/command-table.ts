@@ -35,6 +35,8 @@ export interface CommandHost {
 export interface CommandArgs extends Omit<CommandFields, "searchQuery" | "quote" | "chapterTitle"> {
   /** The author has chosen among his ideas already. */
   skipInboxPrompt?: true;
+  /** Called when another task's lock turns the command away. */
+  refused?: () => void;
   /** Judge the first chapters without asking for the range. */
   contractScope?: "opening";
   selection?: RewriteSelection;

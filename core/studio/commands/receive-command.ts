@@ -24,12 +24,12 @@ export async function receiveCommand(desk: StudioDesk, message: Fields, host: St
     return;
   }
   try {
-    await desk.commands(command.slice("novel.".length) as CommandKey, args);
+    await desk.commands(command.slice("novel.".length) as CommandKey, { ...args, refused: desk.refuse });
   } catch (error) {
     return desk.reportOperationError(`「${COMMAND_TITLES[command]}」执行失败`, error);
   }
   // Before the page learns that the command is done: with the old state on the screen the author would start it again.
-  await desk.pushState();
+  if (!desk.isRefused()) await desk.pushState();
 }
 
 function isShellCommand(command: CommandId): command is ShellCommandId {
@@ -80,14 +80,16 @@ export async function revise(desk: StudioDesk, message: Fields, host: StudioHost
     const { chapterId, chapterIndex } = chapterOf({ chapterId: message.id, chapterIndex: message.index });
     if (!chapterId && !chapterIndex) return;
     const { reviseChapter } = await import("../../checks/revision/revise-chapter.ts");
-    await reviseChapter(ctx, host.openCandidates, host.isBatchRunning, chapterIndex ?? 0, instruction, chapterId);
-    const project = await loadProjectCached(ctx);
+    const { openCandidates, isBatchRunning } = host;
+    const index = chapterIndex ?? 0;
+    await reviseChapter(ctx, openCandidates, isBatchRunning, index, instruction, chapterId, desk.refuse);
+    const project = desk.isRefused() ? undefined : await loadProjectCached(ctx);
     if (project) await sendChapter({ ...desk, project }, message);
     return;
   }
   const kind = REVISABLE_DOC_KINDS.find((revisable) => revisable === message.kind);
   if (!kind) return;
   const { reviseProjectDoc } = await import("../../checks/revision/revise-document.ts");
-  await reviseProjectDoc(ctx, host.openCandidates, kind, instruction);
-  await desk.pushState();
+  await reviseProjectDoc(ctx, host.openCandidates, kind, instruction, undefined, desk.refuse);
+  if (!desk.isRefused()) await desk.pushState();
 }

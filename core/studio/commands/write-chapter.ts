@@ -5,12 +5,16 @@ import type { CommandArgs, CommandHost } from "./command-table.ts";
 
 export async function writeChapter({ ctx, batch }: CommandHost, args: CommandArgs): Promise<void> {
   const root = ctx.projectRoot;
-  const chapter = await withCommandLock(ctx, async () => {
-    const { generateChapter } = await import("../../chapters/write-chapter.ts");
-    // Only now is it sure that the chapter takes the ideas that waited for it: they came with the command.
-    if (root) clearInspirationHint(root);
-    return generateChapter(ctx, batch, args);
-  });
+  const chapter = await withCommandLock(
+    ctx,
+    async () => {
+      const { generateChapter } = await import("../../chapters/write-chapter.ts");
+      // Only now is it sure that the chapter takes the ideas that waited for it: they came with the command.
+      if (root) clearInspirationHint(root);
+      return generateChapter(ctx, batch, args);
+    },
+    args.refused,
+  );
   if (chapter === undefined) return;
   // Each takes the lock itself, or asks the author. He may have opened another book by then, which it doesn't concern.
   const followUps = [

@@ -1,4 +1,5 @@
 /** Every notice of the program ends up here, for a few seconds. */
+import { COVERED_MARK } from "../../../core/media/shared/covered-mark.ts";
 import { truncateWithEllipsis } from "../../../core/text/word-count.ts";
 import type { NoticeLevel } from "../../platform/interaction.ts";
 import type { NoticeListener } from "../../platform/platform-adapter.ts";
@@ -8,8 +9,6 @@ import { button, element } from "../elements.ts";
 const TOAST_DURATION_MS = 3600;
 const TOAST_ERROR_MS = 8000;
 const TOAST_MAX_VISIBLE = 3;
-/** How often a notice on the screen looks whether a panel's page has opened a dialog in its way. */
-const LOOK_MS = 300;
 /** More than anybody reads in that time. Names out of a stranger's zip may be of any length. */
 const TOAST_MAX_LENGTH = 600;
 const TOAST_LEVEL_PREFIX: Record<NoticeLevel, string> = { info: "", warn: "⚠ ", error: "✕ " };
@@ -20,9 +19,18 @@ export class ToastStack {
   constructor(mount: HTMLElement) {
     mount.append(this.#stack);
     this.#place();
-    const observer = new MutationObserver(() => this.#place());
+    const place = () => this.#place();
+    const observer = new MutationObserver(place);
     observer.observe(mount, { childList: true });
     observer.observe(document.body, { childList: true });
+    // A frame without a size is hidden, or gone.
+    const sizes = new ResizeObserver(place);
+    const onLoad = ({ target }: Event) => {
+      if (!(target instanceof HTMLIFrameElement) || !target.contentDocument) return;
+      observer.observe(target.contentDocument.documentElement, { attributeFilter: [COVERED_MARK] });
+      sizes.observe(target);
+    };
+    document.addEventListener("load", onLoad, true);
   }
 
   readonly listener: NoticeListener = (level, message) => this.show(level, message);
@@ -51,22 +59,19 @@ export class ToastStack {
     toast.setAttribute("aria-atomic", "true");
     toast.append(button(text, "ui-toast__text", () => toast.remove()));
     this.#stack.append(toast);
-    const looking = setInterval(() => (toast.isConnected ? this.#place() : clearInterval(looking)), LOOK_MS);
     setTimeout(() => toast.remove(), level === "error" ? TOAST_ERROR_MS : TOAST_DURATION_MS);
   }
 
-  /** A question has its buttons along the lower edge, so notices stand at the top meanwhile. */
+  /** A question has its buttons along the lower edge, so notices and the progress card stand at the top meanwhile. */
   #place(): void {
     const asks = document.querySelector(MODAL_SELECTOR) !== null || panelAsks();
     this.#stack.classList.toggle("ui-toast-stack--above-modal", asks);
   }
 }
 
-/** A panel's page draws its dialogs itself, inside its frame, and so it does the card of its tour. */
-const PANEL_DIALOGS = ".modal-overlay, .og-card";
-
+/** A panel's page draws its dialogs itself, inside its frame. */
 function panelAsks(): boolean {
   return [...document.querySelectorAll("iframe")].some(
-    (frame) => frame.getClientRects().length > 0 && frame.contentDocument?.querySelector(PANEL_DIALOGS) != null,
+    (frame) => frame.getClientRects().length > 0 && frame.contentDocument?.documentElement.hasAttribute(COVERED_MARK),
   );
 }

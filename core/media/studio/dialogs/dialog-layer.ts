@@ -184,12 +184,23 @@ export function closeDialog(): void {
   openNext();
 }
 
-function keepTyped(isSent = false): void {
-  if (!open?.dialog.keep) return;
-  const { keep, input } = open.dialog;
+function keepTyped(isSent = false, typed = open): void {
+  if (!typed?.dialog.keep) return;
+  const { keep, input } = typed.dialog;
   const initial = input?.text ?? "";
   // The field may begin empty the next time, though what was sent came to nothing.
-  keepText(keep, isSent && open.text === initial ? "" : initial, open.text);
+  keepText(keep, isSent && typed.text === initial ? "" : initial, typed.text);
+}
+
+/** For a dialog that is being sent: brings its text back, should that come to nothing. */
+export function keeperOfSent(): () => void {
+  const sent = open;
+  return () => {
+    // He has opened it again already, and begun anew or not.
+    if (sent?.dialog.keep && open?.dialog.keep === sent.dialog.keep) {
+      if (open.text === (open.dialog.input?.text ?? "")) setDialogText(() => sent.text);
+    } else keepTyped(true, sent);
+  };
 }
 
 function dismiss(): void {

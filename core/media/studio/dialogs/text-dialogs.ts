@@ -6,27 +6,36 @@ import { html, type Markup } from "../../../text/markup.ts";
 import { canStart, postCommand, requireSaved } from "../commands.ts";
 import { DOC_LABELS } from "../doc-table.ts";
 import type { Feature } from "../feature.ts";
-import { anyBusy, beginBusy } from "../frame/busy.ts";
+import { anyBusy, beginBusy, whenRefused } from "../frame/busy.ts";
 import { actionButton } from "../frame/controls.ts";
+import { withdrawToast } from "../frame/toasts.ts";
 import { chapters, genRunning, panel, post, toast } from "../panel.ts";
-import { openDialog, setDialogText } from "./dialog-layer.ts";
+import { keeperOfSent, openDialog, setDialogText } from "./dialog-layer.ts";
 
 interface ChapterReference {
   id?: string | undefined;
   index?: number | undefined;
 }
 
-/** The host refuses what comes while it works. It says so itself, and the text is still needed. */
-export function hostIsBusy(): boolean {
-  return genRunning() || anyBusy();
-}
-
-/** Sends the text, then says so; while the host is busy it does neither of what the author might take for success. */
-export function sendText(send: () => unknown, said: string): "keep" | undefined {
-  const refused = hostIsBusy();
-  send();
-  if (refused) return "keep";
-  toast(said);
+/**
+ * Sends the text, and says so where there is something to say. The host refuses what comes while it works, and tells the
+ * author itself. Then the text is still needed, and nothing may look like success. `refused` is for what else depended on it.
+ */
+export function sendText(
+  send: () => string | undefined,
+  said?: string,
+  refused: () => void = () => {},
+): "keep" | undefined {
+  const isHostBusy = genRunning() || anyBusy();
+  const keepSent = keeperOfSent();
+  const reqId = send();
+  if (isHostBusy || !reqId) return "keep";
+  whenRefused(reqId, () => {
+    if (said) withdrawToast(said);
+    keepSent();
+    refused();
+  });
+  if (said) toast(said);
   return undefined;
 }
 
@@ -52,6 +61,9 @@ export function openInspiration(command: CommandId, chapter: ChapterReference = 
             chapterIndex: chapter.index,
           }),
         "已开始生成，请在 diff 预览中确认。",
+        () => {
+          if (writesChapter && panel.state) panel.state.pendingChapterInspiration ||= prefilled;
+        },
       );
       if (writesChapter && panel.state && !sent) panel.state.pendingChapterInspiration = "";
       // Whoever writes the chapter again often wants the same.
@@ -79,6 +91,7 @@ export function openRevise(kind: DocKind | "chapter", chapter: ChapterReference 
         const reqId = beginBusy(`revise:${kind}:${about}`);
         const what = kind === "chapter" ? { kind, id, index: index ?? 0 } : { kind: kind as RevisableDocKind };
         post({ type: "revise", ...what, instruction, reqId } as StudioRequest);
+        return reqId;
       }, "已提交修改要求，请在 diff 预览中确认。"),
   });
 }

@@ -7,7 +7,7 @@ import type { Feature } from "../feature.ts";
 import { actionButton } from "../frame/controls.ts";
 import { panel, post } from "../panel.ts";
 import { type Dialog, openDialog, repaintDialog } from "./dialog-layer.ts";
-import { hostIsBusy, sendText } from "./text-dialogs.ts";
+import { sendText } from "./text-dialogs.ts";
 
 const RANGES = [5, 8, 12] as const;
 let range = 8;
@@ -100,12 +100,8 @@ export function openReaderFeedback(volumeIndex: number): void {
     input: { lines: "many", maxLength: INSTRUCTION_MAX, required: true, text: "追读：高｜好评：｜差评：｜备注：" },
     keep: keyOf("readerFeedback", volume),
     confirmLabel: "保存反馈",
-    submit(instruction) {
-      // The host alone knows whether it is saved, and says so.
-      const refused = hostIsBusy();
-      postCommand("novel.recordReaderFeedback", { ...volume.at, instruction });
-      return refused ? "keep" : undefined;
-    },
+    // The host alone knows whether it is saved, and says so.
+    submit: (instruction) => sendText(() => postCommand("novel.recordReaderFeedback", { ...volume.at, instruction })),
   }));
 }
 

@@ -22,6 +22,7 @@ export function startEdit(kind: EditKind): void {
   if (!session) return;
   const read = kind === "chapter" ? linesInReader() : undefined;
   session.mode = "edit";
+  delete session.openedByJump;
   if (kind !== "chapter" && kind !== "material") panel.editedDoc = kind;
   if (kind === "premise") {
     panel.premiseAsText = false;
@@ -39,6 +40,7 @@ export function editPremiseAsText(): void {
   const session = panel.docs.get("premise");
   if (!session) return;
   session.mode = "edit";
+  delete session.openedByJump;
   panel.premiseAsText = true;
   redraw();
   focusEditor("premise");

@@ -19,6 +19,8 @@ export interface EditSession {
   caret?: number;
   /** He saved with the keyboard: the editor stays open, or what his hands type next would go nowhere. */
   writesOn?: boolean;
+  /** A jump has opened the editor to show a place in it. Until he types there, it closes when he leaves the screen. */
+  openedByJump?: true;
   /** The edits are those of an earlier visit. Until the author touches them here, another window may go on with them. */
   broughtBack?: true;
 }
@@ -130,6 +132,7 @@ export function restoreEdits<S extends EditSession>(
 /** Edits that come back to what they began with are none, unless the file says something else by now. */
 export function typeText(session: EditSession, text: string): void {
   delete session.broughtBack;
+  delete session.openedByJump;
   session.current = text;
   session.dirty = session.serverChanged || !sameText(text, session.baseline);
 }

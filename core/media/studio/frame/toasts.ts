@@ -45,6 +45,8 @@ export function toast(text: string, { level, undo }: { level?: "info" | "error";
 
 /** For a notice that is true no longer. */
 export function withdrawToast(text: string): void {
+  const waiting = queue.findIndex((other) => other.text === text);
+  if (waiting >= 0) queue.splice(waiting, 1);
   if (shown?.text === text) dismiss();
 }
 

@@ -87,7 +87,7 @@ function begin(): boolean {
   window.addEventListener("resize", place, { signal });
   window.addEventListener("orientationchange", () => window.setTimeout(layOut, ROTATE_MS), { signal });
   const stopListening = () => listening.abort();
-  tour = { root, card, step: 0, missing: undefined, leave: openOverlay(end), stopListening };
+  tour = { root, card, step: 0, missing: undefined, leave: openOverlay(end, undefined, true), stopListening };
   fill();
   layOut();
   card.querySelector<HTMLElement>('[data-og="next"]')?.focus({ preventScroll: true });

@@ -100,6 +100,8 @@ function showIdea({ line }: Hit): boolean {
 function showInEditor(kind: DocKind, hit: Hit): boolean {
   if (kind === "premise") editPremiseAsText();
   else startEdit(kind);
+  const session = panel.docs.get(kind);
+  if (session) session.openedByJump = true;
   const editor = editorOf(kind);
   return editor !== undefined && revealHitInTextarea(editor, hit);
 }
