@@ -10,7 +10,7 @@ export interface SoughtWord {
   share: number;
 }
 
-export interface AnsweringLine {
+interface AnsweringLine {
   line: number;
   /** Where its rarest word stands; without a length when only the lines around it have any. */
   character: number;
