@@ -74,6 +74,48 @@ test("each sees what the other has done to the book, and none deletes it under t
   expect(await there.getByRole("button", { name: "雨夜", exact: true }).count()).toBe(0);
 });
 
+test("what a closed window left unsaved is in the other one's editor, where a refusal sends the author", {
+  timeout: 120_000,
+}, async () => {
+  const here = await shelf.open(DESKTOP);
+  await putBook(here, bookFiles({ ...BIBLE, "novel.json": "{}", "chapters/003-翻墙.md": "他翻过了墙," }));
+  await press(here, /^雨夜$/);
+  await button(here, /^书架/).click();
+  const type = async (page: Page, text: string) => {
+    await button(page, /^书架/).click();
+    await button(page, /第3章/).click();
+    await button(page, "编辑").click();
+    await studioOf(page).locator(".chapter-paper").fill(text);
+    await page.waitForFunction((typed) => localStorage["novel.kv:novel.studioDrafts:雨夜"]?.includes(typed), text);
+  };
+  await here.evaluate(() => location.assign("#/proofread"));
+  await press(here, "重新扫描");
+  const there = await openWindow(here);
+  await type(there, "他在那边写了一句。");
+  await there.close();
+
+  await press(here, /^修复全书/);
+  await notice(here, "第3章有未保存的修改：请先保存或取消，再点一次。");
+  await here.goBack();
+  await studioOf(here).getByText("已恢复 1 份上次未保存的草稿。").waitFor();
+  // He stays where he was, and is shown where to look.
+  await studioOf(here).locator(".chapter-row:has(.nav-dirty)", { hasText: "翻墙" }).click();
+  expect(await studioOf(here).locator(".chapter-paper").inputValue()).toBe("他在那边写了一句。");
+  await button(here, /^保存$/).click();
+  await expect.poll(() => here.evaluate(() => localStorage["novel.kv:novel.studioDrafts:雨夜"])).toBeUndefined();
+
+  // He types in the same chapter in both windows.
+  const again = await openWindow(here);
+  await type(again, "那边的另一句。");
+  await type(here, "这边的一句。");
+  await again.close();
+  await studioOf(here).getByText("第3章另有一份没保存的文字，和这里的不同，已存进素材箱。").waitFor();
+  expect(await studioOf(here).locator(".chapter-paper").inputValue()).toBe("这边的一句。");
+  await button(here, /^素材箱/).click();
+  await button(here, /未保存草稿 第3章/).click();
+  await studioOf(here).getByText("那边的另一句。").waitFor();
+});
+
 test("the chapters that a dying window has left half-moved are back at once in the other one", {
   timeout: 120_000,
 }, async () => {

@@ -1,6 +1,7 @@
 /** Looking for a word in a long book, and taking in one that was written elsewhere. */
 
 import MiniSearch from "minisearch";
+import { assembleSources } from "../../src/pages/assistant/sources/assemble-sources.ts";
 import { searchQuestionKeywords } from "../../src/pages/assistant/sources/chapter-sources.ts";
 import { namesInTexts } from "../../src/pages/assistant/sources/known-names.ts";
 import { wordsToSeek } from "../../src/pages/assistant/sources/question-keywords.ts";
@@ -134,6 +135,32 @@ const findAnswer: Row = {
   },
 };
 
+const gatherSources: Row = {
+  id: "gather-sources",
+  title: "gather what the documents say for a question",
+  bound: 60,
+  growth: "linear",
+  sharesBook: true,
+  async prepare(chapters) {
+    const { project } = await openLongBook({ chapters });
+    const slices: number[] = [];
+    let sources = 0;
+    const gather = async () => {
+      sources = (await assembleSources(project, { keywords: ["铜钥匙"] })).length;
+    };
+    return {
+      run: async () => slices.push(await longestSlice(gather)),
+      findings() {
+        const slice = Math.min(...slices);
+        return [
+          { text: `${sources} sources`, holds: sources > 5 },
+          { text: `longest slice ${slice.toFixed(0)} ms`, holds: slice < SLICE_MS },
+        ];
+      },
+    };
+  },
+};
+
 const importText: Row = {
   id: "import-text",
   title: "a new book of chapters written elsewhere",
@@ -158,4 +185,4 @@ const importText: Row = {
   },
 };
 
-export const SEARCH_ROWS = [search, findAnswer, importText];
+export const SEARCH_ROWS = [search, findAnswer, gatherSources, importText];

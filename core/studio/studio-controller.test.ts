@@ -9,7 +9,7 @@ import { releaseTaskLock, tryAcquireTaskLock } from "../ai/task-lock.ts";
 import { pendingInspirationHint, setInspirationHint } from "../chapters/pending-inspiration.ts";
 import { scanCacheFor } from "../checks/scan/scan-cache-file.ts";
 import type { StudioMessage } from "./studio-protocol.ts";
-import { unsavedTexts } from "./writing/drafts.ts";
+import { readOthersDrafts, unsavedTexts } from "./writing/drafts.ts";
 
 let studio: TestStudio | undefined;
 
@@ -260,6 +260,23 @@ test("two windows with the same book leave each other's unsaved texts alone", as
   await another({ world: draft("海上有灯，有船") });
   await send({});
   expect(await kept()).toEqual({ world: draft("海上有灯，有船") });
+});
+
+test("what another window typed is handed over once, with what was written over it here", async () => {
+  const { ask, context } = await open();
+  const key = `novel.studioDrafts:${ROOT}`;
+  const draft = (current: string) => ({ current, baseline: "" });
+  const send = (docs: object) => ask({ type: "syncDrafts", drafts: { docs, chapters: [], materials: [] } });
+  const others = () => readOthersDrafts(context, key)?.docs;
+  await send({ state: draft("甲") });
+  expect(others()).toBeUndefined();
+  const docs = { state: draft("甲"), world: draft("海"), synopsis: draft("灯") };
+  await context.adapter.kv.set(key, { docs, chapters: [], materials: [] });
+  await send({ state: draft("甲"), world: draft("山") });
+  expect([others(), others()]).toEqual([{ world: draft("海"), synopsis: draft("灯") }, undefined]);
+  // The page has them all, and saves them.
+  await send({});
+  expect(context.adapter.kv.get(key)).toBeUndefined();
 });
 
 test("a window that looks while another one keeps its drafts finds those of all", async () => {

@@ -2,10 +2,12 @@
  * The host's side of the studio page: answers its messages, writes what the author changes there, starts his commands,
  * and shows the page how the book stands.
  */
+import { closedElsewhere } from "../../src/platform/book/open-here.ts";
 import type { Project } from "../../src/platform/book/project.ts";
 import { loadProjectCached, studioDraftsKey } from "../../src/platform/book/project-loader.ts";
 import { type Disposable, debounce, onProjectChanged } from "../../src/platform/change-notification.ts";
-import { onPageShown } from "../../src/platform/page-hidden.ts";
+import { isPageHidden, onPageShown } from "../../src/platform/page-hidden.ts";
+import { onValueElsewhere } from "../../src/platform/page-storage-stores.ts";
 import type { DocKind } from "../../src/platform/project-layout.ts";
 import { type ApiKeyStatus, apiKeyStatus } from "../ai/api-keys.ts";
 import type { ChapterDraft } from "../ai/host-registry.ts";
@@ -19,7 +21,7 @@ import { StatePush } from "./state-push.ts";
 import type { BookDesk, Fields, StudioDesk, StudioHost } from "./studio-desk.ts";
 import type { StudioMessage, StudioState } from "./studio-protocol.ts";
 import { keepDocDraft, waitingDocDraft } from "./writing/doc-drafts.ts";
-import { addChapterDraft, readDrafts, storeDrafts } from "./writing/drafts.ts";
+import { addChapterDraft, readDrafts, readOthersDrafts, storeDrafts } from "./writing/drafts.ts";
 
 const REFRESH_DELAY_MS = 200;
 /** Also shown for a key that can't be read: the author can enter it again. */
@@ -34,6 +36,10 @@ export class StudioController {
   #greeted: { root: string | undefined } | undefined;
   /** That of the last state: its "today". */
   #day: string | undefined;
+  /** Another window has drafts of the open book that this one's page may not know. */
+  #hasOthersDrafts = false;
+  /** Books that are open in another window, too, until they are closed there. */
+  readonly #shared = new Set<string>();
 
   constructor(host: StudioHost) {
     this.#host = host;
@@ -48,7 +54,19 @@ export class StudioController {
     const followDay = () => {
       if (this.#day !== undefined && this.#day !== localDayKey(Date.now())) void this.refreshIfVisible();
     };
-    this.#subscriptions = [onProjectChanged(refresh), host.batch.onProgress(refresh), onPageShown(followDay)];
+    const noteDrafts = (key: string) => {
+      const { projectRoot } = host.ctx;
+      if (projectRoot === undefined || key !== studioDraftsKey(projectRoot)) return;
+      this.#hasOthersDrafts = true;
+      void this.#takeOverDrafts();
+    };
+    this.#subscriptions = [
+      onProjectChanged(refresh),
+      host.batch.onProgress(refresh),
+      onPageShown(followDay),
+      onPageShown(() => void this.#takeOverDrafts()),
+      onValueElsewhere(noteDrafts),
+    ];
   }
 
   dispose(): void {
@@ -63,7 +81,25 @@ export class StudioController {
 
   /** A hidden page gets its state when it is shown again. */
   async refreshIfVisible(): Promise<void> {
-    if (this.#host.isVisible()) await this.#push.sendChanges();
+    if (!this.#host.isVisible()) return;
+    void this.#takeOverDrafts();
+    await this.#push.sendChanges();
+  }
+
+  /** What he typed in another window is gone from his eyes once that is closed: he goes on with it here. */
+  async #takeOverDrafts(): Promise<void> {
+    const { ctx, isVisible, post } = this.#host;
+    const root = ctx.projectRoot;
+    if (!this.#hasOthersDrafts || root === undefined || this.#shared.has(root)) return;
+    this.#shared.add(root);
+    await closedElsewhere(root).catch(() => {});
+    this.#shared.delete(root);
+    // One that hasn't been greeted gets them all then. A window in the background may see the other one only load anew.
+    if (this.#isDisposed || this.#greeted?.root !== root || ctx.projectRoot !== root) return;
+    if (!isVisible() || isPageHidden()) return;
+    this.#hasOthersDrafts = false;
+    const data = readOthersDrafts(ctx, studioDraftsKey(root));
+    if (data) post({ type: "drafts", data });
   }
 
   /** Hands the page a draft for the author to look through, now or when the book's page is there. */

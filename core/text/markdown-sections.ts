@@ -68,13 +68,17 @@ export function sectionSpans(text: string): SectionSpan[] {
 export function spansOf(text: string, titleOf: (line: string) => string | null): SectionSpan[] {
   const spans: SectionSpan[] = [];
   const firstLine = text.startsWith("\uFEFF") ? 1 : 0;
-  for (const { start: lineStart, end } of lineSpans(text)) {
-    const start = Math.max(lineStart, firstLine);
-    const heading = text.startsWith("##", start) ? titleOf(text.slice(start, end)) : null;
+  const lineBreak = /[\r\n]/g;
+  // From one "##" to the next: a long ledger has ten other lines for each heading.
+  for (let start = text.indexOf("##"); start >= 0; start = text.indexOf("##", start + 2)) {
+    if (start !== firstLine && text[start - 1] !== "\n" && text[start - 1] !== "\r") continue;
+    lineBreak.lastIndex = start;
+    const headingEnd = lineBreak.exec(text)?.index ?? text.length;
+    const heading = titleOf(text.slice(start, headingEnd));
     if (heading === null) continue;
     const previous = spans.at(-1);
     if (previous) previous.end = start;
-    spans.push({ heading, start, headingEnd: end, end: text.length });
+    spans.push({ heading, start, headingEnd, end: text.length });
   }
   return spans;
 }

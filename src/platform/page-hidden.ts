@@ -7,6 +7,8 @@ import type { Disposable } from "./change-notification.ts";
 export const onPageHidden = (save: () => void): Disposable => onVisibility("hidden", save);
 export const onPageShown = (refresh: () => void): Disposable => onVisibility("visible", refresh);
 
+export const isPageHidden = (): boolean => globalThis.document?.visibilityState === "hidden";
+
 function onVisibility(state: DocumentVisibilityState, call: () => void): Disposable {
   const page = globalThis.document as Document | undefined;
   const look = () => {

@@ -1,6 +1,7 @@
 /** Settings and small values, kept in the page's own text storage. Both builds use them. */
 import { normalizeSettings, type Settings } from "../../core/ai/settings/settings-model.ts";
 import { parseJsonRecord } from "../../core/text/json-record.ts";
+import type { Disposable } from "./change-notification.ts";
 import type { ConfigStore, KeyValueStore, PageStorage } from "./platform-adapter.ts";
 import { mapQuotaError } from "./quota-error.ts";
 
@@ -83,6 +84,16 @@ export class LocalKeyValueStore implements KeyValueStore {
   async delete(key: string): Promise<void> {
     this.#storage.removeItem(KV_STORAGE_PREFIX + key);
   }
+}
+
+/** Another window has kept or deleted a small value: the browser tells of it, by its key. */
+export function onValueElsewhere(listener: (key: string) => void): Disposable {
+  const page = globalThis.window;
+  const hear = ({ key }: StorageEvent) => {
+    if (key?.startsWith(KV_STORAGE_PREFIX)) listener(key.slice(KV_STORAGE_PREFIX.length));
+  };
+  page?.addEventListener("storage", hear);
+  return { dispose: () => page?.removeEventListener("storage", hear) };
 }
 
 /** For both adapters: one warning in a run is enough. */

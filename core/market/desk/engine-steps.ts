@@ -158,6 +158,7 @@ export async function runEngineReview(work: RankscanWork): Promise<boolean> {
   return runTopicStep(work, "enreview", 1, async (signal) => {
     const result = await reviewEngines(ctx, {
       signal,
+      isThere: panel.stitch.engineReview !== undefined,
       title: workingTitle(await deskBook(work)),
       engines,
       constraints: work.lastRequest?.constraints,
@@ -180,7 +181,8 @@ export async function runGreenlightReview(work: RankscanWork): Promise<boolean> 
   const engine = requireEngine(work);
   if (!engine) return false;
   return runTopicStep(work, "greenlight", 1, async (signal) => {
-    const result = await reviewGreenlight(ctx, { signal, engine, sourceTitles: referenceTitles(work) });
+    const isThere = panel.stitch.greenlight !== undefined;
+    const result = await reviewGreenlight(ctx, { signal, isThere, engine, sourceTitles: referenceTitles(work) });
     if (!result.ok) return result;
     const { review, precheck } = result;
     panel.setGreenlight(review, precheck);

@@ -256,6 +256,27 @@ test("half a new version takes the place of nothing that is whole", async () => 
   expect(host.stitch).toMatchObject({ premiseVersions, error });
 });
 
+test.each([
+  ["stitch-engine-review", [], "engineReview"],
+  ["stitch-greenlight", [], "greenlight"],
+  ["stitch-dev-review", ["stitch-bible", "stitch-world"], "devReview"],
+  ["stitch-review", ["stitch-premise"], "redteam"],
+  ["stitch-opening", ["stitch-premise"], "openingPlan"],
+] as const)("half an opinion takes the place of no whole one: %s", async (type, before, result) => {
+  const host = await openTopicDesk();
+  await host.press({ type: "stitch-generate", ...R });
+  await host.press({ type: "stitch-select", index: 1 });
+  for (const step of before) await host.press({ type: step });
+  await host.press({ type });
+  const whole = host.stitch[result];
+  expect(whole).toBeDefined();
+  const half = "## 结论\n\n回炉：主角";
+  provider.answer([{ text: half, finishReason: "length" }, { status: 402 }]);
+  await host.press({ type });
+  const error = "这次没有写完：原来的一版原样保留，可重试或换更稳的模型。";
+  expect(host.stitch).toMatchObject({ [result]: whole, error, rawText: half, isPart: true });
+});
+
 test("a revision that mends the premise leaves none of the old warnings", async () => {
   const host = await openTopicDesk();
   await host.press({ type: "stitch-generate", ...R });

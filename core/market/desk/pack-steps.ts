@@ -63,6 +63,7 @@ export async function runDevPackReview(work: RankscanWork): Promise<boolean> {
   return runTopicStep(work, "devreview", 1, async (signal) => {
     const result = await reviewDevelopmentPack(ctx, {
       signal,
+      isThere: panel.stitch.devReview !== undefined,
       engine,
       characterBibleText: bible.raw,
       worldStructureText: worldStructure.raw,

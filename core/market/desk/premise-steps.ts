@@ -78,7 +78,8 @@ export async function runPremiseRedTeam(work: RankscanWork): Promise<boolean> {
   }
   return runTopicStep(work, "review", 2, async (signal) => {
     const request = { signal, premiseText, engine, devPackText: devPackText(work) };
-    const review = await redTeamPremise(ctx, { ...request, sourceBriefs: sourceBriefs(work) });
+    const isThere = panel.stitch.redteam !== undefined;
+    const review = await redTeamPremise(ctx, { ...request, isThere, sourceBriefs: sourceBriefs(work) });
     if (!review.ok) return review;
     const { redteam, warnings } = review;
     panel.setPremiseReview(redteam, warnings);
@@ -115,6 +116,7 @@ export async function runOpeningTest(work: RankscanWork): Promise<boolean> {
   return runTopicStep(work, "opening", 2, async (signal) => {
     const result = await testOpening(ctx, {
       signal,
+      isThere: panel.stitch.openingPlan !== undefined,
       premiseText,
       engine,
       constraints: work.lastRequest?.constraints,

@@ -9,7 +9,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { MATERIALS_DIR, PAYOFF_REPORT_FILE } from "../../../src/platform/project-layout.ts";
 import { joinPath } from "../../../src/platform/store-paths.ts";
 import { readDevPack } from "../development-pack.ts";
-import { askPlanner, type StepInput, type StepResult } from "../topic/calls/planning-call.ts";
+import { askPlanner, type RedoInput, type StepResult } from "../topic/calls/planning-call.ts";
 import { plannerReply } from "../topic/planner-reply.ts";
 import { buildPayoffCheckPrompt } from "../topic/prompts/payoff-prompts.ts";
 import { buildChapterEvidence } from "./chapter-evidence.ts";
@@ -42,7 +42,7 @@ export async function loadPayoffSources(project: Project): Promise<PayoffSources
   };
 }
 
-interface PayoffCheckInput extends StepInput {
+interface PayoffCheckInput extends RedoInput {
   project: Project;
   title: string;
   /** YYYY-MM-DD. */
@@ -61,7 +61,7 @@ interface PayoffCheck {
 
 export async function runPayoffCheck(
   ctx: ProjectContext,
-  { project, title, date, signal }: PayoffCheckInput,
+  { project, title, date, signal, isThere }: PayoffCheckInput,
 ): Promise<StepResult<PayoffCheck>> {
   const sources = await loadPayoffSources(project);
   const precheck = payoffPrecheck(sources);
@@ -74,7 +74,8 @@ export async function runPayoffCheck(
   }
   const evidence = buildChapterEvidence(sources.written);
   const prompt = buildPayoffCheckPrompt({ title, promises, precheck, evidence: evidence.text });
-  const reply = await askPlanner(ctx, { ...prompt, step: "承诺兑现核对", temperature: 0.2, maxTokens: 4096 }, signal);
+  const call = { ...prompt, step: "承诺兑现核对", temperature: 0.2, maxTokens: 4096, isThere };
+  const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
   const review = parsePayoffReview(plannerReply(reply.text));
   const warnings = validatePayoffReview(review);

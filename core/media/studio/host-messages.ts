@@ -28,7 +28,7 @@ import {
   show,
   toast,
 } from "./panel.ts";
-import { applyDrafts } from "./panel-memory.ts";
+import { applyDrafts, rivalTexts } from "./panel-memory.ts";
 import { notePlace } from "./reveal/same-place.ts";
 import { viewOf } from "./views.ts";
 
@@ -142,10 +142,16 @@ export const hostMessages: Feature["messages"] = {
   // Drawn once every part of the page has heard of it.
   state: ({ data }) => takeState(data),
   drafts: ({ data, isNew }) => {
+    const rivals = panel.state && data ? rivalTexts(panel, data) : [];
     const count = applyDrafts(panel, data);
+    for (const { name, text } of rivals) {
+      rescueText(name, text, `${name}另有一份没保存的文字，和这里的不同，已存进素材箱。`);
+    }
     releaseDrafts();
     if (count === 0) return;
     if (!isNew) toast(`已恢复 ${count} 份上次未保存的草稿。`);
+    // They meet the files as they do at the start.
+    if (panel.state) takeState(panel.state);
     persist();
     redraw();
   },

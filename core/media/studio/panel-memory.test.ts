@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { newChapterSession, newSession, restoreEdits, typeText } from "./editing/edit-session.ts";
-import { applyDrafts, panelState, restorePanelState, unsavedDrafts } from "./panel-memory.ts";
+import { applyDrafts, panelState, restorePanelState, rivalTexts, unsavedDrafts } from "./panel-memory.ts";
 import { newPanelRecord } from "./panel-record.ts";
 
 function restored(saved: unknown) {
@@ -64,6 +64,26 @@ test("the host's copies fill in what the page has lost, and never replace newer 
     ],
     materials: [{ name: "甲.md", ...draft("材料") }],
   });
+});
+
+test("a page at work takes over what another window left, and neither moves nor loses its own edits", () => {
+  const panel = restored({ view: "outline" });
+  const draft = (text: string) => ({ current: text, baseline: "" });
+  const chapter = (index: number, text: string) => ({ id: "", index, ...draft(text) });
+  applyDrafts(panel, { docs: { world: draft("海"), state: draft("甲") }, chapters: [chapter(3, "雨")], materials: [] });
+  Object.assign(panel, { state: {}, view: "outline", chapter: undefined });
+  const world = panel.docs.get("world");
+  if (world) typeText(world, "山");
+
+  const left = {
+    docs: { world: draft("海上"), state: draft("甲") },
+    chapters: [chapter(3, "雨夜"), chapter(4, "风")],
+    materials: [{ name: "船.md", ...draft("桅") }],
+  };
+  expect(rivalTexts(panel, left)).toEqual([{ name: "世界观设定", text: "海上" }]);
+  expect(applyDrafts(panel, left)).toBe(3);
+  expect([panel.view, panel.chapter, panel.material]).toEqual(["outline", undefined, undefined]);
+  expect(unsavedDrafts(panel)).toEqual({ ...left, docs: { world: draft("山"), state: draft("甲") } });
 });
 
 test("of several chapters with unsaved text the one that was shown comes back to the screen", () => {

@@ -4,7 +4,7 @@
  */
 import type { DraftText, StudioDrafts } from "../../studio/studio-protocol.ts";
 import { isRecord } from "../../text/json-record.ts";
-import { DOC_KINDS, isDocKind } from "./doc-table.ts";
+import { DOC_KINDS, DOC_LABELS, isDocKind } from "./doc-table.ts";
 import {
   type ChapterSession,
   chapterKey,
@@ -17,6 +17,7 @@ import {
   noteFound,
   restoreEdits,
   returnTo,
+  sameText,
 } from "./editing/edit-session.ts";
 import type { PanelRecord } from "./panel-record.ts";
 import { viewOf } from "./views.ts";
@@ -172,11 +173,19 @@ function restoreShelf({ shelf }: PanelRecord, saved: unknown): void {
   if (Array.isArray(saved.collapsed)) shelf.collapsed = new Set(saved.collapsed.filter((at) => typeof at === "string"));
 }
 
+/**
+ * At the start the page's own memory is the newer one. Later, edits that it has only brought back give way to what another
+ * window has made of them.
+ */
+function keepsEdits({ state }: PanelRecord, session: EditSession | undefined, { current }: DraftText): boolean {
+  return session?.dirty === true && !(state && session.broughtBack && !sameText(session.current, current));
+}
+
 function addChapter(panel: PanelRecord, draft: DraftText & Record<string, unknown>): ChapterSession | undefined {
   if (typeof draft.index !== "number") return undefined;
   const session = bringBack(newChapterSession(textOf(draft.id), draft.index), draft);
   const key = chapterKey(session);
-  if (isUnsaved(panel.chapters.get(key))) return undefined;
+  if (keepsEdits(panel, panel.chapters.get(key), draft)) return undefined;
   session.loaded = true;
   noteFound(session);
   panel.chapters.set(key, session);
@@ -190,21 +199,40 @@ function addMaterial(panel: PanelRecord, draft: DraftText & Record<string, unkno
   if (!name) return undefined;
   const session = bringBack(newMaterialSession({ name, scope: textOf(draft.scope) }), draft);
   const key = materialKey(session);
-  if (isUnsaved(panel.materials.get(key))) return undefined;
+  if (keepsEdits(panel, panel.materials.get(key), draft)) return undefined;
   Object.assign(session, { loaded: true, found: true });
   panel.materials.set(key, session);
   if (panel.material && materialKey(panel.material) === key) panel.material = session;
   return session;
 }
 
-/** Puts the host's copies back where the page has no newer edits of its own, and tells how many there were. */
+/** Those of the host's copies that meet other edits of the author on this page, by the names of their places. */
+export function rivalTexts(
+  panel: PanelRecord,
+  { docs, chapters, materials }: StudioDrafts,
+): { name: string; text: string }[] {
+  const places: { name: string; session: EditSession | undefined; draft: DraftText | undefined }[] = [
+    ...DOC_KINDS.map((kind) => ({ name: DOC_LABELS[kind], session: panel.docs.get(kind), draft: docs[kind] })),
+    ...chapters.map((draft) => ({ name: `第${draft.index}章`, session: panel.chapters.get(chapterKey(draft)), draft })),
+    ...materials.map((draft) => ({ name: draft.name, session: panel.materials.get(materialKey(draft)), draft })),
+  ];
+  return places.flatMap(({ name, session, draft }) => {
+    const isRival = session && draft && keepsEdits(panel, session, draft) && !sameText(session.current, draft.current);
+    return isRival ? { name: name.replace(/\.md$/, ""), text: draft.current } : [];
+  });
+}
+
+/**
+ * Puts the host's copies back where the page has no newer edits of its own, and tells how many there were. A page that is
+ * just starting shows one of them; on any other the author stays where he is.
+ */
 export function applyDrafts(panel: PanelRecord, drafts: unknown): number {
   if (!isRecord(drafts)) return 0;
   let count = 0;
   const docs = isRecord(drafts.docs) ? drafts.docs : {};
   for (const kind of DOC_KINDS) {
     const draft = readDraft(docs[kind]);
-    if (!draft || isUnsaved(panel.docs.get(kind))) continue;
+    if (!draft || keepsEdits(panel, panel.docs.get(kind), draft)) continue;
     panel.docs.set(kind, bringBack(newSession(), draft));
     count++;
   }
@@ -215,14 +243,14 @@ export function applyDrafts(panel: PanelRecord, drafts: unknown): number {
     count++;
     // The one that he saw last, which may have no draft, else the first.
     const isWanted = panel.restoreChapter === undefined ? !panel.chapter : session.index === panel.restoreChapter;
-    if (isWanted) showChapter(panel, session, panel.restorePlace);
+    if (isWanted && !panel.state) showChapter(panel, session, panel.restorePlace);
   }
   for (const entry of Array.isArray(drafts.materials) ? drafts.materials : []) {
     const draft = readDraft(entry);
     const session = draft && addMaterial(panel, draft);
     if (!session) continue;
     count++;
-    if (panel.material) continue;
+    if (panel.material || panel.state) continue;
     panel.material = session;
     panel.view = "material";
   }

@@ -99,6 +99,21 @@ test.each([
   expect(entries.find(({ title }) => title === "林舟")?.status).toBe("存活");
 });
 
+test("a death that is written away leaves the later one standing", () => {
+  const alive = "## 韩七\n- 类型：人物\n- 状态：存活\n- 死亡章：\n\n## 城门\n- 类型：地点\n";
+  let text = alive;
+  const note = (chapter: number, ...names: string[]) => {
+    text = withDeathsOfChapter(text, names, chapter);
+    const [dead] = listDeadCharacters(parseEntities(text), 100);
+    return dead?.deathChapter;
+  };
+  expect([note(50, "韩七"), note(30, "韩七"), note(6, "韩七")]).toEqual([50, 30, 6]);
+  // Chapters that tell of it once more, or of others, change nothing.
+  expect([note(6, "韩七"), note(40, "韩七"), note(7)]).toEqual([6, 6, 6]);
+  expect([note(6), note(50), note(30)]).toEqual([30, 30, undefined]);
+  expect(text).toBe(alive);
+});
+
 test("of many dead those are told whom the book's texts name, then the latest", () => {
   const names = [..."甲乙丙丁戊己庚辛壬癸"];
   const entries = parseEntities(names.map((name, at) => `## ${name}\n- 状态：死亡\n- 死亡章：${at + 1}\n`).join("\n"));

@@ -12,7 +12,7 @@ import {
   splitNameList,
 } from "../../text/field-lines.ts";
 import { detectLineEnding, lineSpans } from "../../text/lines.ts";
-import { headingSpans } from "../../text/markdown-sections.ts";
+import { headingSpans, type SectionSpan } from "../../text/markdown-sections.ts";
 import { insertSection } from "../../text/section-edits.ts";
 import { notedTitleFinder } from "../ledgers/name-keys.ts";
 import { MIN_NAME_FORM_LENGTH, withoutNameNote } from "./person-names.ts";
@@ -26,6 +26,11 @@ export interface EntityEntry {
   status: string;
   firstChapter?: number;
   deathChapter?: number;
+  /**
+   * Where he had died before an earlier chapter was written anew, and he with it. Their lines stand above the one in force, and
+   * hold again once that is gone.
+   */
+  laterDeaths?: number[];
   extra: ExtraField[];
   notes: string[];
 }
@@ -64,8 +69,10 @@ export function parseEntities(text: string): EntityEntry[] {
       else if (label === ENTITY_FIELD_LABELS.aliases) entry.aliases = splitNameList(value);
       else if (label === ENTITY_FIELD_LABELS.status) entry.status = value;
       else if (label === ENTITY_FIELD_LABELS.firstChapter) entry.firstChapter = parsePositiveInt(value) ?? undefined;
-      else if (label === ENTITY_FIELD_LABELS.deathChapter) entry.deathChapter = parsePositiveInt(value) ?? undefined;
-      else return false;
+      else if (label === ENTITY_FIELD_LABELS.deathChapter) {
+        if (entry.deathChapter) entry.laterDeaths = [...(entry.laterDeaths ?? []), entry.deathChapter];
+        entry.deathChapter = parsePositiveInt(value) ?? undefined;
+      } else return false;
       return true;
     },
     pushExtra: (entry, label, value) => entry.extra.push({ label, value }),
@@ -173,11 +180,18 @@ export function withDeathsOfChapter(text: string, names: readonly string[], chap
     list = changeField(list, title, "deathChapter", () => deathChapter);
   };
   for (const entry of entries) {
-    const died = entry.status.includes("死亡") ? (entry.deathChapter ?? Number.POSITIVE_INFINITY) : undefined;
+    const { title, deathChapter, laterDeaths = [] } = entry;
+    const died = entry.status.includes("死亡") ? deathChapter : undefined;
     if (!dying.has(entry)) {
-      if (died === chapter) setLife(entry.title, "存活", "");
-    } else if (died === undefined || died > chapter) {
-      setLife(entry.title, "死亡", String(chapter));
+      const deaths = died ? [...laterDeaths, died] : [];
+      if (!deaths.includes(chapter)) continue;
+      if (deaths.length === 1) setLife(title, "存活", "");
+      else list = withoutDeath(list, title, chapter);
+    } else if (died === undefined) {
+      setLife(title, "死亡", String(chapter));
+    } else if (died > chapter) {
+      const added = `${detectLineEnding(text)}- ${ENTITY_FIELD_LABELS.deathChapter}：${chapter}`;
+      list = changeField(list, title, "deathChapter", (value) => value + added);
     }
   }
   if (added.length === 0) return list;
@@ -185,22 +199,30 @@ export function withDeathsOfChapter(text: string, names: readonly string[], chap
   return insertSection(started, started.length, added.join("\n\n"));
 }
 
+type FieldName = keyof typeof ENTITY_FIELD_LABELS;
+
+/** Of several lines with one label the last is in force. */
+function fieldLinesOf(text: string, { headingEnd, end }: SectionSpan, field: FieldName) {
+  return lineSpans(text.slice(0, end)).flatMap((span) => {
+    const found = span.start > headingEnd ? fieldLine(text.slice(span.start, span.end)) : null;
+    return found?.label === ENTITY_FIELD_LABELS[field] ? [{ ...span, value: found.value }] : [];
+  });
+}
+
+function withoutDeath(text: string, title: string, chapter: number): string {
+  const entry = headingSpans(text).find(({ heading }) => heading === title);
+  const line =
+    entry && fieldLinesOf(text, entry, "deathChapter").find(({ value }) => parsePositiveInt(value) === chapter);
+  return line ? text.slice(0, line.start) + text.slice(line.next) : text;
+}
+
 /** A line that is missing is added below the entry's heading. */
-function changeField(
-  text: string,
-  title: string,
-  field: keyof typeof ENTITY_FIELD_LABELS,
-  change: (value: string) => string,
-): string {
-  const label = ENTITY_FIELD_LABELS[field];
+function changeField(text: string, title: string, field: FieldName, change: (value: string) => string): string {
   const entry = headingSpans(text).find(({ heading }) => heading === title.trim());
   if (!entry) return text;
-  // Of several lines with one label the last is in force.
-  const line = lineSpans(text.slice(0, entry.end)).findLast(({ start, end }) => {
-    return start > entry.headingEnd && fieldLine(text.slice(start, end))?.label === label;
-  });
+  const line = fieldLinesOf(text, entry, field).at(-1);
   if (!line) {
-    const added = `${detectLineEnding(text)}- ${label}：${change("")}`;
+    const added = `${detectLineEnding(text)}- ${ENTITY_FIELD_LABELS[field]}：${change("")}`;
     return text.slice(0, entry.headingEnd) + added + text.slice(entry.headingEnd);
   }
   const valueStart = line.start + text.slice(line.start, line.end).search(/[：:]/) + 1;

@@ -159,6 +159,8 @@ const ENTITY_FIELDS: NumberFields = {
   labels: [ENTITY_FIELD_LABELS.firstChapter, ENTITY_FIELD_LABELS.deathChapter],
   number: /^[0-9]+/,
 };
+const DEATH_LINE = `- ${ENTITY_FIELD_LABELS.deathChapter}：`;
+const EMPTIED_DEATH_RE = new RegExp(`^(${DEATH_LINE}[0-9]*)\\r?\\n${DEATH_LINE}(?=\\r?$)`, "gm");
 /** The timeline also reads "第十二章". */
 const TIMELINE_FIELDS: NumberFields = {
   labels: [TIMELINE_FIELD_LABELS.chapter],
@@ -215,7 +217,10 @@ export function remapForeshadowChapters(raw: string, moves: LedgerMoves): FieldR
 }
 
 export function remapEntityChapters(raw: string, moves: LedgerMoves): FieldRemap {
-  return remapChapterNumbers(raw, ENTITY_FIELDS, (heading) => heading, moves);
+  const result = remapChapterNumbers(raw, ENTITY_FIELDS, (heading) => heading, moves);
+  // Whoever died in the chapter that is gone, and in a later one before that, dies there again.
+  const text = result.text?.replace(EMPTIED_DEATH_RE, "$1");
+  return text === undefined ? result : { ...result, text };
 }
 
 export function remapTimelineChapters(raw: string, moves: LedgerMoves): FieldRemap {

@@ -20,6 +20,9 @@ type DraftMap = Map<string, DraftText>;
  */
 const known = new WeakMap<KeyValueStore, Map<string, DraftMap>>();
 
+/** By key: what this window's page has written over without knowing it. The other window still has it, until it is closed. */
+const replaced = new Map<string, DraftMap>();
+
 function knownIn(kv: KeyValueStore): Map<string, DraftMap> {
   const maps = known.get(kv) ?? new Map<string, DraftMap>();
   known.set(kv, maps);
@@ -36,6 +39,22 @@ export function readDrafts({ adapter: { kv } }: ProjectContext, key: string): St
   const drafts = readMap(kv, key);
   knownIn(kv).set(key, drafts);
   return drafts.size > 0 ? fromMap(drafts) : undefined;
+}
+
+/**
+ * What other windows have typed since this one's page last heard of the drafts. From now on it counts as known to the page.
+ */
+export function readOthersDrafts({ adapter: { kv } }: ProjectContext, key: string): StudioDrafts | undefined {
+  const known = knownIn(kv).get(key) ?? new Map();
+  const unknown = unknownOf(readMap(kv, key), known);
+  const others: DraftMap = new Map([...(replaced.get(key) ?? []), ...unknown]);
+  replaced.delete(key);
+  knownIn(kv).set(key, new Map([...known, ...unknown]));
+  return others.size > 0 ? fromMap(others) : undefined;
+}
+
+function unknownOf(stored: DraftMap, known: DraftMap): DraftMap {
+  return new Map([...stored].filter(([name, { current }]) => known.get(name)?.current !== current));
 }
 
 export interface UnsavedTexts {
@@ -77,6 +96,10 @@ export async function storeDrafts(ctx: ProjectContext, key: string, payload: unk
   if (hasSameTexts(own, before)) return;
   const stored = readMap(kv, key);
   const drafts = withOthers(own, before, stored);
+  for (const [name, draft] of unknownOf(stored, before)) {
+    if (drafts.get(name)?.current === draft.current) continue;
+    replaced.set(key, (replaced.get(key) ?? new Map()).set(name, draft));
+  }
   const wanted = [...drafts.keys()];
   const modelWords = withReturned(readModelWords(kv, key), stored, drafts);
   // In one step: a window that looks between two would find no drafts, and leave those of all others out.

@@ -87,7 +87,7 @@ export async function answerBookQuestion(
   if (options.signal?.aborted) return stopped();
   const attached = discussed?.text.trim() ? await attachedSource(project, discussed) : undefined;
   if (options.signal?.aborted) return stopped();
-  const retrieved = assembleSources(project, { keywords: terms, attached, found });
+  const retrieved = await assembleSources(project, { keywords: terms, attached, found });
   const search = { terms, termMisses: found.misses };
 
   const bookTitle = project.meta.title;
@@ -113,7 +113,7 @@ export async function runAssistantBranches(
   options: RequestOptions = {},
 ): Promise<AssistantReply> {
   const project = await requireProject(ctx, root);
-  const retrieved = assembleSources(project);
+  const retrieved = await assembleSources(project);
   if (retrieved.length === 0) throw new Error("这本书还没有可用的设定或正文，先写一点再推演/评审。");
   const prompt = buildPlotBranchPrompt({
     bookTitle: project.meta.title,
@@ -143,7 +143,7 @@ export async function runAssistantReview(
   // The chapter itself is the first source of the list; the prompt has it in a place of its own.
   const retrieved = numberSources([
     chapterSource(label, chapterText, { index: chapter.index, id: chapter.id }, chapter.content),
-    ...buildCanonSources(project, [], chapter.index),
+    ...(await buildCanonSources(project, [], chapter.index)),
   ]);
   const prompt = buildAssistantReviewPrompt({
     bookTitle: project.meta.title,

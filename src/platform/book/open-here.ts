@@ -5,7 +5,9 @@
 
 let open: { root: string; close(): void } | undefined;
 
-const lockName = (root: string) => `quillery open book: ${root}`;
+const BOOK_LOCK = "quillery open book: ";
+/** A name of each window's own: the others can wait until that one has let go. */
+const here = `\n${Math.random()}`;
 
 /** Where windows can't lock each other out, there is only one. */
 const locks = (): LockManager | undefined => globalThis.window?.navigator.locks;
@@ -19,14 +21,24 @@ export function markOpenHere(root: string | undefined): void {
     open = { root, close };
   });
   locks()
-    ?.request(lockName(root), { mode: "shared" }, () => closed)
+    ?.request(BOOK_LOCK + root + here, { mode: "shared" }, () => closed)
     .catch(() => {});
 }
 
-export async function isOpenElsewhere(root: string): Promise<boolean> {
+async function lockElsewhere(root: string): Promise<string | undefined> {
   const { held = [] } = (await locks()?.query()) ?? {};
-  const windows = held.filter(({ name }) => name === lockName(root)).length;
-  return windows > (open?.root === root ? 1 : 0);
+  return held.find(({ name }) => name?.startsWith(`${BOOK_LOCK}${root}\n`) && !name.endsWith(here))?.name;
+}
+
+export async function isOpenElsewhere(root: string): Promise<boolean> {
+  return (await lockElsewhere(root)) !== undefined;
+}
+
+/** Resolves once the author has closed the book in all other windows, or these windows themselves. */
+export async function closedElsewhere(root: string): Promise<void> {
+  for (let name = await lockElsewhere(root); name; name = await lockElsewhere(root)) {
+    await locks()?.request(name, () => {});
+  }
 }
 
 const TASK_LOCK = "quillery task: ";

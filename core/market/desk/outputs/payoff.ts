@@ -67,7 +67,8 @@ export async function runPayoffCheckStep(work: RankscanWork): Promise<void> {
     const project = await deskBook(work);
     if (!project) return { ok: false, error: "请先打开小说项目。", text: "" };
     const date = localDayKey(Date.now());
-    const result = await runPayoffCheck(ctx, { project, title: workingTitle(project), date, signal });
+    const isThere = panel.stitch.payoffReview !== undefined;
+    const result = await runPayoffCheck(ctx, { project, title: workingTitle(project), date, signal, isThere });
     if (!result.ok) return result;
     work.payoffReport = result.report;
     panel.setPayoffPrecheck(result.precheck, result.precheck.warnings);

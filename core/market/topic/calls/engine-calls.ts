@@ -19,14 +19,7 @@ import {
   type EngineReviewRequest,
   type StoryEngineRequest,
 } from "../prompts/engine-prompts.ts";
-import {
-  askPlanner,
-  planningTemperature,
-  type RedoInput,
-  refuseReply,
-  type StepInput,
-  type StepResult,
-} from "./planning-call.ts";
+import { askPlanner, planningTemperature, type RedoInput, refuseReply, type StepResult } from "./planning-call.ts";
 
 interface EnginesInput extends RedoInput, Omit<StoryEngineRequest, "pack"> {
   pack: MarketIntelPack;
@@ -74,10 +67,10 @@ function withOwnNumbers(engines: readonly StoryEngine[]): StoryEngine[] {
 
 export async function reviewEngines(
   ctx: ProjectContext,
-  { signal, ...request }: StepInput & EngineReviewRequest,
+  { signal, isThere, ...request }: RedoInput & EngineReviewRequest,
 ): Promise<StepResult<{ review: EditorReview; warnings: string[] }>> {
   const prompt = buildEngineReviewPrompt(request);
-  const call = { ...prompt, step: "编辑评审", temperature: planningTemperature(ctx, 0.35), maxTokens: 3072 };
+  const call = { ...prompt, step: "编辑评审", temperature: planningTemperature(ctx, 0.35), maxTokens: 3072, isThere };
   const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
   const indexes = request.engines.map(({ index }) => index);
@@ -85,7 +78,7 @@ export async function reviewEngines(
   return { ok: true, review, warnings: validateEditorRanking(review, indexes) };
 }
 
-interface GreenlightInput extends StepInput {
+interface GreenlightInput extends RedoInput {
   engine: StoryEngine;
   /** Titles of the reference books. */
   sourceTitles: readonly string[];
@@ -93,10 +86,11 @@ interface GreenlightInput extends StepInput {
 
 export async function reviewGreenlight(
   ctx: ProjectContext,
-  { signal, engine, sourceTitles }: GreenlightInput,
+  { signal, isThere, engine, sourceTitles }: GreenlightInput,
 ): Promise<StepResult<{ review: GreenlightReview; precheck: GreenlightPrecheck }>> {
   const precheck = greenlightPrecheck(engine, sourceTitles);
   const prompt = buildGreenlightDoctorPrompt(engine, precheck);
-  const reply = await askPlanner(ctx, { ...prompt, step: "绿灯评审", temperature: 0.2, maxTokens: 3072 }, signal);
+  const call = { ...prompt, step: "绿灯评审", temperature: 0.2, maxTokens: 3072, isThere };
+  const reply = await askPlanner(ctx, call, signal);
   return reply.ok ? { ok: true, review: parseGreenlightDoctor(plannerReply(reply.text)), precheck } : reply;
 }

@@ -52,10 +52,11 @@ export async function generateWorldStructure(
 
 export async function reviewDevelopmentPack(
   ctx: ProjectContext,
-  { signal, ...request }: StepInput & PackReviewRequest,
+  { signal, isThere, ...request }: RedoInput & PackReviewRequest,
 ): Promise<StepResult<{ review: PackRedTeam; warnings: string[] }>> {
   const prompt = buildDevelopmentPackReviewPrompt(request);
-  const reply = await askPlanner(ctx, { ...prompt, step: "开发包红队", temperature: 0.25, maxTokens: 4096 }, signal);
+  const call = { ...prompt, step: "开发包红队", temperature: 0.25, maxTokens: 4096, isThere };
+  const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
   const review = parsePackRedTeam(plannerReply(reply.text));
   return { ok: true, review, warnings: validatePackRedTeam(review) };

@@ -88,10 +88,11 @@ export async function generatePremiseFromEngine(
 
 export async function redTeamPremise(
   ctx: ProjectContext,
-  { signal, ...request }: StepInput & PremiseRedTeamRequest,
+  { signal, isThere, ...request }: RedoInput & PremiseRedTeamRequest,
 ): Promise<StepResult<{ redteam: PremiseRedTeam; warnings: string[] }>> {
   const prompt = buildPremiseRedTeamPrompt(request);
-  const reply = await askPlanner(ctx, { ...prompt, step: "红队评审", temperature: 0.25, maxTokens: 4096 }, signal);
+  const call = { ...prompt, step: "红队评审", temperature: 0.25, maxTokens: 4096, isThere };
+  const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
   const redteam = parsePremiseRedTeam(plannerReply(reply.text));
   return { ok: true, redteam, warnings: validatePremiseRedTeam(redteam) };
@@ -127,12 +128,12 @@ interface OpeningTest {
 
 export async function testOpening(
   ctx: ProjectContext,
-  { signal, ...request }: StepInput & OpeningPlanRequest,
+  { signal, isThere, ...request }: RedoInput & OpeningPlanRequest,
 ): Promise<StepResult<OpeningTest>> {
   const { premiseText, engine } = request;
   const planPrompt = buildOpeningPlanPrompt(request);
   const pendingSlot = "选题开发 · 开篇三章（未验完）";
-  const planCall = { ...planPrompt, step: "开篇三章", temperature: 0.5, maxTokens: 4096, pendingSlot };
+  const planCall = { ...planPrompt, step: "开篇三章", temperature: 0.5, maxTokens: 4096, pendingSlot, isThere };
   const planned = await askPlanner(ctx, planCall, signal);
   if (!planned.ok) return planned;
   const plan = parseOpeningPlan(plannerReply(planned.text));
@@ -143,7 +144,7 @@ export async function testOpening(
     openingText: plan.raw,
     audience: parsePremise(premiseText).audience,
   });
-  const readerCall = { ...readerPrompt, step: "读者模拟", temperature: 0.65, maxTokens: 2048 };
+  const readerCall = { ...readerPrompt, step: "读者模拟", temperature: 0.65, maxTokens: 2048, isThere };
   const answer = await askPlanner(ctx, { ...readerCall, autoContinue: false }, signal);
   // The plan is paid for, too.
   if (!answer.ok) return { ...answer, text: [planned.text, answer.text].filter(Boolean).join("\n\n---\n\n") };

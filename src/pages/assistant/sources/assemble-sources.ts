@@ -1,5 +1,6 @@
 /** Gathers what the model may rely on for one request, numbered from 1. */
 import { writtenSections } from "../../../../core/project/bible/new-book-documents.ts";
+import { inSlice } from "../../../../core/text/long-work.ts";
 import { lineStarts, positionAt } from "../../../../core/text/positions.ts";
 import { cutToLength } from "../../../../core/text/word-count.ts";
 import { isDocBegun } from "../../../platform/book/filled-documents.ts";
@@ -34,23 +35,26 @@ const CANON_SOURCE_KINDS: readonly (readonly [kind: DocKind, label: string, cap:
  * The documents and the recaps; these go behind the story line, or first where there is none. `until` is the chapter that
  * they are held against: what later ones made of people and events would only look like contradictions there.
  */
-export function buildCanonSources(
+export async function buildCanonSources(
   project: Project,
   keywords: readonly string[],
   until = Number.POSITIVE_INFINITY,
-): RetrievedSource[] {
-  const told = lastRecappedChapter(project);
+): Promise<RetrievedSource[]> {
+  // After a change each of them is read anew, which takes a while in a long book.
+  for (const member of ["outline", "timeline"] as const) await inSlice(() => project[member]);
+  const told = await inSlice(() => lastRecappedChapter(project));
   const written = Math.min(told, until);
   const hasLaterEvents = project.timeline.some(({ chapter }) => (chapter ?? 0) > until);
-  const sources = CANON_SOURCE_KINDS.flatMap(([kind, label, cap]) => {
+  const recap = await inSlice(() => buildRecapSource(project, written));
+  const sources: RetrievedSource[] = [];
+  for (const [kind, label, cap] of CANON_SOURCE_KINDS) {
     // It only says how things stand now.
-    if (!isDocBegun(project, kind) || (kind === "state" && written < told)) return [];
+    if (!isDocBegun(project, kind) || (kind === "state" && written < told)) continue;
     const text = project.rawDocs[kind];
-    const known = kind === "timeline" && hasLaterEvents ? timelineUntil(text, until) : withoutHints(kind, text);
-    const promptText = documentExcerpt(kind, known, { keywords, cap, written });
-    return promptText ? [canonSource(kind, label, text, promptText, keywords)] : [];
-  });
-  const recap = buildRecapSource(project, written);
+    const known = kind === "timeline" && hasLaterEvents ? await timelineUntil(text, until) : withoutHints(kind, text);
+    const promptText = await documentExcerpt(kind, known, { keywords, cap, written });
+    if (promptText) sources.push(canonSource(kind, label, text, promptText, keywords));
+  }
   const synopsis = sources.findIndex(
     ({ source }) => source.target.kind === "doc" && source.target.docKind === "synopsis",
   );
@@ -103,13 +107,13 @@ interface FoundInBook {
 }
 
 /** Without a question there are only the documents and the recaps. */
-export function assembleSources(
+export async function assembleSources(
   project: Project,
   { keywords = [], attached, found }: FoundInBook = {},
-): RetrievedSource[] {
+): Promise<RetrievedSource[]> {
   return numberSources([
     ...(attached ? [attached] : []),
-    ...buildCanonSources(project, keywords),
+    ...(await buildCanonSources(project, keywords)),
     ...(found ? selectSearchSources(found, keywords) : []),
   ]);
 }

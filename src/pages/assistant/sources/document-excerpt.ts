@@ -8,6 +8,7 @@ import { readHeadingChapterId } from "../../../../core/project/outline/chapter-i
 import { flattenChapterBlocks, parseOutlineBlocks } from "../../../../core/project/outline/outline-blocks.ts";
 import { fieldLine } from "../../../../core/text/field-lines.ts";
 import { eachLine, splitLines } from "../../../../core/text/lines.ts";
+import { inSlice, pauseWhenDue } from "../../../../core/text/long-work.ts";
 import { afterFirstLine } from "../../../../core/text/markdown-sections.ts";
 import { estimateTokens, headByTokens, takeWithinBudget } from "../../../../core/text/token-budget.ts";
 import { cutToLength } from "../../../../core/text/word-count.ts";
@@ -29,10 +30,11 @@ interface ExcerptOptions {
   written: number;
 }
 
-export function documentExcerpt(kind: DocKind, text: string, options: ExcerptOptions): string {
+/** Outline, clues and events of a long book take a while each. */
+export async function documentExcerpt(kind: DocKind, text: string, options: ExcerptOptions): Promise<string> {
   switch (kind) {
     case "characters":
-      return focusCharacterCards(text, options);
+      return inSlice(() => focusCharacterCards(text, options));
     case "outline":
       return outlineWindow(text, options);
     case "fandom":
@@ -43,10 +45,14 @@ export function documentExcerpt(kind: DocKind, text: string, options: ExcerptOpt
 }
 
 /** Without the events of later chapters. */
-export function timelineUntil(text: string, chapter: number): string {
-  const { preamble, cards } = splitDocCards(text);
-  const sections = cards.map(({ section }) => section);
-  return [preamble, ...sections.filter((section) => (parseTimeline(section)[0]?.chapter ?? 0) <= chapter)].join("");
+export async function timelineUntil(text: string, chapter: number): Promise<string> {
+  const { preamble, cards } = await inSlice(() => splitDocCards(text));
+  const told = [preamble];
+  for (const { section } of cards) {
+    await pauseWhenDue();
+    if ((parseTimeline(section)[0]?.chapter ?? 0) <= chapter) told.push(section);
+  }
+  return told.join("");
 }
 
 /** The first line that says something: no heading, no note, no field without a value. */
@@ -95,12 +101,10 @@ function pack(pieces: readonly string[], cap: number): string[] {
 }
 
 /** From the last chapter that was told on, with the note of its volume. */
-function outlineWindow(text: string, { cap, written }: Omit<ExcerptOptions, "keywords">): string {
-  const plain = splitLines(text)
-    .map((line) => readHeadingChapterId(line).text)
-    .join("\n")
-    .trim();
-  const { volumes, ...blocks } = parseOutlineBlocks(plain);
+async function outlineWindow(text: string, { cap, written }: Omit<ExcerptOptions, "keywords">): Promise<string> {
+  const withoutIds = () => splitLines(text).map((line) => readHeadingChapterId(line).text);
+  const plain = (await inSlice(withoutIds)).join("\n").trim();
+  const { volumes, ...blocks } = await inSlice(() => parseOutlineBlocks(plain));
   const chapters = flattenChapterBlocks({ ...blocks, volumes });
   const first = chapters[Math.min(Math.max(written, 1), chapters.length) - 1];
   if (!first || estimateTokens(plain) <= cap) return headByTokens(plain, cap);
@@ -114,18 +118,18 @@ function outlineWindow(text: string, { cap, written }: Omit<ExcerptOptions, "key
 }
 
 /** What holds in this book comes before what happens in its source work: the one often says the opposite of the other. */
-function ownStoryFirst(text: string, options: ExcerptOptions): string {
+async function ownStoryFirst(text: string, options: ExcerptOptions): Promise<string> {
   const { preamble, cards } = splitDocCards(text);
   const own = OWN_STORY_TITLES.flatMap((title) => cards.filter((card) => card.title === title));
   const told = headByTokens(own.map(({ section }) => section.trim()).join("\n\n"), options.cap);
   const rest = [preamble, ...cards.filter((card) => !own.includes(card)).map(({ section }) => section)].join("");
   const room = options.cap - estimateTokens(told);
-  return [told, focusSections("fandom", rest, { ...options, cap: room })].filter(Boolean).join("\n\n");
+  return [told, await focusSections("fandom", rest, { ...options, cap: room })].filter(Boolean).join("\n\n");
 }
 
 /** The sections that a keyword heads, those that mention one, and in the room that is left what matters now. */
-function focusSections(kind: DocKind, text: string, { keywords, cap, written }: ExcerptOptions): string {
-  const { preamble, cards } = splitDocCards(text);
+async function focusSections(kind: DocKind, text: string, { keywords, cap, written }: ExcerptOptions): Promise<string> {
+  const { preamble, cards } = await inSlice(() => splitDocCards(text));
   if (estimateTokens(text) <= cap || cards.length <= FEW_SECTIONS) return headByTokens(text.trim(), cap);
   const headed = new Set(cards.filter(({ title }) => keywords.some((keyword) => title.includes(keyword))));
   const mentioning = cards.filter(
@@ -140,7 +144,8 @@ function focusSections(kind: DocKind, text: string, { keywords, cap, written }: 
   if (kind === "timeline") packed.reverse();
   const left = cards.map(({ section }) => section).filter((section) => !packed.includes(section.trim()));
   const room = cap - estimateTokens(packed.join("\n\n"));
-  return [...packed, whatMattersNow(kind, preamble, left, room, written)].filter(Boolean).join("\n\n");
+  const rest = await inSlice(() => whatMattersNow(kind, preamble, left, room, written));
+  return [...packed, rest].filter(Boolean).join("\n\n");
 }
 
 /** A thing that a long book names everywhere would otherwise be known as it was at the beginning. */
