@@ -354,7 +354,7 @@ test("a word that dates the book is shown where there is no list of clichés, an
   const message = "「啃老新解」是登记过的时效词，全书出现 1 处，请换成抽象的说法";
   const occurrences = [{ chapter: 1, line: 0, character: 0, length: 4 }];
   const issue = { id: "cliche:啃老新解", level: "warn", title: "啃老新解", message, occurrences } as const;
-  const counts = { mustFix: 0, warn: 0, whitelist: 0, globalTerms: 0 };
+  const counts = { mustFix: 0, warn: 0, whitelist: 1, globalTerms: 0 };
   const cliche = { issues: [issue], ignored: [], counts, total: 1, totals: { error: 0, warn: 1 } };
   const { studio, view } = await openStudio({ state: { volumes: outline(1), cliche } });
   await view("checks");

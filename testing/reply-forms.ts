@@ -49,6 +49,48 @@ function withListedEntries(opening: (title: string, count: number) => string): R
 const isName = (label: string, prompt: string) => !prompt.includes(`${label}：`) && !/[0-9]/.test(label);
 const CLUE_VERBS = ["提及", "铺垫", "回收", "废弃"];
 
+const tableRow = (cells: readonly string[]) => `| ${cells.join(" | ")} |`;
+
+function table(head: readonly string[], rows: readonly (readonly string[])[]): string {
+  return [head, head.map(() => "---"), ...rows].map(tableRow).join("\n");
+}
+
+/** Each run of fields as a table with a row for each. */
+function withTabledFields(reply: string): string {
+  return reply.replace(/^- [^：｜；\n]{1,24}：[^｜\n]+(?:\n- [^：｜；\n]{1,24}：[^｜\n]+)+$/gm, (run) =>
+    table(
+      ["项目", "内容"],
+      run.split("\n").map((line) => FIELD_RE.exec(line)?.slice(1) ?? []),
+    ),
+  );
+}
+
+/** Entries below headings that the prompt doesn't know as a table with a column for each field. */
+function withTabledEntries(reply: string, prompt: string): string {
+  return reply.replace(/(?:^#{2,3} .+\n+(?:- [^：｜；\n]{1,24}：[^｜\n]+(?:\n+|$))+)+/gm, (run) => {
+    const entries = run
+      .trim()
+      .split(/\n+(?=#)/)
+      .map((entry) => {
+        const [heading = "", ...fields] = entry.split(/\n+/);
+        const values = new Map(fields.map((line) => FIELD_RE.exec(line)?.slice(1) as [string, string]));
+        return { title: heading.replace(/^#+ /, ""), values };
+      });
+    if (entries.some(({ title }) => prompt.includes(`# ${withoutWords(title)}`))) return run;
+    const labels = [...new Set(entries.flatMap(({ values }) => [...values.keys()]))];
+    const rows = entries.map(({ title, values }) => [title, ...labels.map((label) => values.get(label) ?? "")]);
+    return `${table(["名称", ...labels], rows)}\n\n`;
+  });
+}
+
+function withCounts(reply: string): string {
+  let count = 0;
+  return eachLine((line) => {
+    count = line.startsWith("- ") ? count + 1 : 0;
+    return count > 0 ? `${count}. ${line.slice(2)}` : line;
+  })(reply);
+}
+
 export const REPLY_FORMS: readonly ReplyForm[] = [
   { name: "a value below its label", write: eachField(({ label, value }) => listBelow(`- ${label}：`, [value])) },
   { name: "a value below its label in bold", write: eachField(({ label, value }) => `- **${label}**\n  ${value}`) },
@@ -74,6 +116,15 @@ export const REPLY_FORMS: readonly ReplyForm[] = [
   { name: "entries in bold, their fields indented", write: withListedEntries((title) => `- **${title}**`) },
   { name: "numbered entries, their fields indented", write: withListedEntries((title, count) => `${count}. ${title}`) },
   { name: "labels in 【】", write: eachField(({ label, value }) => `- 【${label}】${value}`) },
+  { name: "labels in bold before a dash", write: eachField(({ label, value }) => `- **${label}** — ${value}`) },
+  { name: "counted lines", write: withCounts },
+  { name: "fields in a table", write: withTabledFields },
+  { name: "entries in a table", write: withTabledEntries },
+  {
+    name: "half-width marks",
+    write: (reply) =>
+      reply.replace(/[：；，（）]/g, (mark) => ({ "：": ": ", "；": "; ", "，": ", ", "（": " (" })[mark] ?? ")"),
+  },
   {
     name: "names with a remark in brackets",
     write: (reply, prompt) =>
@@ -88,6 +139,10 @@ export const REPLY_FORMS: readonly ReplyForm[] = [
       const end = Math.max(line.lastIndexOf("｜"), line.lastIndexOf("；"));
       return /[｜；]/.test(line.slice(0, Math.max(0, end))) ? line.slice(0, end).trimEnd() : line;
     }),
+  },
+  {
+    name: "a word before it and a question behind",
+    write: (reply) => `好的，我读完了你给的材料，整理如下：\n\n${reply}\n\n这样可以吗？需要我把其中某一条再展开吗？`,
   },
   { name: "a remark on the rest at the end", write: (reply) => `${reply}\n\n（其余内容保持不变）` },
   {

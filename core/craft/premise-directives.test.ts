@@ -40,11 +40,13 @@ test.each([
       "独狼",
       "无",
       "无，主打兄弟情",
+      "无 主打兄弟情",
+      "无　主打兄弟情",
       "不写（事业线为主）",
     ],
   ],
   ["cp", ["有CP", "言情", "双CP", "慢热恋爱"]],
-  [undefined, ["待定", "无缝切换，先婚后爱"]],
+  [undefined, ["待定", "无缝切换，先婚后爱", "不要 太甜"]],
 ])("the romance is %s for %j", (relationship, values) => {
   expect(values.map((value) => parseDirectives(`关系线：${value}`).relationship)).toEqual(
     values.map(() => relationship),

@@ -14,7 +14,7 @@ import { offerVersions } from "../ai/generation/offer-versions.ts";
 import { webSearchKind } from "../ai/provider-options.ts";
 import { providerPreset } from "../ai/provider-presets.ts";
 import { getSettings } from "../ai/settings/settings-model.ts";
-import { rejectToRawFile, reportGenerateOnlyFailure } from "../ai/task-reports.ts";
+import { rejectToRawFile, reportGenerateOnlyFailure, reportUnmatched } from "../ai/task-reports.ts";
 import { buildFandomEventsAuditPrompt } from "../craft/prompts/fandom-research.ts";
 import { parseFandomArchive, sourceWorkTitle } from "../project/bible/fandom-archive.ts";
 import { splitLines } from "../text/lines.ts";
@@ -132,8 +132,11 @@ async function requestAudit(ctx: ProjectContext, project: Project): Promise<Cano
     refuse("当前模型没有联网检索");
     return undefined;
   }
-  const audit = parseCanonAudit(reply.text, "events");
-  if (audit.verdict || audit.fixes.length > 0 || audit.removals.length > 0) return audit;
+  const audit = parseCanonAudit(reply.text, () => "events");
+  if (audit.verdict || audit.fixes.length > 0 || audit.removals.length > 0) {
+    await reportUnmatched(ctx, project, "fandom", reply.text, audit.unplaced ?? []);
+    return audit;
+  }
   const message = (path: string) =>
     `补全原作事件输出不合规（解析不到任何校对报告内容），原始输出已存为 ${path}，原作档案未更新。`;
   await rejectToRawFile(ctx, project, "fandom", reply.text, message);

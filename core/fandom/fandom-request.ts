@@ -10,6 +10,7 @@ import type { Folding } from "../text/folded-lines.ts";
 import { replyLines } from "../text/generated-document.ts";
 import { splitLines } from "../text/lines.ts";
 import { withKnownTitles } from "../text/reply-headings.ts";
+import { withEntryLines } from "./replies/entry-tables.ts";
 import { plainSectionTitle } from "./replies/reply-cleaning.ts";
 
 export async function askArchivist(
@@ -74,9 +75,18 @@ function withListedLimits(lines: readonly string[]): string[] {
   });
 }
 
+const BARE_ENTRY_RE = /^\p{L}[^：:，。！？]{0,30}[：:]\s*\S/u;
+
+/** "沈青禾：青灯观弟子" above an indented list about her is an entry like the others, though none has a dash. */
+function withListedNames(lines: readonly string[]): readonly string[] {
+  const isBare = lines.some((line, at) => BARE_ENTRY_RE.test(line) && /^\s+[-*•]\s/.test(lines[at + 1] ?? ""));
+  return isBare ? lines.map((line) => (BARE_ENTRY_RE.test(line) ? `- ${line}` : line)) : lines;
+}
+
 /** The reply as it was asked for: its readers know sections by their titles, entries by their dash, parts by "｜" alone. */
 export function archivistReply(reply: string): string {
-  const titled = withListedLimits(splitLines(withFieldsBelowNames(reply))).map((line) =>
+  const listed = withListedNames(splitLines(withEntryLines(reply)));
+  const titled = withListedLimits(splitLines(withFieldsBelowNames(listed.join("\n")))).map((line) =>
     line.replace(LIST_TITLE_RE, "## $1"),
   );
   const lines = replyLines(titled.join("\n"), FOLDING).map((line) =>

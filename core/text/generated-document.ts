@@ -12,6 +12,7 @@ import { splitLines } from "./lines.ts";
 import { sectionTitles } from "./markdown-sections.ts";
 import { isOwnAside, isOwnRemark } from "./own-remarks.ts";
 import { headingLevel, titleOf, withKnownTitles, withPlainHeadings } from "./reply-headings.ts";
+import { withTabledEntries, withTabledFields } from "./reply-tables.ts";
 import { trimEndOf } from "./trim-end.ts";
 
 // Documents
@@ -40,7 +41,8 @@ export function generatedLedger(
   choices: Readonly<Record<string, readonly string[]>> = {},
 ): string {
   const isField = (line: string) => labels.includes(fieldLine(line)?.label ?? "");
-  const written = withListedEntries(splitLines(generatedDocument(reply)), 2, (line) => isField(withoutBold(line)));
+  const listed = withTabledEntries(reply, ["伏笔", "悬念"]);
+  const written = withListedEntries(splitLines(generatedDocument(listed)), 2, (line) => isField(withoutBold(line)));
   const folded = foldedLines(written, { isField: (name) => labels.includes(name) });
   const lines = withLedgerFields(plainLines(folded.join("\n")), labels, choices);
   return withEntryHeadings(lines, 2, isField).join("\n");
@@ -52,7 +54,9 @@ export function withLedgerFields(
   labels: readonly string[],
   choices: Readonly<Record<string, readonly string[]>> = {},
 ): string[] {
-  return withFieldLines(lines, labels).map((line) => {
+  const isField = (line: string) => labels.includes(fieldLine(withoutBold(line))?.label ?? "");
+  const uncounted = lines.map((line) => (isField(withoutCount(line)) ? withoutCount(line) : line));
+  return withFieldLines(uncounted, labels).map((line) => {
     const { label = "", value = "" } = fieldLine(line) ?? {};
     if (!labels.includes(label)) return line;
     // 12（暂定）
@@ -144,8 +148,9 @@ export function withoutRemarks(reply: string): string {
 
 /** Without marks that would become part of a name or a value, each entry in one line, and with a dash before each label. */
 export function replyLines(reply: string, folding?: Folding): string[] {
-  const lines = foldedLines(splitLines(tidyReply(reply)), folding).map((line) =>
-    withoutBold(line.replace(BOLD_LABEL_RE, "- $1："))
+  const written = splitLines(tidyReply(withTabledFields(reply))).map((line) => line.replace(QUOTED_LABEL_RE, "$1$2"));
+  const lines = foldedLines(withColons(written), folding).map((line) =>
+    withoutBold(withoutCount(line).replace(BOLD_LABEL_RE, "- $1："))
       .replaceAll("`", "")
       .replace(/^\s+(?=[-*]\s)/, ""),
   );
@@ -159,22 +164,55 @@ export function replyLines(reply: string, folding?: Folding): string[] {
   return lines.map((line, at) => (sections[at]?.isBulleted ? line : line.replace(BARE_LABEL_RE, "- $1：")));
 }
 
+/** "- 位置——祠堂" and "- **位置** 祠堂", where no line of the list has a colon. */
+function withColons(lines: readonly string[]): readonly string[] {
+  const hasColons = lines.some((line) => /^\s*(?:[-*]|[0-9]{1,2}[.、．)])[^：:]+[：:]\s*\S/.test(line));
+  return hasColons ? lines : lines.map((line) => line.replace(DASHED_FIELD_RE, "$1：").replace(BOLD_FIELD_RE, "$1："));
+}
+
+const DASHED_FIELD_RE =
+  /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s*[^\s：:｜|，。！？—–][^：:｜|，。！？—–]{0,11}?)\s?(?:—{1,2}|–)\s?(?=\S)/;
+
+const BOLD_FIELD_RE = /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s*\*\*[^*：:]{1,24}\*\*)[ \u3000]{1,4}(?=[^\s（(])/;
+
+/** "1. 位置：祠堂" is a field, however the model counts its lines. */
+export function withoutCount(line: string): string {
+  return line.replace(COUNTED_LABEL_RE, "- ");
+}
+
+const COUNTED_LABEL_RE = /^\s*[0-9]{1,2}[.、．)）]\s*(?=[^\s0-9：:｜|，。！？][^：:｜|，。！？]{0,23}[：:]\s*\S)/;
 const BOLD_LABEL_RE = /^\s*(?:[-*]\s*)?\*\*([^*：:]{1,24})(?:\*\*\s*[：:]|[：:]\s*\*\*)\s*/;
 const BARE_LABEL_RE = /^\s*([^#\s|＝=【][^：:｜|，。！？]{0,11})[：:]\s*(?=\S)/;
 
 /** The whole reply, in the marks that our documents have. */
 export function tidyReply(reply: string): string {
-  const lines = splitLines(withoutRemarks(reply)).filter((line) => !RULE_LINE_RE.test(line));
+  const lines = splitLines(withoutRemarks(unquoted(reply))).filter((line) => !RULE_LINE_RE.test(line));
   return withPlainHeadings(lines)
     .map((line) =>
       line
         .replace(/^(\s*)(?:[•●▪◦·]\s*|\*\s+|[+–]\s+(?![0-9])|-(?![\s\->0-9]))(?=\S)/, "$1- ")
         .replace(BRACKETED_LABEL_RE, "$1$2：")
+        .replace(DASHED_LABEL_RE, "$1：")
         .replace(/^(\s*- [^：:\n]{1,24}?)[ \u3000]{1,4}(?=[：:])/, "$1"),
     )
     .join("\n");
 }
 
+/** Some set their whole answer as a quotation, with a word to the author before and behind it. */
+function unquoted(reply: string): string {
+  const lines = splitLines(reply);
+  const written = lines.filter((line) => line.trim());
+  const isList = written.some((line) => /^>\s?(?:#|[-*]\s|[0-9]{1,2}[.、．)])/.test(line));
+  const isQuoted = isList && written.length > 3 && written.slice(1, -1).every((line) => line.startsWith(">"));
+  return isQuoted ? lines.map((line) => line.replace(/^> ?/, "")).join("\n") : reply;
+}
+
+/** "- 「目标」：拿到药方", as the request has them. */
+const QUOTED_LABEL_RE =
+  /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s*(?:\*\*)?)[「“"]([^「」“”"：:\n]{1,24})[」”"](?=(?:\*\*)?\s?[：:])/;
+/** "- **目标** — 拿到药方" */
+const DASHED_LABEL_RE =
+  /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s+\*\*[^*：:\n]{1,24}\*\*)(?:\s?(?:—{1,2}|–)\s?|\s-{1,2}\s)(?=\S)/;
 /** "- 【目标】拿到药方". 【注意】 is a mark of its own, and 【3】 a source. */
 const BRACKETED_LABEL_RE =
   /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s*)(?:\*\*)?【(?!注意】)([^【】：:\s0-9][^【】：:]{0,11})】(?![、，。；）)的])(?:\*\*)?\s*[：:]?(?:\*\*)?/;
@@ -276,7 +314,7 @@ function withPlainLabel(line: string): string {
 export function withFieldLines(lines: readonly string[], labels: readonly string[]): string[] {
   const names = labels.map(escapeRegExp).join("|");
   const field = new RegExp(
-    `^\\s*(?:[-*+]\\s*)?(?:\\*\\*|[\`【])?(${names})(?:】\\s*[：:]?|(?:\\*\\*|\`)?\\s*[：:])(.*)$`,
+    `^\\s*(?:[-*+]\\s*)?(?:\\*\\*|[\`【「“])?(${names})(?:】\\s*[：:]?|[」”]\\s*[：:]|(?:\\*\\*|\`)?\\s*(?:[：:]|—{1,2}|–))(.*)$`,
     "s",
   );
   return lines.map((line) => {

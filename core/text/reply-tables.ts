@@ -7,18 +7,24 @@ export interface TableCell {
   value: string;
 }
 
-/** The lines with each row of a table in the form that `write` gives it. Columns that only count, and empty cells, are out. */
-export function withoutTables(text: string, write: (row: readonly TableCell[]) => readonly string[]): string {
+/**
+ * The lines with each row of a table in the form that `write` gives it. Columns that only count, and empty cells, are out.
+ * Tables with other heads than `isRead` knows stay as they are.
+ */
+export function withoutTables(
+  text: string,
+  write: (row: readonly TableCell[]) => readonly string[],
+  isRead: (head: readonly string[]) => boolean = () => true,
+): string {
   let head: string[] | undefined;
   return splitLines(text)
     .flatMap((line) => {
       const cells = rowCells(line);
       if (!cells) head = undefined;
-      if (!cells || cells.every((cell) => /^:?-+:?$/.test(cell))) return cells ? [] : [line];
-      if (!head) {
-        head = cells.map((cell) => cell.replaceAll("**", ""));
-        return [];
-      }
+      const isHead = cells !== undefined && !head;
+      head ??= cells?.map((cell) => cell.replaceAll("**", ""));
+      if (!cells || !head || !isRead(head)) return [line];
+      if (isHead || cells.every((cell) => /^:?-+:?$/.test(cell))) return [];
       const row = head.flatMap((label, at) => {
         const value = cells[at] ?? "";
         return value && !COUNTING.includes(label) ? [{ label, value }] : [];
@@ -26,6 +32,38 @@ export function withoutTables(text: string, write: (row: readonly TableCell[]) =
       return row.length > 0 ? write(row) : [];
     })
     .join("\n");
+}
+
+const FIELD_COLUMN_RE = /^(?:标签|字段|项目?|属性|维度)$/;
+
+/** The labels of a table of fields: "| 项目 | 内容 |". */
+function isFieldHead(head: readonly string[]): boolean {
+  return head.length === 2 && FIELD_COLUMN_RE.test(head[0] ?? "");
+}
+
+export function withTabledFields(text: string): string {
+  return withoutTables(text, ([field, content]) => [`- ${field?.value}：${content?.value ?? ""}`], isFieldHead);
+}
+
+/** Tables as entries: "## 林舟" above "- 位置：祠堂", or "## 更新：林舟" where a cell holds one of the marks. */
+export function withTabledEntries(text: string, marks: readonly string[] = []): string {
+  return withoutTables(text, entryWriter(marks));
+}
+
+/** For rows in their order: several may tell of one entry, each of another field. */
+export function entryWriter(marks: readonly string[]): (row: readonly TableCell[]) => string[] {
+  let last = "";
+  return (row) => {
+    const mark = row.find(({ value }) => marks.includes(value));
+    const cells = row.filter((cell) => cell !== mark);
+    const at = cells.findIndex(({ label }) => FIELD_COLUMN_RE.test(label));
+    const [field, content] = at < 0 ? [] : cells.slice(at);
+    const fields = field ? [{ label: field.value, value: content?.value ?? "" }] : cells.slice(1);
+    const heading = at === 0 || !cells[0] ? "" : `## ${mark ? `${mark.value}：` : ""}${cells[0].value}`;
+    const isNew = heading !== "" && heading !== last;
+    last = heading;
+    return [...(isNew ? [heading] : []), ...fields.map(({ label, value }) => `- ${label}：${value}`)];
+  };
 }
 
 const COUNTING: readonly string[] = ["", "#", "序号", "编号", "排名", "No.", "No"];

@@ -1,16 +1,19 @@
 /** Reads the scene beats of a reply. */
 import { withPlainBeats } from "../../project/outline/outline-reply.ts";
+import { withTabledBeats } from "../../project/outline/outline-tables.ts";
 import { formatBeatLine, splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { type Folding, foldedLines } from "../../text/folded-lines.ts";
 import { splitLines } from "../../text/lines.ts";
 
-const BEAT_RE = /^(?:[-*•]\s?)?(?:\d+\s?[.、)]\s?)?(?:\*\*)?节拍/;
+const BEAT_RE = /^(?:[-*•]\s?)?(?:\d+\s?[.、)]\s?)?(?:\*\*)?[【「]?节拍/;
 
 const FOLDING: Folding = { between: withBeatPart, standsAlone: isBeat };
 
 /** The beats as the outline keeps them, and what is left of the reply. */
 export function splitBeatsReply(reply: string): { lines: string[]; prose: string } {
-  const { beats, prose } = splitChapterSummary(withPlainBeats(withWholeBeats(splitLines(reply))).join("\n"));
+  const { beats, prose } = splitChapterSummary(
+    withPlainBeats(withWholeBeats(splitLines(withTabledBeats(reply)))).join("\n"),
+  );
   return { lines: beats.map(formatBeatLine), prose };
 }
 

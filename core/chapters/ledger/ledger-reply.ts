@@ -97,7 +97,7 @@ const LEDGER_FORMAT_IGNORED_LABELS: ReadonlySet<string> = new Set([
 /** Why nothing could be read from a reply that has something to say. */
 export function diagnoseLedgerFormat(reply: string): LedgerFormatFault | undefined {
   const lines = splitLines(reply).map((line) => line.trim());
-  if (lines.some((line) => /^##\s+\S/.test(line))) return "no-entry-lines";
+  if (lines.some((line) => /^(?:##\s+\S|\|)/.test(line))) return "no-entry-lines";
   if (lines.some((line) => /^#{3,}\s+\S/.test(line))) return "heading-level";
   const isEntry = (line: string) => {
     const [, label = ""] = /^[-*]([^：:]{1,12})[：:]/.exec(line) ?? [];

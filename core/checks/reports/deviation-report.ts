@@ -70,7 +70,8 @@ function firstLine(value: string): string {
 }
 
 function readNormalEvent(line: string): { event: string; note: string } | undefined {
-  const written = withoutBold(line.trim()).replace(/^[-*]/, "").trim();
+  const text = withoutBold(line.trim()).replace(/^[-*]/, "").trim();
+  const written = /[：:]/.test(text) ? text : text.replace("——", "：");
   const colon = written.search(/[：:]/);
   const event = written.slice(0, Math.max(0, colon)).trim();
   const note = written

@@ -18,6 +18,8 @@ export interface CanonAudit {
   /** `line` is the entry's text without its name. */
   fixes: { kind: AuditKind; name: string; line: string }[];
   removals: { kind: AuditKind; name: string }[];
+  /** Lines of these lists that nothing can be made of. */
+  unplaced?: string[];
 }
 
 export type AuditedSections = Record<AuditKind, string>;
@@ -58,9 +60,15 @@ function stripCorrectionNotes(text: string): string {
   return rest;
 }
 
-/** Where a review is about one kind of entries alone, its list lines need not say which. */
-export function parseCanonAudit(reply: string, onlyKind?: AuditKind): CanonAudit {
+const REASON_RE = /^(?:理由|原因|说明|依据|来源|出处)\s?[：:]/;
+
+/** `kindOf` knows what an entry is whose line doesn't say so. */
+export function parseCanonAudit(
+  reply: string,
+  kindOf: (name: string) => AuditKind | undefined = () => undefined,
+): CanonAudit {
   const audit: CanonAudit = { verdict: "", missing: [], fixes: [], removals: [] };
+  const unplaced: string[] = [];
   let section = "";
   /** The last line told of somebody who is missing. */
   let isAboutMissing = false;
@@ -80,20 +88,28 @@ export function parseCanonAudit(reply: string, onlyKind?: AuditKind): CanonAudit
         continue;
       }
       if (entry) audit.missing.push(formatEntry(entry));
+      else if (marker) unplaced.push(item);
       isAboutMissing = entry !== undefined;
-    } else {
+    } else if (section === "错误修正" || section === "误收条目") {
       const bar = item.indexOf("｜");
       const named = AUDIT_KINDS.get(item.slice(0, Math.max(0, bar)).trim());
-      const kind = named ?? (marker ? onlyKind : undefined);
       const corrected = named ? item.slice(bar + 1) : item.replace("｜", "：");
       const entry = readEntry(corrected);
       // Behind the name of what is to go there may be a reason.
       const name = entry?.name ?? entryNameOf(corrected);
+      const kind = named ?? (marker && name ? kindOf(name) : undefined);
       if (kind && entry && section === "错误修正") audit.fixes.push({ kind, name: entry.name, line: entry.text });
-      if (kind && name && section === "误收条目") audit.removals.push({ kind, name });
+      else if (kind && name && section === "误收条目") audit.removals.push({ kind, name });
+      else if ((marker || bar > 0) && !REASON_RE.test(item) && !/[：:]$/.test(item)) unplaced.push(item);
     }
   }
-  return audit;
+  return unplaced.length > 0 ? { ...audit, unplaced } : audit;
+}
+
+/** The section that has an entry of this name, where only one has. */
+export function kindInSections(sections: AuditedSections, name: string): AuditKind | undefined {
+  const kinds = [...AUDIT_KINDS.values()].filter((kind) => findEntryLines(splitLines(sections[kind]), name).length > 0);
+  return kinds.length === 1 ? kinds[0] : undefined;
 }
 
 /** The label of an entry's line. */
@@ -110,6 +126,16 @@ export function findEntryLines(lines: readonly string[], name: string): number[]
   const { base } = splitNameParts(name);
   const alike = base ? matching((label) => splitNameParts(label).base === base) : [];
   return alike.length === 1 ? alike : [];
+}
+
+/** Names that were to go, and that none of the sections has. */
+export function absentRemovals({ roster, ...others }: AuditedSections, { removals }: CanonAudit): string[] {
+  const people = splitRosterBlocks(roster);
+  const isThere = ({ kind, name }: CanonAudit["removals"][number]) =>
+    kind === "roster"
+      ? people.some((person) => person.name && sameCharacterName(person.name, name))
+      : findEntryLines(splitLines(others[kind]), name).length > 0;
+  return removals.filter((removal) => !isThere(removal)).map(({ name }) => name);
 }
 
 /** First what doesn't belong there goes, then entries are corrected, then people are added who are still missing. */

@@ -119,7 +119,7 @@ test("an entry that says what it is has its own name", () => {
 test("a review of events alone needs no word for them", () => {
   const reply =
     "## 错误修正\n以下是修正：\n- 三峡屠龙：诺顿陨落\n- 【事件】自由一日：乱斗\n## 误收条目\n- 渡口夜战\n- 暂无";
-  const { fixes, removals } = parseCanonAudit(archivistReply(reply), "events");
+  const { fixes, removals } = parseCanonAudit(archivistReply(reply), () => "events");
   expect(fixes.map(({ kind, name }) => `${kind} ${name}`)).toEqual(["events 三峡屠龙", "events 自由一日"]);
   expect(removals).toEqual([{ kind: "events", name: "渡口夜战" }]);
   expect(parseCanonAudit(archivistReply(reply)).removals).toEqual([]);

@@ -28,6 +28,8 @@ interface FactVerdict {
 
 interface FactCheckResult {
   verdicts: FactVerdict[];
+  /** Corrections of entries that weren't asked for, or that can't be read. */
+  unplaced: string[];
   /** Entries that were looked up. */
   checked: number;
   /** Those of which the web says anything. */
@@ -53,7 +55,7 @@ export async function factCheckArchiveEntries(
   const apiKey = await requireApiKey(ctx);
   const reference = stripDoubtSection(options.material).toLowerCase();
   const entries = apiKey ? options.entries.filter((entry) => !isCovered(reference, entry)) : [];
-  if (!apiKey || entries.length === 0) return { verdicts: [], checked: 0, searched: 0 };
+  if (!apiKey || entries.length === 0) return { ...NOTHING_READ, checked: 0, searched: 0 };
 
   const { baseUrl } = getSettings(ctx);
   let done = 0;
@@ -77,7 +79,7 @@ export async function factCheckArchiveEntries(
   });
   if (signal.aborted) throw cancelledError();
   const counts = { checked: entries.length, searched: evidence.filter(({ hits }) => hits.length > 0).length };
-  if (counts.searched === 0) return { verdicts: [], ...counts };
+  if (counts.searched === 0) return { ...NOTHING_READ, ...counts };
 
   const reply = unlessCancelled(
     await askArchivist(
@@ -94,10 +96,30 @@ export async function factCheckArchiveEntries(
       signal,
     ),
   );
-  if (!reply.ok) return { verdicts: [], ...counts, error: reply.error };
-  const isAsked = ({ entryKind, name }: FactVerdict) =>
-    entries.some((entry) => entry.kind === entryKind && entry.name === name);
-  return { verdicts: parseFactCheckReply(reply.text).filter(isAsked), ...counts };
+  if (!reply.ok) return { ...NOTHING_READ, ...counts, error: reply.error };
+  return { ...placeVerdicts(reply.text, entries), ...counts };
+}
+
+const NOTHING_READ = { verdicts: [], unplaced: [] };
+
+/** With the names that the entries have: a model may leave out what stands there in brackets. */
+function placeVerdicts(
+  reply: string,
+  entries: readonly FactCheckEntry[],
+): Pick<FactCheckResult, "verdicts" | "unplaced"> {
+  const written = parseFactCheckReply(reply);
+  const placed = written.flatMap((verdict) => {
+    const ofKind = entries.filter(({ kind }) => kind === verdict.entryKind);
+    const alike = ofKind.filter(({ name }) => splitNameParts(name).base === splitNameParts(verdict.name).base);
+    const entry = ofKind.find(({ name }) => name === verdict.name) ?? (alike.length === 1 ? alike[0] : undefined);
+    return entry ? { verdict: { ...verdict, name: entry.name }, written: verdict.name } : [];
+  });
+  const unplaced = splitLines(reply)
+    .map((line) => line.trim().replace(/^[-*]\s*/, ""))
+    .filter(
+      (line) => /^矛盾\s*[｜：:]|｜\s*矛盾/.test(line) && !placed.some(({ written: name }) => line.includes(name)),
+    );
+  return { verdicts: placed.map(({ verdict }) => verdict), unplaced };
 }
 
 /** In the brackets of an event there is its place, which the material may name for other reasons. */
@@ -111,6 +133,8 @@ function questionAbout(sourceWork: string, { kind, name }: FactCheckEntry): stri
     : `核对《${sourceWork}》人物「${name}」的身份、性别、亲属关系、职务与所属势力`;
 }
 
+const VERDICTS = ["矛盾", "相符", "查不到"] as const;
+
 /** Of each entry the first line counts that can be read. */
 export function parseFactCheckReply(reply: string): FactVerdict[] {
   const verdicts = new Map<string, FactVerdict>();
@@ -119,13 +143,15 @@ export function parseFactCheckReply(reply: string): FactVerdict[] {
       .replaceAll("**", "")
       .trim()
       .replace(/^[-*]\s*/, "")
+      // 【名单】陆守拙｜矛盾
+      .replace(/【(名单|事件)】\s*(?=[^\s｜])/, "$1｜")
       .split("｜")
       .map((part) => part.trim());
-    const [word, label = ""] = parts;
-    const verdict = (["矛盾", "相符", "查不到"] as const).find((known) => known === word);
-    const kind = AUDIT_KINDS.get(label);
+    const verdict = VERDICTS.find((known) => parts.includes(known));
+    if (verdict) parts.splice(parts.indexOf(verdict), 1);
+    const kind = AUDIT_KINDS.get(parts[0] ?? "");
     const entryKind = kind === "events" ? "events" : "roster";
-    const [name, correct = ""] = parts.slice(kind ? 2 : 1);
+    const [name, correct = ""] = parts.slice(kind ? 1 : 0);
     const key = `${entryKind}｜${name}`;
     const corrected = stripEntryNamePrefix(name ?? "", stripCitationMarks(correct));
     if (!verdict || !name || verdicts.has(key) || (verdict === "矛盾" && !corrected)) continue;

@@ -16,9 +16,11 @@ import { sameCharacterName } from "../../project/bible/person-names.ts";
 import { askArchivist, exampleNames, unlessCancelled } from "../fandom-request.ts";
 import {
   type AuditedSections,
+  absentRemovals,
   applyCanonAudit,
   type CanonAudit,
   entryLabel,
+  kindInSections,
   parseCanonAudit,
 } from "../replies/canon-audit.ts";
 import { createEntry, formatEntry } from "../replies/entry-line.ts";
@@ -65,12 +67,15 @@ export async function reviewDraft(ctx: ProjectContext, input: ReviewInput): Prom
   const notes: ReviewNote[] = [];
   const warn = (text: string) => void notes.push({ level: "warn", text });
   const independentRoster = research.material ? await nameAnew(ctx, input) : "";
-  const reply = unlessCancelled(await requestReview(ctx, input, independentRoster));
-  const read = reply.ok ? parseCanonAudit(reply.text) : undefined;
+  const reviewed = shownSections(input);
+  const reply = unlessCancelled(await requestReview(ctx, input, reviewed, independentRoster));
+  const read = reply.ok ? parseCanonAudit(reply.text, (name) => kindInSections(reviewed, name)) : undefined;
   // A reply without any part of a report is none that found nothing.
   const audit = read && Object.values(read).some((part) => part.length > 0) ? read : undefined;
   const failure = reply.error ? formatLlmError(reply.error) : "回复里没有校对结论";
   if (!audit) warn(`校对轮未完成（${failure}），将以未校对的草稿进确认。`);
+  const unplaced = audit ? [...(audit.unplaced ?? []), ...absentRemovals(reviewed, audit)] : [];
+  if (unplaced.length > 0) warn(unplacedWarning("校对", unplaced));
 
   let sections = audit ? applyCanonAudit(input.draft, audit) : input.draft;
   sections = await checkFacts(ctx, input, sections, notes);
@@ -102,14 +107,26 @@ async function nameAnew(ctx: ProjectContext, { sourceWork, draft, research }: Re
   return grounded.map(({ line }) => line).join("\n");
 }
 
-function requestReview(ctx: ProjectContext, input: ReviewInput, independentRoster: string) {
-  const { sourceWork, draft, current, research, webSearch, nonCanon } = input;
+/** Where a section was not drafted, the one that the book has is reviewed. */
+function shownSections({ draft, current }: ReviewInput): AuditedSections {
   const standing = (section: string) => (hasSectionContent(section) ? section : "");
-  const prompt = buildFandomReviewPrompt({
-    sourceWork,
+  return {
     roster: draft.roster,
     settings: draft.settings || standing(current.settings),
     events: draft.events || standing(current.events),
+  };
+}
+
+function unplacedWarning(step: string, corrections: readonly string[]): string {
+  const all = corrections.map((correction) => `「${correction}」`).join("、");
+  return `${step}回复里有 ${corrections.length} 条没对上档案条目，没有写进档案：${all}。请自己核对后修改。`;
+}
+
+function requestReview(ctx: ProjectContext, input: ReviewInput, reviewed: AuditedSections, independentRoster: string) {
+  const { sourceWork, current, research, webSearch, nonCanon } = input;
+  const prompt = buildFandomReviewPrompt({
+    sourceWork,
+    ...reviewed,
     deviation: current.deviation,
     research: research.brief,
     material: research.material,
@@ -136,7 +153,7 @@ async function checkFacts(
   const entries = changedEntries(current, sections);
   if (entries.length === 0) return sections;
   const title = "正在生成：原作档案 · 事实核实（检索按次计费）";
-  const { verdicts, checked, searched, error } = await ctx.adapter.interaction.withProgress(
+  const { verdicts, unplaced, checked, searched, error } = await ctx.adapter.interaction.withProgress(
     { title, cancellable: true },
     (progress, signal) =>
       factCheckArchiveEntries(ctx, {
@@ -163,6 +180,7 @@ async function checkFacts(
     });
     notes.push({ level: "warn", text: `事实核实按检索资料修正了 ${parts.join("、")}，确认前请复核。` });
   }
+  if (unplaced.length > 0) notes.push({ level: "warn", text: unplacedWarning("事实核实", unplaced) });
   notes.push({
     level: "info",
     text: `事实核实：核了 ${checked} 条（检索 ${searched} 次），按资料修正 ${fixes.length} 条。`,

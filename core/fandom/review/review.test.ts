@@ -67,9 +67,49 @@ test("what is new in the archive is looked up, and corrected where the web contr
   expect(book.provider.searches.map(({ body }) => body.query)).toEqual(["龙族 诺诺", "龙族 恺撒"]);
   expect(notes.map(({ text }) => text)).toEqual([
     "事实核实按检索资料修正了 1 条人物简介（「诺诺」），确认前请复核。",
+    "事实核实回复里有 1 条没对上档案条目，没有写进档案：「矛盾｜名单｜无关的人｜x」。请自己核对后修改。",
     "事实核实：核了 2 条（检索 1 次），按资料修正 1 条。",
     "按权威源补录 1 位名单里没有的原作人物（「楚子航」）——资料里有条目、可直接核对。",
   ]);
+});
+
+test("corrections in tables arrive like those in lists, and what finds no place is named", async () => {
+  const review = [
+    "## 总体判断\n可靠\n\n## 遗漏人物\n| 姓名 | 身份 | 说话 |\n|---|---|---|\n| 恺撒 | 会长 | 傲 |",
+    "## 错误修正\n| 类型 | 名称 | 原内容 | 修正后的完整内容 | 依据 |\n|---|---|---|---|---|",
+    "| 名单 | 路明非 | 教授 | 学生 | 第一卷 |\n| 【事件】 | 自由一日 | 考试 | 乱斗 | |\n| | 言灵 | 魔法 | 血统带来的咒 | |",
+    "\n补充修正：\n- 龙骨十字｜待定",
+    "\n## 误收条目\n| 类型 | 名称 | 原因 |\n|---|---|---|\n| 人物 | 林舟 | 别的作品 |\n| 事件 | 渡口夜战 | 没有这件事 |",
+  ];
+  const verdicts = [
+    "| 条目 | 判定 | 说明 | 修正后的简介 |\n|---|---|---|---|",
+    "| 【名单】诺诺 | **矛盾** | 资料写她是师姐 | 红发的师姐 |\n| 【事件】自由一日 | 相符 | | |",
+  ];
+  const book = await openBookAtWork({
+    replies: [review.join("\n"), verdicts.join("\n")],
+    settings: { fandomWebSearch: true },
+  });
+  book.provider.search = () => [{ title: "诺诺", url: "https://a.cn", content: "红发的师姐" }];
+  const { sections, notes } = await reviewDraft(book.context, {
+    sourceWork: "龙族",
+    draft: {
+      roster: "- 路明非：教授\n- 诺诺（陈墨瞳）：黑发的师妹\n- 林舟：守祠人",
+      settings: "- 言灵：魔法",
+      events: "- 自由一日：考试",
+    },
+    current: parseFandomArchive(""),
+    research: { brief: "", isPartial: false, material: "", characters: [] },
+    webSearch: false,
+    nonCanon: undefined,
+  });
+  expect(sections).toEqual({
+    roster: "- 路明非：学生\n- 诺诺（陈墨瞳）：红发的师姐\n- 恺撒：会长\n- 说话：傲",
+    settings: "- 言灵：血统带来的咒",
+    events: "- 自由一日：乱斗",
+  });
+  expect(notes[0]?.text).toBe(
+    "校对回复里有 2 条没对上档案条目，没有写进档案：「龙骨十字｜待定」、「渡口夜战」。请自己核对后修改。",
+  );
 });
 
 test("a reply that holds no report is no review that found nothing", async () => {

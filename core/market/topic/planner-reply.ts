@@ -41,7 +41,7 @@ const BRACKETED_FIELD_RE = /^【([^【】：:\s]{1,14})】\s?[：:]?\s?(?=\S)/;
 export function plannerReply(reply: string): string {
   const labelled = splitLines(reply).map((line) => line.replace(BRACKETED_FIELD_RE, "- $1："));
   const listed = withoutTables(labelled.join("\n"), ([name, ...parts]) =>
-    parts.some(({ label }) => label === "状态")
+    parts.some(({ label }) => label === "状态" || label === "怎么改")
       ? [`### ${name?.value}`, ...parts.map(({ label, value }) => `- ${label}：${value}`)]
       : [`- ${name?.value}：${parts.map(({ value }) => value).join("——")}`],
   );

@@ -20,6 +20,11 @@ test.each([
 test.each([
   ["女频，不要言情", true],
   ["不写年代文", true],
+  ["都市，不要感情线", true],
+  ["不要系统、感情线", true],
+  ["感情线：无 主打兄弟情", true],
+  ["无CP，升级流", true],
+  ["不要狗血感情线", false],
   ["古言，不要虐恋、替身", false],
   ["言情，不要系统", false],
 ])("%s refuses romance: %s", (hint, refused) => expect(refusesRomance(hint)).toBe(refused));

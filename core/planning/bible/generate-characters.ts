@@ -23,6 +23,7 @@ import { withoutAliasLabel } from "../../project/bible/person-names.ts";
 import { LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { replyLines } from "../../text/generated-document.ts";
 import { headingLevel, titleOf } from "../../text/reply-headings.ts";
+import { type TableCell, withoutTables } from "../../text/reply-tables.ts";
 import { generateCharacterCards } from "./character-cards-run.ts";
 import { readWrittenStory } from "./written-story.ts";
 
@@ -119,9 +120,20 @@ async function writeRoster(
   });
 }
 
+/** "| 林舟 | 守祠人的儿子 | 主角 |": the weight stands at the end. */
+function castLine([name, ...cells]: readonly TableCell[]): string[] {
+  const tier = cells.find(
+    ({ label, value }) => /定位|戏份|重要|层级|类型/.test(label) || /^(?:主角|.{0,4}配角|反派)$/.test(value),
+  );
+  const blurb = cells.flatMap((cell) => (cell === tier ? [] : cell.value)).join("；");
+  return name ? [`- ${name.value}：${blurb}${tier ? `（${tier.value}）` : ""}`] : [];
+}
+
 /** The people alone, a line each, whatever the model said around them and however it marked the list. */
 export function rosterLines(reply: string): string {
-  const lines = replyLines(withFieldsBelowNames(reply), CAST_FOLDING).map((line) => line.trim());
+  const lines = replyLines(withFieldsBelowNames(withoutTables(reply, castLine)), CAST_FOLDING).map((line) =>
+    line.trim(),
+  );
   const listed = listedPeople(lines);
   return (listed.length > 0 ? listed : lines.flatMap(personIn)).map(formatCastEntry).join("\n");
 }

@@ -3,6 +3,7 @@ import { VOLUME_SEQUENCE_ACTS } from "../../craft/prompts/outline-roles.ts";
 import { readChapterCount } from "../../project/outline/volume-plan.ts";
 import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { replyLines } from "../../text/generated-document.ts";
+import { type TableCell, withoutTables, withTabledFields } from "../../text/reply-tables.ts";
 
 type SequenceAct = (typeof VOLUME_SEQUENCE_ACTS)[number];
 
@@ -45,6 +46,14 @@ const HEADING_RE = /^(?:#{2,4}\s*|[-*]\s+)?第\s?([0-9]+|[一二三四五六七�
 const ACT_RE = new RegExp(`^[（(【[「]?(${VOLUME_SEQUENCE_ACTS.join("|")})[）)】\\]」]?`);
 const SEPARATORS_RE = /^[：:·\-—\s]+/;
 
+/** "| 第1单元 | 入卷 | 空着的那一页 |" above its fields */
+function unitEntry(row: readonly TableCell[]): string[] {
+  const heading = row.filter(({ label }) => label !== "章数" && !Object.hasOwn(FIELD_LABELS, label));
+  const fields = row.filter((cell) => !heading.includes(cell));
+  const title = heading.map(({ value }) => value.replace(/^(\d+)$/, "第$1单元")).join(" ");
+  return [`### ${title}`, ...fields.map(({ label, value }) => `- ${label}：${value}`)];
+}
+
 interface RawUnit {
   index: number;
   heading: string;
@@ -55,7 +64,7 @@ interface RawUnit {
 /** Nothing for a reply of fewer than three usable units. */
 export function parseVolumeSequence(reply: string): VolumeSequence | undefined {
   const read: RawUnit[] = [];
-  for (const rawLine of replyLines(reply)) {
+  for (const rawLine of replyLines(withoutTables(withTabledFields(reply), unitEntry))) {
     const line = rawLine.trim();
     const heading = readHeading(line);
     if (heading) read.push({ ...heading, count: "", fields: emptyFields() });

@@ -3,6 +3,8 @@ import { fieldLine } from "../../text/field-lines.ts";
 import { replyLines, withLedgerFields } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
+import { entryWriter, withoutTables, withTabledEntries } from "../../text/reply-tables.ts";
+import { CHANGE_VERBS } from "../ledgers/change-headings.ts";
 import {
   appendLedgerEntries,
   applyForeshadowUpdates,
@@ -10,6 +12,7 @@ import {
   type ForeshadowUpdate,
   type NewLedgerEntry,
   parseForeshadowUpdates,
+  tabledUpdate,
 } from "../ledgers/foreshadow-edits.ts";
 import {
   FORESHADOW_FIELD_LABELS,
@@ -59,7 +62,9 @@ function readForeshadowPatch(patch: string): { added: NewLedgerEntry[]; updates:
   /** The title of an entry that is there, of which the lines below tell. */
   let updated = "";
   const choices = { [FORESHADOW_FIELD_LABELS.status]: FORESHADOW_STATUSES };
-  for (const line of withLedgerFields(replyLines(patch), Object.values(FORESHADOW_FIELD_LABELS), choices)) {
+  const writeEntry = entryWriter([...NEW_ENTRY_KINDS.keys(), "更新"]);
+  const listed = withoutTables(patch, (row) => tabledUpdate(row) ?? writeEntry(row));
+  for (const line of withLedgerFields(replyLines(listed), Object.values(FORESHADOW_FIELD_LABELS), choices)) {
     const heading = sectionTitle(line);
     if (heading !== null) {
       const entry = newEntry(heading);
@@ -125,7 +130,8 @@ export function hasTimelineChanges(patch: string): boolean {
 
 function readTimelinePatch(timeline: string, patch: string): CanonSectionOp[] {
   const titleOf = eventTitles(timeline);
-  const lines = withLedgerFields(replyLines(patch), Object.values(TIMELINE_FIELD_LABELS));
+  const listed = withTabledEntries(patch, [...CHANGE_VERBS.keys()]);
+  const lines = withLedgerFields(replyLines(listed), Object.values(TIMELINE_FIELD_LABELS));
   return parseCanonSectionPatches(lines.join("\n"), ({ op, name, body }) =>
     op === "add" || op === "upsert" ? titleOf(name, `## ${name}\n${body}`) : name,
   );

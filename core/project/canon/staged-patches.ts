@@ -9,6 +9,7 @@ import { replyLines } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { headingSpans, type SectionSpan } from "../../text/markdown-sections.ts";
 import { joinLines } from "../../text/one-line.ts";
+import { type TableCell, withoutTables } from "../../text/reply-tables.ts";
 import { insertSection, removeSections, replaceSection } from "../../text/section-edits.ts";
 import { separatorLine } from "../../text/separator-line.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
@@ -77,11 +78,23 @@ const PART_RE = /^(?:位置|状态|伤势|持有|身份|目标|关系|类型|别
 
 const FOLDING: Folding = { between: "；", isField: (_, below) => PART_RE.test(below), isGroup: () => true };
 
+/** What says by itself what it is. */
+const BARE_COLUMN_RE = /^(?:类型|类别|说明|内容|描述|事件|经过)$/;
+
+/** "| 苏瑶 | 雁门关 | 左臂负伤 |" as "- 苏瑶：位置 雁门关；状态 左臂负伤" */
+function listedItem([name, ...cells]: readonly TableCell[]): string[] {
+  const parts = cells.map(({ label, value }) => {
+    const isBare = BARE_COLUMN_RE.test(label) || /^(?:埋设|铺垫|提及|回收|废弃)$/.test(value);
+    return isBare ? value : `${label}${label === "别名" ? "：" : " "}${value}`;
+  });
+  return name ? [`- ${[name.value, parts.join("；")].filter(Boolean).join("：")}`] : [];
+}
+
 export function parseCanonPatch(patch: string): CanonPatch {
   const sections: CanonPatch["sections"] = { people: [], entities: [], timeline: [], foreshadow: [] };
   let current: PatchSection | undefined;
   let isEmpty = true;
-  for (const raw of replyLines(patch, FOLDING)) {
+  for (const raw of replyLines(withoutTables(patch, listedItem), FOLDING)) {
     const line = raw.trim();
     const section = PATCH_SECTION_ALIASES.get(plainTitle(line));
     isEmpty &&= section !== undefined || saysNothing(line);

@@ -3,6 +3,7 @@
 import { LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { replyLines } from "../../text/generated-document.ts";
 import { isRecord, parseJsonRecord } from "../../text/json-record.ts";
+import { withoutTables } from "../../text/reply-tables.ts";
 import { withoutNameNote } from "../bible/person-names.ts";
 
 export interface KnowledgeRecord {
@@ -42,20 +43,35 @@ export function emptyKnowledgeLedger(): KnowledgeLedger {
 const TITLE_RE = /^[-*#\s【]*([^\s：:｜|，。；【】]{1,12})[】：:]*$/;
 const VERBS: readonly string[] = ["已知", "知道", "未知", "不知道"];
 
+/** "| 已知 | 林青 | 密信 |", or a column for each. */
+function withListedFacts(text: string): string {
+  return withoutTables(text, (row) => {
+    const verb = row.find(({ value }) => VERBS.includes(value));
+    const [person, ...facts] = row.filter((cell) => cell !== verb);
+    if (!person) return [];
+    if (verb) return [`- ${verb.value}：${person.value}｜${facts[0]?.value ?? ""}`];
+    const known = facts.filter(({ label }) => VERBS.includes(label));
+    if (known.length === 0) return [`- ${row.map(({ value }) => value).join("｜")}`];
+    return known.map(({ label, value }) => `- ${label}：${person.value}｜${value}`);
+  });
+}
+
 /** Each line as "- 未知：林青｜密信、玉佩", with what stands above it put in. */
 function noteLines(text: string): string[] {
   let verb = "";
   let person = "";
-  return replyLines(text, { between: "｜", standsAlone: (line) => VERB_RE.test(line) }).map((written) => {
-    const line = written.trim();
-    const title = TITLE_RE.exec(line)?.[1] ?? "";
-    // 好的： is nobody.
-    if (title)
-      [verb, person] = VERBS.includes(title) ? [title, ""] : ["", /^[-*#]/.test(line) && title !== "无" ? title : ""];
-    const [, own = "", value = ""] = NOTE_LINE_RE.exec(line) ?? [];
-    if (own) return person && !/[｜|：:]/.test(value) ? `- ${own}：${person}｜${value}` : line;
-    return verb && /[｜|：:]/.test(line) ? `- ${verb}：${line.replace(LIST_MARKER_RE, "")}` : line;
-  });
+  return replyLines(withListedFacts(text), { between: "｜", standsAlone: (line) => VERB_RE.test(line) }).map(
+    (written) => {
+      const line = written.trim();
+      const title = TITLE_RE.exec(line)?.[1] ?? "";
+      // 好的： is nobody.
+      if (title)
+        [verb, person] = VERBS.includes(title) ? [title, ""] : ["", /^[-*#]/.test(line) && title !== "无" ? title : ""];
+      const [, own = "", value = ""] = NOTE_LINE_RE.exec(line) ?? [];
+      if (own) return person && !/[｜|：:]/.test(value) ? `- ${own}：${person}｜${value}` : line;
+      return verb && /[｜|：:]/.test(line) ? `- ${verb}：${line.replace(LIST_MARKER_RE, "")}` : line;
+    },
+  );
 }
 
 /** Reads a model's note, "- 未知：林青｜密信、玉佩" line by line. Whatever has another form is left out. */

@@ -5,6 +5,7 @@ import { detectLineEnding, lineSpans, splitLines } from "../../text/lines.ts";
 import { headingSpans, type SectionSpan, sectionTitle } from "../../text/markdown-sections.ts";
 import { collapseBlanks, joinLines } from "../../text/one-line.ts";
 import { titleOf } from "../../text/reply-headings.ts";
+import { withTabledEntries } from "../../text/reply-tables.ts";
 import { insertSection, removeSections } from "../../text/section-edits.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import type { NamedEntity } from "../bible/entities.ts";
@@ -70,7 +71,7 @@ export function parseStateChanges(reply: string): StateChange[] {
     const key = nameKey(open.name);
     if (key && (!changes.has(key) || isDeath(open))) changes.set(key, open);
   };
-  for (const line of replyLines(withEqualHeadings(reply))) {
+  for (const line of replyLines(withEqualHeadings(withTabledEntries(reply, [...CHANGE_VERBS.keys()])))) {
     if (sectionTitle(line) !== null) {
       close();
       open = openChange(titleOf(line));

@@ -5,6 +5,7 @@
 import { replyLines } from "../../text/generated-document.ts";
 import { detectLineEnding, splitLines } from "../../text/lines.ts";
 import { headingSpans, sectionTitle } from "../../text/markdown-sections.ts";
+import { type TableCell, withoutTables } from "../../text/reply-tables.ts";
 import { removeSections } from "../../text/section-edits.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
 import { isNoChangeSection } from "../canon/section-patches.ts";
@@ -62,8 +63,15 @@ const UPDATE_LINE_RE = /^(?:[-*]|[0-9]{1,2}[.、．)])\s*(提及|铺垫|回收|�
 /** A model may copy the whole line of the checklist: 「玉佩」（伏笔，第3章埋设，当前状态：埋设）. */
 const LISTED_TITLE_RE = /^「([^「」]+)」\s*（.*$/s;
 
+/** "| 缺角灵牌 | 提及 |" as an update; undefined for a row that says more of an entry. */
+export function tabledUpdate(row: readonly TableCell[]): string[] | undefined {
+  const verb = row.find(({ value }) => /^已?(?:提及|铺垫|回收|废弃)$/.test(value));
+  const title = row.find((cell) => cell !== verb);
+  return verb && title && row.length <= 3 ? [`- ${verb.value.replace("已", "")}：${title.value}`] : undefined;
+}
+
 export function parseForeshadowUpdates(reply: string): ForeshadowUpdate[] {
-  return replyLines(reply).flatMap((line) => {
+  return replyLines(withoutTables(reply, (row) => tabledUpdate(row) ?? [])).flatMap((line) => {
     const [, verb, quoted = ""] = UPDATE_LINE_RE.exec(line.trim()) ?? [];
     const listed = LISTED_TITLE_RE.exec(quoted)?.[1] ?? quoted;
     const title = trimEndOf(listed.replace(/^(?:(?:伏笔|悬念)[：:]\s?)?[「『"'`]*/, ""), "」』\"'`").trim();

@@ -2,9 +2,10 @@
 import { type Folding, foldedLines } from "../../text/folded-lines.ts";
 import { tidyReply, withoutBold, withoutChangeNotes } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
+import { withTabledOutline } from "./outline-tables.ts";
 
 const BULLET = "(?:[-*•]|\\d+\\s*[.、)])\\s*";
-const BEAT = "节拍(?:\\s*[0-9一二三四五六七八九十]+)?\\s*[:：]";
+const BEAT = "[【「]?节拍(?:\\s*[0-9一二三四五六七八九十]+)?(?:[】」]\\s*[:：]?|\\s*(?:[:：]|(?:—{1,2}|[–-])\\s?))\\s*";
 /** Without a bullet it takes the bar between two parts of a beat: the line may be prose. */
 const BEAT_START_RE = new RegExp(`^\\s*(?:${BULLET}${BEAT}|${BEAT}(?=.*[｜|]))`);
 const CLUE_START_RE = new RegExp(`^\\s*(?:${BULLET})?伏笔\\s*[:：]\\s*(?=[埋收])`);
@@ -61,7 +62,7 @@ function withListedChapters(lines: readonly string[]): readonly string[] {
 /** Chapters stand under "### " here, on whatever level the model set them below their volume. */
 export function outlineReplyLines(reply: string): string[] {
   const lines = withPlainBeats(
-    foldedLines(withListedChapters(withoutChangeNotes(splitLines(tidyReply(reply)))), FOLDING),
+    foldedLines(withListedChapters(withoutChangeNotes(splitLines(tidyReply(withTabledOutline(reply))))), FOLDING),
   ).map((line) =>
     withoutSummaryLabel(line)
       .replace(/^(#{2,4} 第[^《》：:]{1,12}章)\s*[：:]\s*/, "$1 ")

@@ -13,6 +13,7 @@ import {
   withFieldLines,
   withListedEntries,
   withoutBold,
+  withoutCount,
 } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { titleOf, withKnownTitles, withPlainHeadings } from "../../text/reply-headings.ts";
@@ -104,16 +105,21 @@ export function withPlainFields(reply: string): string {
   return withPlainTeardownLists(sections);
 }
 
+/** What a report comes to, in fields of its own. */
+const CONCLUSIONS: readonly string[] = [
+  CONTRACT_SECTIONS.verdict,
+  TEARDOWN_REVIEW_SECTIONS.verdict,
+  TEARDOWN_PREVIEW_SECTIONS.verdict,
+  DEVIATION_SECTIONS.conclusion,
+];
+
 /** Sections without entries: each line is one of a list, and what stands below it belongs to it. */
 const LISTS: readonly string[] = [
-  CONTRACT_SECTIONS.verdict,
+  ...CONCLUSIONS,
   CONTRACT_SECTIONS.priority,
-  TEARDOWN_REVIEW_SECTIONS.verdict,
   TEARDOWN_REVIEW_SECTIONS.dontImitate,
   TEARDOWN_REVIEW_SECTIONS.uncertain,
   TEARDOWN_PREVIEW_SECTIONS.borrowables,
-  TEARDOWN_PREVIEW_SECTIONS.verdict,
-  DEVIATION_SECTIONS.conclusion,
   DEVIATION_SECTIONS.normal,
 ];
 
@@ -124,7 +130,18 @@ function withWholeLines(lines: readonly string[]): string[] {
     return LABELS.includes(label) ? `${mark}${label}：` : line;
   });
   const starts = lines.flatMap((line, at) => (line.startsWith("## ") ? at : []));
-  return [0, ...starts].flatMap((start, i) => wholeSection(labelled.slice(start, starts[i])));
+  return [0, ...starts].flatMap((start, i) => wholeSection(withoutCounts(labelled.slice(start, starts[i]))));
+}
+
+/** "1. 问题：…" is a field of an entry. In a list of what to do first, it is the first thing to do. */
+function withoutCounts(lines: readonly string[]): string[] {
+  const title = lines[0]?.slice(3).trim() ?? "";
+  if (title === DEVIATION_SECTIONS.normal) return lines.map(withoutCount);
+  let isEntry = CONCLUSIONS.includes(title);
+  return lines.map((line) => {
+    isEntry ||= line.startsWith("### ");
+    return isEntry && labelOf(withoutCount(line)) !== undefined ? withoutCount(line) : line;
+  });
 }
 
 function wholeSection(lines: readonly string[]): readonly string[] {
@@ -205,6 +222,6 @@ export function findsNoFault(reply: string): boolean {
 
 /** Neither a half point nor a missing "/10" is a reason to refuse the whole report. */
 function plainScore(value: string, best: number): string {
-  const [, score, outOf] = /^[\s*`]*(\d{1,2})(?:\.\d+)?\s?(?:分|[/／]\s?(5|10)(?!\d)|[*`\s]*$)/.exec(value) ?? [];
+  const [, score, outOf] = /^[\s*`「“"]*(\d{1,2})(?:\.\d+)?\s?(?:分|[/／]\s?(5|10)(?!\d)|[*`\s]*$)/.exec(value) ?? [];
   return score ? `${score}/${outOf ?? best}` : value;
 }

@@ -1,6 +1,7 @@
 /** Reads what the model answers: numbers of sources, three ways for the plot, three readers of a chapter. */
 import { replyLines } from "../../../core/text/generated-document.ts";
 import { normalizeNewlines } from "../../../core/text/lines.ts";
+import { withTabledEntries } from "../../../core/text/reply-tables.ts";
 
 interface AnswerToken {
   kind: "text" | "strong" | "cite";
@@ -95,7 +96,7 @@ const REVIEW_HEADINGS: readonly (readonly [string, keyof ReviewReply])[] = [
 function replySections(reply: string): Map<string, string[]> {
   const sections = new Map<string, string[]>();
   let open: string[] | undefined;
-  for (const written of replyLines(reply)) {
+  for (const written of replyLines(withTabledEntries(reply))) {
     const line = written.trim();
     const heading = /^#{1,4}([^#].*)$/s.exec(line)?.[1]?.trim();
     if (heading) {

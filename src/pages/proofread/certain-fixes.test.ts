@@ -5,7 +5,7 @@ import { fixProofreadBook } from "./fix-chapters.ts";
 import { applyTypeset, planTypeset } from "./typeset-book.ts";
 import { DEFAULT_TYPESET_OPTIONS } from "./typeset-text.ts";
 
-const RIGHT = [
+const RIGHT_WORDS = [
   "朝廷以经义取士，已历百年。",
   "公司以经常迟到为由，把他辞退了。",
   "他的手掌已后发先至，按在了对方胸口。",
@@ -27,6 +27,27 @@ const RIGHT = [
   "那幅射雕图旁边，是他素描摩托车的画。",
   "车迷团里数他年纪最大。",
   "地面塌陷井盖也不见了。",
+  "崔氏以经学传家，是以经年不见，仍以经书为伴。",
+  "汉儒以经解经，以经断狱。",
+  "他以经三昧真火淬炼的飞剑迎敌，聊以经卷自娱，又以经查实的罪证上奏。",
+  "他脚下一点，身子已后跃三丈；援兵未至，我军已后力不济。",
+  "冠军侯车仗已过长街，宣平侯车至宫门，武安侯车骑三千。",
+  "他身陷井中，大军已攻陷井陉。",
+  "你肯去做为师便放心了。他一生只做为国为民的事，不做为虎作伥的勾当。",
+  "巡按装聋作哑，只按装在锦囊里的法子行事。",
+  "他把玉简炼成了飞灰，避繁就简炼了三枚。",
+  "那祟高约三丈，妖祟高踞神坛之上。",
+  "他纵身飞渡假山，三年方渡假丹一关。",
+  "骏马轻松驰过石桥，他登临摩崖石刻之下。",
+  "他与北狄互通谍信，第三幅射鹿图里藏着名单。",
+  "军中无耐寒的棉衣，将士无耐战之心。",
+  "狂风自入场卷着黄沙，那年轻篾匠低头削竹。",
+  "大捷告竣岭南平定，一如继往开来的先贤。",
+  "芝兰球打得好，别再折磨菇凉了。",
+];
+
+const RIGHT = [
+  ...RIGHT_WORDS,
   "[屠龙刀](+15)掉在了地上。",
   "[经验值](350/1000) [火球术](Lv.3)",
   "签字日期：__年__月__日",
@@ -57,6 +78,14 @@ const MENDED = [
   ["做为兄弟，他很无耐。", "作为兄弟，他很无奈。"],
   ["他在侯车室里坐了一夜。", "他在候车室里坐了一夜。"],
   ["他一脚踩进了陷井。", "他一脚踩进了陷阱。"],
+  ["她以经学会了御剑，师父以经年过花甲。", "她已经学会了御剑，师父已经年过花甲。"],
+  ["事情以经过去了，他以经十六岁，以经没有退路。", "事情已经过去了，他已经十六岁，已经没有退路。"],
+  ["他的剑以经出鞘，敌军以经逼近城墙。", "他的剑已经出鞘，敌军已经逼近城墙。"],
+  ["你做为师父该教他，小心陷井！", "你作为师父该教他，小心陷阱！"],
+  ["今日已后恩断义绝，我已后会小心的。", "今日以后恩断义绝，我以后会小心的。"],
+  ["做为父亲，他把剑做为嫁妆，在门上按装了机关。", "作为父亲，他把剑作为嫁妆，在门上安装了机关。"],
+  ["机关陷井密布，他们在打兰球，文笔简炼。", "机关陷阱密布，他们在打篮球，文笔简练。"],
+  ["去海边渡假，抱着祟高的敬意。", "去海边度假，抱着崇高的敬意。"],
   ["他看 到了灯塔。", "他看到了灯塔。"],
   ["他说：“你看 到了吗？”", "他说：“你看到了吗？”"],
   ["官府不做为，阵法重迭。", "官府不作为，阵法重叠。"],
@@ -93,15 +122,17 @@ test("what is right stays", async () => {
   expect(await typeset(RIGHT)).toEqual(RIGHT);
 });
 
-test("common slips are mended, also on a device without a dictionary", async () => {
-  const slips = MENDED.map(([slip]) => slip);
+test("common slips are mended", async () => {
   const mended = MENDED.map(([, text]) => text);
-  expect(await fixed(slips)).toEqual(mended);
-  expect(await typeset(slips)).toEqual(mended);
+  expect(await fixed(MENDED.map(([slip]) => slip))).toEqual(mended);
+  expect(await typeset(MENDED.map(([slip]) => slip))).toEqual(mended);
+});
 
+test("a device without a dictionary spoils no word either, and mends as much", async () => {
   vi.stubGlobal("Intl", Object.create(Intl, { Segmenter: { value: undefined } }));
   vi.resetModules();
   onTestFinished(() => void vi.unstubAllGlobals());
   const { proofreadText } = await import("./proofread-text.ts");
-  expect(slips.map((slip) => proofreadText(slip).fixed)).toEqual(mended);
+  expect(RIGHT_WORDS.map((text) => proofreadText(text).fixed)).toEqual(RIGHT_WORDS);
+  expect(MENDED.map(([slip]) => proofreadText(slip).fixed)).toEqual(MENDED.map(([, text]) => text));
 });

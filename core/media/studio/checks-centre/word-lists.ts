@@ -3,7 +3,7 @@ import type { TermIssue } from "../../../project/review/check-issue.ts";
 import type { StudioState, TermState } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { formatThousands } from "../../../text/number-format.ts";
-import { CLICHE_TEMPLATE } from "../editing/document-templates.ts";
+import { withClichePhrases } from "../editing/document-templates.ts";
 import { startEdit } from "../editing/edit-mode.ts";
 import { typeText } from "../editing/edit-session.ts";
 import type { Feature } from "../feature.ts";
@@ -78,11 +78,13 @@ export function profanitySection({ profanity }: StudioState): Markup {
 }
 
 export function clicheSection({ cliche }: StudioState): Markup {
-  const { total } = cliche;
+  const { total, counts } = cliche;
   const findings = [termGroup("cliche", "error", cliche), termGroup("cliche", "warn", cliche)];
-  if (isEmptyList(cliche)) {
+  // Who allows a word that dates his book has a list, and nothing in it to be found.
+  if (counts.mustFix + counts.warn === 0) {
+    const missing = counts.whitelist > 0 ? `词表里只有 ${counts.whitelist} 个豁免词，还没有套话` : "还没有套话词表";
     const offer = nothingFound(
-      "还没有套话词表。词表双端生效：生成/续写时注入提示词禁用，同时本地扫描正文报提示。词条只收高置信度的 AI 高频套句，写全长短语（如「嘴角勾起一抹冷笑」），宁少勿滥。",
+      `${missing}。词表双端生效：生成/续写时注入提示词禁用，同时本地扫描正文报提示。词条只收高置信度的 AI 高频套句，写全长短语（如「嘴角勾起一抹冷笑」），宁少勿滥。`,
       actionButton("从模板创建词表", "cs-cliche-template", { className: "mini primary" }),
     );
     // Words that date the book are found without a list.
@@ -107,7 +109,7 @@ export function clicheSection({ cliche }: StudioState): Markup {
 function beginWithTemplate(): void {
   const session = panel.docs.get("cliche");
   if (!session) return;
-  if (!session.current.trim()) typeText(session, CLICHE_TEMPLATE);
+  typeText(session, withClichePhrases(session.current));
   startEdit("cliche");
   persist();
 }

@@ -1,8 +1,23 @@
 /** What an empty editor shows of the form that its document has. */
 import type { DocKind } from "../../../studio/studio-protocol.ts";
+import { headingSpans } from "../../../text/markdown-sections.ts";
+import { insertSection, replaceSectionBody, sectionBody } from "../../../text/section-edits.ts";
 
 const REPORT_NOTE =
   "报告由 AI 评估生成，此处手改通常只做微调（改判定、修措辞、删过时条目）。\n\n注意：下次评估会整份重写，手改内容会被覆盖。";
+
+const CLICHE_PHRASES = [
+  "嘴角勾起一抹冷笑",
+  "嘴角勾起一抹弧度",
+  "眼中闪过一丝精光",
+  "空气仿佛凝固了",
+  "时间仿佛静止了",
+  "嘴角微微上扬",
+  "倒吸一口凉气",
+  "心脏猛地一跳",
+  "眼神变得锐利起来",
+  "一抹不易察觉的",
+].join("\n");
 
 const CLICHE_LIST = [
   "# 套话与 AI 腔词表",
@@ -14,16 +29,7 @@ const CLICHE_LIST = [
   "",
   "## 提示",
   "",
-  "嘴角勾起一抹冷笑",
-  "嘴角勾起一抹弧度",
-  "眼中闪过一丝精光",
-  "空气仿佛凝固了",
-  "时间仿佛静止了",
-  "嘴角微微上扬",
-  "倒吸一口凉气",
-  "心脏猛地一跳",
-  "眼神变得锐利起来",
-  "一抹不易察觉的",
+  CLICHE_PHRASES,
   "",
   "## 白名单",
   "",
@@ -31,8 +37,18 @@ const CLICHE_LIST = [
 
 const CLICHE_NOTE = "必改=发布前必须处理；提示=作者可保留刻意使用；白名单=语境豁免（命中区间不报告）。";
 
-/** A list to begin with. The note is marked as such: a line without the mark would be a phrase to allow. */
-export const CLICHE_TEMPLATE = `${CLICHE_LIST}\n> ${CLICHE_NOTE}\n`;
+/** The note is marked as such: a line without the mark would be a phrase to allow. */
+const CLICHE_TEMPLATE = `${CLICHE_LIST}\n> ${CLICHE_NOTE}\n`;
+
+/** A list to begin with, around what the author's own has already: words that he allows. */
+export function withClichePhrases(list: string): string {
+  if (!list.trim()) return CLICHE_TEMPLATE;
+  if (list.includes(CLICHE_PHRASES)) return list;
+  const sections = headingSpans(list);
+  const hints = sections.find(({ heading }) => heading.includes("提示"));
+  if (!hints) return insertSection(list, sections[0]?.start ?? list.length, `## 提示\n\n${CLICHE_PHRASES}`);
+  return replaceSectionBody(list, hints, `${sectionBody(list, hints)}\n\n${CLICHE_PHRASES}`.trim());
+}
 
 export const PLACEHOLDERS: { readonly [Kind in DocKind]?: string } = {
   entities: [
