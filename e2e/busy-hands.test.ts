@@ -1,5 +1,5 @@
 /** What the author does while a task runs: he types, opens menus, and gives the next instruction. */
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { BIBLE } from "../testing/book-at-work.ts";
 import { bookFiles } from "../testing/written-book.ts";
@@ -20,13 +20,8 @@ const jump = (page: Page, place: object) =>
 const openFirstChapter = (page: Page) =>
   jump(page, { type: "revealLocation", id: "", index: 1, line: 0, character: 0, length: 0 });
 
-test("a comparison that opens in the middle of a word takes no letter of it, and asks for no other version", async () => {
-  const page = await shelf.openWithKey(DESKTOP);
-  await putBook(page, bookFiles(UNWRITTEN));
-  shelf.provider.answer(() => BEATS);
-  const before = shelf.provider.requests.length;
-  const sent = () => shelf.provider.requests.length - before;
-
+/** The model thinks about the next chapter until it is released, and the author writes at the end of the first. */
+async function writeMeanwhile(page: Page) {
   await press(page, /^雨夜$/);
   const studio = studioOf(page);
   await studio.getByRole("button", { name: /^下一未写章/ }).click();
@@ -38,6 +33,17 @@ test("a comparison that opens in the middle of a word takes no letter of it, and
   await press(studio, /^编辑$/);
   const paper = studio.locator(".chapter-paper");
   await paper.press("Control+End");
+  return { paper, release };
+}
+
+test("a comparison that opens in the middle of a word takes no letter of it, and asks for no other version", async () => {
+  const page = await shelf.openWithKey(DESKTOP);
+  await putBook(page, bookFiles(UNWRITTEN));
+  shelf.provider.answer(() => BEATS);
+  const before = shelf.provider.requests.length;
+  const sent = () => shelf.provider.requests.length - before;
+
+  const { paper, release } = await writeMeanwhile(page);
   const keys = "ran hou ren zou le ";
   let typed = "";
   release();
@@ -57,6 +63,8 @@ test("a comparison that opens in the middle of a word takes no letter of it, and
   await expect.poll(holder).toContain("panel-frame--diff");
   await page.keyboard.type("ran hou ren", { delay: 30 });
   expect([await paper.inputValue(), sent()]).toEqual([`正文一\n${typed}`, 1]);
+  await page.keyboard.type("rR");
+  await expect.poll(sent).toBe(2);
 
   for (let step = 0; step < 12; step++) {
     await page.keyboard.press("Tab");
@@ -65,6 +73,24 @@ test("a comparison that opens in the middle of a word takes no letter of it, and
   await press(diffOf(page), "放弃");
   await page.keyboard.type("x");
   await expect.poll(() => paper.inputValue()).toBe(`正文一\n${typed}x`);
+});
+
+test("who decides at once, or puts aside what a task shows, goes on writing where he was", async () => {
+  const page = await shelf.openWithKey(DESKTOP);
+  await putBook(page, bookFiles(UNWRITTEN));
+  shelf.provider.answer(() => BEATS);
+  const { paper, release } = await writeMeanwhile(page);
+  release();
+  await diffOf(page).getByText("守军巡夜").first().waitFor();
+  await holdAnswers(page);
+  await press(diffOf(page), "接受");
+  await page.keyboard.type("a");
+  await press(page, /^收起/);
+  await page.keyboard.type("b");
+  await press(page, "取消当前任务");
+  await page.locator(".ui-toast", { hasText: "已取消生成。" }).click();
+  await page.keyboard.type("c");
+  expect(await paper.inputValue()).toBe("正文一\nabc");
 });
 
 /** What lies at points all over the control, in whichever frame: false for each that belongs to something else. */
@@ -103,6 +129,42 @@ test("on a phone, what says that a batch runs lies on no button of a sheet or a 
   await press(studio, /^卷灵感/);
   await page.setViewportSize({ width: 360, height: 440 });
   await expect.poll(() => isFree(page, "保存")).toBe(true);
+});
+
+test("on a phone, the page ends above what says that a task runs", async () => {
+  const page = await shelf.openWithKey(PHONE);
+  await putBook(page, bookFiles(UNWRITTEN));
+  await press(page, /^雨夜$/);
+  const studio = studioOf(page);
+  await holdAnswers(page);
+  await press(studio, /^批量生成全部/);
+  await press(page, /开始/);
+  const card = page.locator(".ui-progress");
+  await card.waitFor();
+  const endsAbove = async (control: Locator) => {
+    const [own, other] = [await control.boundingBox(), await card.boundingBox()];
+    return own !== null && other !== null && own.y + own.height <= other.y;
+  };
+  await press(studio, "大纲");
+  await studio.getByRole("button", { name: "本章操作" }).first().click();
+  expect(await endsAbove(studio.getByRole("menuitem", { name: "删除本章" }))).toBe(true);
+  await page.keyboard.press("Escape");
+
+  await openFirstChapter(page);
+  await press(studio, /^编辑$/);
+  const paper = studio.locator(".chapter-paper");
+  await expect.poll(() => endsAbove(paper)).toBe(true);
+  await paper.focus();
+  await page.setViewportSize({ width: 360, height: 440 });
+  await expect.poll(() => endsAbove(paper)).toBe(true);
+  // Most of what the keyboard leaves belongs to his text.
+  await expect.poll(async () => (await paper.boundingBox())?.height).toBeGreaterThan(200);
+
+  await page.setViewportSize({ width: 360, height: 740 });
+  await page.evaluate(() => {
+    location.hash = "#assistant";
+  });
+  await expect.poll(() => endsAbove(page.getByRole("button", { name: "发送" }))).toBe(true);
 });
 
 test("an instruction that another task turns away is not called handed in, and is there again", async () => {

@@ -161,6 +161,30 @@ test("a character that is being composed is finished before an overlay takes the
   expect(focused).toEqual({ during: true, covered: true, after: true });
 });
 
+test("an overlay under an open question leaves the keyboard to it, and takes it when the question is gone", async () => {
+  const page = await openKit();
+  const focused = await page.evaluate(async () => {
+    const { bus } = window.panelKit.openBareDesk();
+    const [origin, sheet, field] = ["button", "div", "input"].map((name) => document.createElement(name));
+    if (!origin || !sheet || !field) return undefined;
+    window.panelKit.main.append(origin);
+    sheet.className = "ui-sheet-overlay";
+    sheet.append(field);
+    document.body.append(sheet);
+    field.focus();
+    bus.openPanel("diff", () => {});
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    const during = document.activeElement === field;
+    sheet.remove();
+    origin.focus();
+    while (document.activeElement === origin) await new Promise(requestAnimationFrame);
+    const next = document.activeElement?.className;
+    bus.closePanel("diff");
+    return { during, next, after: document.activeElement === origin };
+  });
+  expect(focused).toEqual({ during: true, next: "panel-frame panel-frame--diff", after: true });
+});
+
 test("markup that slipped into a panel's page runs nothing, and no stranger can speak to it", async () => {
   const page = await openKit();
   await page.evaluate(async () => {

@@ -2,6 +2,7 @@
  * Who gets the keys when a panel lies over the application. One that opens by itself, in the middle of a word, must not take
  * the rest of the word for commands; and once it has the keys, none of them may reach what it covers.
  */
+import { MODAL_SELECTOR } from "../shell/dialogs/sheet-frame.ts";
 
 const PAUSE_MS = 1000;
 
@@ -28,13 +29,35 @@ export function focusPath(): HTMLElement[] {
   return path;
 }
 
-/** Acts now or, while a text field has the focus, after a second without typing. Returns what calls it off. */
-export function afterTyping(act: () => void): () => void {
-  const field = focusPath().at(-1);
-  if (!field?.matches(":read-write")) {
+/**
+ * Acts as soon as a panel may have the keys: not under an open sheet, whose keys they are, and while a text field has the
+ * focus, after a second without typing. Returns what calls it off.
+ */
+export function whenKeysAreFree(act: () => void): () => void {
+  let stop = () => {};
+  const look = () => {
+    const field = focusPath().at(-1);
+    if (isSheetOpen()) stop = afterSheets(look);
+    else if (field?.matches(":read-write")) stop = afterPause(field, () => (isSheetOpen() ? look() : act()));
+    else act();
+  };
+  look();
+  return () => stop();
+}
+
+const isSheetOpen = () => document.querySelector(MODAL_SELECTOR) !== null;
+
+function afterSheets(act: () => void): () => void {
+  const observer = new MutationObserver(() => {
+    if (isSheetOpen()) return;
+    observer.disconnect();
     act();
-    return () => {};
-  }
+  });
+  observer.observe(document.body, { childList: true, subtree: true });
+  return () => observer.disconnect();
+}
+
+function afterPause(field: HTMLElement, act: () => void): () => void {
   const listening = new AbortController();
   let timer: number | undefined;
   const stop = () => {

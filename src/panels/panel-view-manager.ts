@@ -4,7 +4,7 @@
  */
 import "./panel-frames.css";
 import type { PageChannel } from "../../core/media/shared/page-channel.ts";
-import { afterTyping, coverPage, focusPath, followComposition } from "./overlay-keys.ts";
+import { coverPage, focusPath, followComposition, whenKeysAreFree } from "./overlay-keys.ts";
 import type { PanelAssets } from "./panel-assets.ts";
 import type { PanelChannel, PanelNotices } from "./panel-bus.ts";
 import {
@@ -216,11 +216,13 @@ export class PanelViewManager {
     if (page) followComposition(page.document);
     if (!OVERLAY_PANELS.has(id)) return;
     view.focusedBefore = focusPath();
-    view.stopWaiting = afterTyping(() => this.#takeKeys(view));
+    view.stopWaiting = whenKeysAreFree(() => this.#takeKeys(view));
   }
 
   /** The keys of a panel that covers everything must reach it, and nothing else. */
   #takeKeys(view: View): void {
+    // A sheet that stood above it has given the focus back meanwhile.
+    if (!hasFocus(view)) view.focusedBefore = focusPath();
     coverPage(this.#hooks.overlayMount, true);
     // Its window would lose the focus again with the field that had it.
     view.frame.focus();
@@ -241,7 +243,7 @@ export class PanelViewManager {
     view.stopWaiting?.();
     this.#views.delete(id);
     this.#registry.delete(view.token);
-    const hadFocus = document.activeElement === view.frame;
+    const hadFocus = hasFocus(view);
     view.frame.remove();
     if (![...this.#views.keys()].some((open) => OVERLAY_PANELS.has(open))) coverPage(this.#hooks.overlayMount, false);
     // A field in a covered frame has lost it for good.
@@ -249,6 +251,11 @@ export class PanelViewManager {
       if (element.isConnected) element.focus({ preventScroll: true });
     }
   }
+}
+
+/** After a press into another frame, the page may still name the one that had the focus before. */
+function hasFocus({ frame }: View): boolean {
+  return document.activeElement === frame || frame.contentDocument?.hasFocus() === true;
 }
 
 function drawPlaceholder(): HTMLElement {

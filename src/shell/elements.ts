@@ -11,6 +11,11 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   return made;
 }
 
+/** A press on it takes the focus from nobody: whoever writes while he puts something aside goes on writing. */
+export function leaveFocus(surface: HTMLElement): void {
+  surface.addEventListener("mousedown", (event) => event.preventDefault());
+}
+
 export function button(label: string, className: string, onClick: () => void): HTMLButtonElement {
   const made = element("button", className, label);
   made.type = "button";

@@ -1,5 +1,6 @@
 /** One card for all running tasks: it shows the newest, and the older ones come back as the newer end. */
-import { button, element } from "../elements.ts";
+import { button, element, leaveFocus } from "../elements.ts";
+import { takeEdgeRoom } from "./edge-room.ts";
 
 interface ProgressRecord {
   title: string;
@@ -20,8 +21,8 @@ interface CardElements {
   cancel: HTMLButtonElement;
 }
 
-/** Between the card and what stands above it. */
-const GAP_PX = 8;
+/** Between the card and the window's edge. */
+const MARGIN_PX = 14;
 
 export class ProgressCard {
   readonly #mount: HTMLElement;
@@ -83,12 +84,10 @@ export class ProgressCard {
     });
     cancel.setAttribute("aria-label", "取消当前任务");
     card.append(title, bar, message, cancel);
+    leaveFocus(cancel);
     this.#mount.append(card);
-    // A long title takes more lines: notices and the preview's button stand above them all.
-    new ResizeObserver(() => {
-      const room = card.offsetHeight && card.offsetHeight + GAP_PX;
-      document.body.style.setProperty("--card-room", `${room}px`);
-    }).observe(card);
+    // A long title takes more lines.
+    takeEdgeRoom(card, "--card-room", MARGIN_PX);
     return { card, title, message, cancel };
   }
 }

@@ -7,9 +7,12 @@ import { countWords } from "../../../core/text/word-count.ts";
 import { DeltaBuffer } from "../../panels/delta-buffer.ts";
 import { frameScheduler } from "../../panels/schedulers.ts";
 import type { PreviewBuffer } from "../../platform/interaction.ts";
-import { button, element } from "../elements.ts";
+import { button, element, leaveFocus } from "../elements.ts";
+import { takeEdgeRoom } from "./edge-room.ts";
 
 const NEAR_BOTTOM_PX = 40;
+/** Between the button that stands for the preview and what lies below it. */
+const PILL_MARGIN_PX = 16;
 /** Characters after which finished lines are set apart. */
 const BLOCK_LENGTH = 2000;
 let previews = 0;
@@ -41,6 +44,7 @@ export class StreamingPreview implements PreviewBuffer {
   readonly #empty = element("div", "ui-preview__empty");
   readonly #hint = element("p", "ui-preview__hint", "正在准备第一段…");
   readonly #pill = button("", "ui-preview-pill", () => this.#restore());
+  readonly #giveRoomBack = takeEdgeRoom(this.#pill, "--pill-room", PILL_MARGIN_PX);
 
   constructor(mount: HTMLElement, label: string) {
     this.#label = label;
@@ -74,6 +78,7 @@ export class StreamingPreview implements PreviewBuffer {
     this.#cancelCounts?.();
     this.#region.remove();
     this.#pill.remove();
+    this.#giveRoomBack();
     this.#syncBodyFlag();
   }
 
@@ -115,6 +120,8 @@ export class StreamingPreview implements PreviewBuffer {
     this.#empty.append(element("span", "ui-preview__mark"), element("p", "", "正在起笔…"), this.#hint);
     this.#region.append(header, this.#body, this.#empty);
     this.#pill.hidden = true;
+    leaveFocus(this.#hide);
+    leaveFocus(this.#pill);
   }
 
   #draw(text: string): void {

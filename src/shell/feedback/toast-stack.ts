@@ -4,7 +4,7 @@ import { truncateWithEllipsis } from "../../../core/text/word-count.ts";
 import type { NoticeLevel } from "../../platform/interaction.ts";
 import type { NoticeListener } from "../../platform/platform-adapter.ts";
 import { MODAL_SELECTOR } from "../dialogs/sheet-frame.ts";
-import { button, element } from "../elements.ts";
+import { button, element, leaveFocus } from "../elements.ts";
 
 const TOAST_DURATION_MS = 3600;
 const TOAST_ERROR_MS = 8000;
@@ -18,6 +18,7 @@ export class ToastStack {
 
   constructor(mount: HTMLElement) {
     mount.append(this.#stack);
+    leaveFocus(this.#stack);
     this.#place();
     const place = () => this.#place();
     const observer = new MutationObserver(place);
@@ -29,6 +30,8 @@ export class ToastStack {
       if (!(target instanceof HTMLIFrameElement) || !target.contentDocument) return;
       observer.observe(target.contentDocument.documentElement, { attributeFilter: [COVERED_MARK] });
       sizes.observe(target);
+      const bar = barOf(target);
+      if (bar) sizes.observe(bar);
     };
     document.addEventListener("load", onLoad, true);
   }
@@ -66,12 +69,16 @@ export class ToastStack {
   #place(): void {
     const asks = document.querySelector(MODAL_SELECTOR) !== null || panelAsks();
     this.#stack.classList.toggle("ui-toast-stack--above-modal", asks);
+    // Above a phone's keyboard the studio does without its bar, and nothing has to stand clear of it.
+    const isBarAway = shownFrames().some((frame) => barOf(frame)?.getClientRects().length === 0);
+    document.body.classList.toggle("is-bar-away", isBarAway);
   }
 }
 
+const shownFrames = () => [...document.querySelectorAll("iframe")].filter((frame) => frame.getClientRects().length > 0);
+const barOf = ({ contentDocument }: HTMLIFrameElement) => contentDocument?.querySelector(".sidebar");
+
 /** A panel's page draws its dialogs itself, inside its frame. */
 function panelAsks(): boolean {
-  return [...document.querySelectorAll("iframe")].some(
-    (frame) => frame.getClientRects().length > 0 && frame.contentDocument?.documentElement.hasAttribute(COVERED_MARK),
-  );
+  return shownFrames().some((frame) => frame.contentDocument?.documentElement.hasAttribute(COVERED_MARK));
 }

@@ -1,15 +1,16 @@
 /**
- * Lets a panel's page know the system bars. The phone reports their insets to the application's page alone; this copies
- * them into the frame, and again whenever they change, as when the keyboard opens.
+ * Lets a panel's page know what lies on its edges: the system bars, whose insets the phone reports to the application's page
+ * alone, and what a running task lays there. This copies them into the frame, and again whenever they change, as when the
+ * keyboard opens.
  */
-const SIDES = ["top", "right", "bottom", "left"];
+const INSETS = ["top", "right", "bottom", "left"].map((side) => `--safe-area-inset-${side}`);
+const NAMES = [...INSETS, "--card-room", "--pill-room"];
 
 function mirrorSafeArea(): void {
   if (window.parent === window) return;
   const hostRoot = window.parent.document.documentElement;
   const copy = () => {
-    for (const side of SIDES) {
-      const name = `--safe-area-inset-${side}`;
+    for (const name of NAMES) {
       const value = hostRoot.style.getPropertyValue(name);
       // A variable that the host took away again keeps its last value here.
       if (value) document.documentElement.style.setProperty(name, value);

@@ -97,17 +97,26 @@ export function closeMenu({ giveFocusBack = false } = {}): void {
   if (giveFocusBack && toggle.isConnected) toggle.focus({ preventScroll: true });
 }
 
+/** The card of a running task would lie on a menu, so it ends above the card, as the page does. */
+function lowerEdge(): number {
+  const cardRoom = Number.parseFloat(document.documentElement.style.getPropertyValue("--card-room"));
+  const content = cardRoom > 0 && document.querySelector(".content");
+  return content ? content.getBoundingClientRect().bottom : window.innerHeight;
+}
+
 /** Below the button and in line with its right edge; above it where there is no room below. */
 function place(menu: HTMLElement, toggle: HTMLElement): void {
   const { right, top, bottom } = toggle.getBoundingClientRect();
   const { offsetWidth: width, offsetHeight: height } = menu;
-  const lowest = window.innerHeight - MARGIN_PX - height;
+  const edge = lowerEdge();
+  const lowest = edge - MARGIN_PX - height;
   const left = Math.max(MARGIN_PX, Math.min(right - width, window.innerWidth - MARGIN_PX - width));
   const above = top - GAP_PX - height;
   const opensUp = bottom + GAP_PX > lowest && above >= MARGIN_PX;
   menu.classList.toggle("cc-menu--up", opensUp);
   menu.style.left = `${Math.round(left)}px`;
   menu.style.top = `${Math.round(opensUp ? above : Math.max(MARGIN_PX, Math.min(bottom + GAP_PX, lowest)))}px`;
+  if (edge < window.innerHeight) menu.style.maxHeight = `${edge - MARGIN_PX - menu.offsetTop}px`;
 }
 
 /** The button that the menu belongs to may have been drawn anew, or be gone with what it was about. */
