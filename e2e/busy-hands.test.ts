@@ -108,7 +108,7 @@ async function isFree(page: Page, name: string): Promise<boolean> {
   }, box);
 }
 
-test("on a phone, what says that a batch runs lies on no button of a sheet or a dialog", async () => {
+test("on a phone, what says that a batch runs lies on no button that the author needs", async () => {
   const page = await shelf.openWithKey(PHONE);
   await putBook(page, bookFiles(UNWRITTEN));
   await press(page, /^雨夜$/);
@@ -129,6 +129,14 @@ test("on a phone, what says that a batch runs lies on no button of a sheet or a 
   await press(studio, /^卷灵感/);
   await page.setViewportSize({ width: 360, height: 440 });
   await expect.poll(() => isFree(page, "保存")).toBe(true);
+  await page.keyboard.press("Escape");
+  await page.setViewportSize({ width: 360, height: 740 });
+
+  // Rewriting a passage waits for no other task.
+  await openFirstChapter(page);
+  await press(studio, /^编辑$/);
+  await studio.locator(".chapter-paper").press("Control+a");
+  await expect.poll(() => isFree(page, "改写选中的这段文字")).toBe(true);
 });
 
 test("on a phone, the page ends above what says that a task runs", async () => {
@@ -224,6 +232,9 @@ test("a report's editor that a search hit has opened is gone when he comes back,
   await openHit();
   await leaveAndReturn();
   expect(await editor.count()).toBe(0);
+  await openHit();
+  await press(studio, "检查中心");
+  await editor.waitFor({ state: "detached" });
   await openHit();
   await editor.press("x");
   await leaveAndReturn();

@@ -87,13 +87,14 @@ const OWN_TEXT_RE = new RegExp(
 );
 /** How a model begins to speak of what it has written. */
 const REMARK_START_RE = /^(?:好的|当然|没问题|明白|收到|以下|下面|这是|根据|按照?[你您]|已(?:按|根据|为))/;
-/** 【改写后】 */
+/** 【改写后】 修改后的第2章： and the heading above the passage in the request. */
 const LABEL_RE = new RegExp(
-  `^[#【（(\\s]*(?:正文|接上文|(?:${REWRITING}|修改)(?:后|稿|结果)(?:的?(?:正文|版本|段落))?)[】）)：:\\s]*$`,
+  `^[#【（(\\s]*(?:正文|接上文|待改写片段|(?:${REWRITING}|修改)(?:后|稿|结果)(?:的?(?:正文|版本|段落|片段|全文|第\\s?${NUMERAL_PATTERN}\\s?章))?)[】）)：:\\s]*$`,
 );
 
-/** 好的，以下是整理后的内容： */
-const POLITE_RE = /^(?:好的|当然|没问题|明白了?|收到)[，,。！!]\s*(?:以下|下面|这)是.*[：:]$/;
+/** 好的，以下是整理后的内容： 好的，继续： */
+const POLITE_RE =
+  /^(?:好的|当然|没问题|明白了?|收到)[，,。！!]\s*(?:(?:以下|下面|这)是.*[：:]|(?:我们?)?(?:接着|继续)(?:上文|往下)?写?[：:。])$/;
 
 /** Also 根据你的梗概，我写了第三章。 */
 function isAnnouncement(line: string): boolean {
@@ -117,9 +118,16 @@ function beginsWithTitle(lines: readonly string[]): boolean {
  */
 export function generatedProse(reply: string): string {
   const story = proseLines(reply);
-  const behindTitle = nextWritten(story, nextWritten(story) + 1);
-  const text = beginsWithTitle(story) && behindTitle < story.length ? story.slice(behindTitle) : story;
-  return text.join("\n").trim();
+  const text = beginsWithTitle(story) ? withoutFirstLine(story) : story;
+  // Below # 灯下 there may be the number, too.
+  const isRepeated = text !== story && CHAPTER_TITLE_RE.test(text[0]?.trim() ?? "");
+  return (isRepeated ? withoutFirstLine(text) : text).join("\n").trim();
+}
+
+/** From the second line that is written; all where there is only one. */
+function withoutFirstLine(lines: readonly string[]): readonly string[] {
+  const second = nextWritten(lines, nextWritten(lines) + 1);
+  return second < lines.length ? lines.slice(second) : lines;
 }
 
 /** The same for a passage that takes the place of `before`, where the author may have a title in his text. */
@@ -127,13 +135,23 @@ export function rewrittenProse(reply: string, before: string): string {
   return beginsWithTitle(splitLines(before)) ? proseLines(reply).join("\n").trim() : generatedProse(reply);
 }
 
+/** A part that goes on with a text: what the model says before it would stand in the middle. */
+export function withoutAnnouncement(part: string): string {
+  const lines = splitLines(part);
+  return isAnnounced(lines) ? ["", ...lines.slice(nextWritten(lines) + 1)].join("\n") : part;
+}
+
+function isAnnounced(lines: readonly string[]): boolean {
+  const first = nextWritten(lines);
+  return nextWritten(lines, first + 1) < lines.length && isAnnouncement(withoutBold(lines[first] ?? "").trim());
+}
+
 function proseLines(reply: string): readonly string[] {
   // 屏幕亮了： above a fenced message is the story's own.
   const lines = unwrappedLines(reply, (line) => REMARK_START_RE.test(line) || OFFER_RE.test(line));
   const first = nextWritten(lines);
-  const isAnnounced = isAnnouncement(withoutBold(lines[first] ?? "").trim());
   const second = nextWritten(lines, first + 1);
-  const start = isAnnounced && second < lines.length ? second + Number(RULE_LINE_RE.test(lines[second] ?? "")) : first;
+  const start = isAnnounced(lines) ? second + Number(RULE_LINE_RE.test(lines[second] ?? "")) : first;
   return withoutWordCount(withoutChangeNotes(withoutOffer(lines.slice(start), isStoryOffer, isOwnAside)));
 }
 
@@ -236,6 +254,8 @@ function isStoryOffer(line: string): boolean {
 
 const CHANGE_NOTES_RE =
   /^[#*（(【\s]*(?:本次)?(?:修改|改动|改写|润色|调整|优化|重写)(?:说明|要点|总结)[*）)】\s]*(?:[：:].*)?$/s;
+/** 主要改动： above a list. */
+const CHANGE_LIST_RE = /^[#*（(【\s]*(?:本次)?(?:主要(?:修改|改动)|(?:修改|改动)(?:内容|点|之处))[*）)】：:\s]*$/;
 /** （全文约 3000 字） */
 const WORD_COUNT_RE =
   /^(?=.{0,40}$)(?=.*字)[（(【]?(?:全文|本章|正文)?(?:总?字数(?:统计)?|共计?|约)[：:]?\s*约?\s*[0-9][0-9,]*\s*字?(?:左右)?[）)】]?$/;
@@ -244,7 +264,9 @@ const isOut = (line = "") => !line.trim() || RULE_LINE_RE.test(line);
 
 /** Without what the model tells at the end of its changes: a list, or a line. Elsewhere it is a game's, or a section's. */
 export function withoutChangeNotes(lines: readonly string[]): readonly string[] {
-  const start = lines.findLastIndex((line, at) => isOut(lines[at - 1]) && CHANGE_NOTES_RE.test(line));
+  const start = lines.findLastIndex(
+    (line, at) => isOut(lines[at - 1]) && (CHANGE_NOTES_RE.test(line) || CHANGE_LIST_RE.test(line)),
+  );
   const end = lines.slice(0, Math.max(0, start)).findLastIndex((line) => !isOut(line)) + 1;
   const notes = lines.slice(start + 1).filter((line) => !isOut(line));
   const isNote = (line: string) => !line.startsWith("#") && (notes.length === 1 || LIST_LINE_RE.test(line));

@@ -20,7 +20,12 @@ export function showAsSaved(open: CandidatePanelFactory, make: (reply: string) =
   return (request) => {
     const panel = open(request);
     return changedPanel(panel, {
-      finishCandidate: (index, text, truncated) => panel.finishCandidate(index, make(text), truncated),
+      finishCandidate(index, text, truncated) {
+        const made = make(text);
+        // Adopted, an empty fence would leave nothing of the old text.
+        if (made.trim()) panel.finishCandidate(index, made, truncated);
+        else panel.failCandidate(index, "生成结果为空，请重试。");
+      },
     });
   };
 }

@@ -124,6 +124,7 @@ test("what a superseded run still sends is not shown", async () => {
 test.each([
   ["goes on where it was cut off", ["前半", "后半。"], 3, "0: 前半后半。"],
   ["goes on in a paragraph of its own", ["他停下。", "\n\n她也停下。"], 3, "0: 他停下。\n\n她也停下。"],
+  ["goes on without a word about it", ["他停下。", "好的，继续：\n\n她也停下。"], 3, "0: 他停下。\n\n她也停下。"],
   ["stays as it is when going on fails", ["前半", { status: 400 }], 3, "0: 前半…"],
   ["has what had arrived when going on broke off", ["前半", { text: "后半", finishReason: null }], 3, "0: 前半后半…"],
   ["stays cut off when the author wants no more rounds", ["前半"], 0, "0: 前半…"],

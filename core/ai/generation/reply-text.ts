@@ -1,5 +1,6 @@
 /** From what a model sent to the text that a feature wants. */
 import { stripCodeFence } from "../../text/code-fence.ts";
+import { withoutAnnouncement } from "../../text/generated-document.ts";
 import { SENTENCE_CLOSERS, SENTENCE_END_MARKS } from "../../text/sentences.ts";
 import type { GenerationRequest, OutputInfo } from "./generation-types.ts";
 import type { StreamOutcome } from "./stream-generation.ts";
@@ -20,7 +21,9 @@ const breakIn = (blanks: string) => (blanks.includes("\n\n") ? "\n\n" : blanks.i
  * A part that begins a text, or goes on from `textSoFar`. It keeps the break before it where it begins a paragraph of its
  * own, and the one behind it where it was cut off there: paragraphs would run into one another, or into a heading.
  */
-export function readPart(reply: string, cutOff: boolean, textSoFar = ""): string {
+export function readPart(sent: string, cutOff: boolean, textSoFar = ""): string {
+  // 好的，继续： would stand in the middle of the text.
+  const reply = textSoFar ? withoutAnnouncement(sent) : sent;
   // The first part may have opened a fence; one of its own around a later part would stand in the middle of the text.
   const text = textSoFar ? stripCodeFence(reply) : reply.trim();
   const end = cutOff ? breakIn(reply.slice(reply.trimEnd().length)) : "";

@@ -44,6 +44,14 @@ test.each([
   ["its beginning", CROSSING, "他没有回头，", "雨停了，他头也不回，", CROSSING.replace("没有回头", "头也不回")],
   ["no more than its end", "他笑了。她也笑了。", "他笑", "他笑了。", "他笑了。她也笑了。"],
   ["the next paragraph", "他走了。\n\n　　雨停了。", "他走了。", "他走远了。\n雨停了。", "他走远了。\n\n　　雨停了。"],
+  [
+    "the paragraphs around it",
+    "他来了。\n\n天黑了。他走了。\n\n雨停了。",
+    "他走了。",
+    "## 待改写片段\n\n他来了。\n\n天黑了。他走远了。\n\n雨停了。",
+    "他来了。\n\n天黑了。他走远了。\n\n雨停了。",
+  ],
+  ["nothing, but the reply is an empty fence", "他走了。雨停了。", "他走了。", "```\n```", "他走了。雨停了。"],
   ["nothing, but the passage is like its neighbour", "咚。咚。咚。", "咚。", "咚——咚。", "咚——咚。咚。咚。"],
   ["the marks of speech", "他说：“我走了。”雨停了。", "我走了。", "“我得走了。”", "他说：“我得走了。”雨停了。"],
   ["no mark that the passage ends in", "“他走了。”", "他走了。", "他走远了！", "“他走远了！”"],
@@ -56,7 +64,7 @@ test.each([
     await runRewriteSelection(book.context, book.openCandidates, selected(passage, MARKER + text), polish);
     expect(book.read(FILE)).toBe(MARKER + after);
     // So it was shown, too.
-    expect(text.replace(passage, book.compared[0] ?? "")).toBe(after);
+    expect(text.replace(passage, book.compared[0] ?? passage)).toBe(after);
   },
 );
 

@@ -128,13 +128,13 @@ function rewrittenPassage(rewritten: string, selected: string, before: string, a
 }
 
 /**
- * Who marks half a sentence gets the whole one back, and the other half would stand there twice. What the passage itself
- * ends or begins with may well be repeated: 咚。咚。咚。
+ * Who marks half a sentence gets the whole one back, and the other half would stand there twice; so would the paragraph
+ * before, which the model was shown. What the passage itself ends or begins with may well be repeated: 咚。咚。咚。
  */
 function withoutNeighbours(rewritten: string, passage: string, before: string, after: string): string {
-  const opening = openSentence(before, passage);
-  const isOpened = opening !== "" && rewritten.startsWith(opening) && !passage.startsWith(opening);
-  const own = isOpened ? rewritten.slice(opening.length).trimStart() : rewritten;
+  const openings = openingsOf(before, passage, rewritten.length).filter((stretch) => rewritten.startsWith(stretch));
+  const isOpened = !openings.some((stretch) => passage.startsWith(stretch));
+  const own = isOpened ? rewritten.slice(openings[0]?.length ?? 0).trimStart() : rewritten;
   const next = after.trimStart().slice(0, own.length);
   const repeated: string[] = [];
   for (let length = next.length; length > 0; length--) {
@@ -163,10 +163,13 @@ function withoutDoubledMarks(rewritten: string, passage: string, before: string,
 
 const SENTENCE_END_RE = new RegExp(`[${SENTENCE_END_MARKS}]`);
 
-/** 他说， of “走吧。”他说， when the passage goes on with it. */
-function openSentence(before: string, passage: string): string {
-  const sentence = splitSentences(before + passage).find(({ end }) => end > before.length);
-  return before.slice(sentence?.start ?? before.length).trimEnd();
+/** What leads up to the passage, longest first: from each line before it on, and 他说， of “走吧。”他说， */
+function openingsOf(before: string, passage: string, longest: number): string[] {
+  const near = before.slice(-longest);
+  const lines = [...near.matchAll(/\n/g)].map(({ index }) => index);
+  const sentence = splitSentences(near + passage).find(({ end }) => end > near.length);
+  const starts = [0, ...lines, sentence?.start ?? near.length];
+  return starts.map((start) => near.slice(start).trim()).filter(Boolean);
 }
 
 /** False when the file no longer holds the old passage. */

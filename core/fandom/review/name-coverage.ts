@@ -45,8 +45,9 @@ export function rosterNames(roster: string): string[] {
 /** `references` in lower case. */
 export function isNamedIn(references: readonly string[], name: string): boolean {
   const forms = coverageNameForms(name).map((form) => form.toLowerCase());
-  if (forms.length === 0) return standsAlone(references, splitNameParts(name).base.toLowerCase());
-  return references.some((text) => forms.some((form) => text.includes(form)));
+  if (references.some((text) => forms.some((form) => text.includes(form)))) return true;
+  const { base } = splitNameParts(name);
+  return base.length < MIN_NAME_FORM_LENGTH && standsAlone(references, base.toLowerCase());
 }
 
 /** A name of one character, as in 唯、澪 and not in 唯一. */

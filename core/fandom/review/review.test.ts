@@ -34,10 +34,10 @@ test("people are found under every name, but not among what research doubts", ()
 });
 
 test("a name of one character counts where it stands alone", () => {
-  const roster = "- 唯：甲\n- 澪：乙\n- 律（存疑）：丙";
+  const roster = "- 唯（平泽唯）：甲\n- 澪：乙\n- 律（存疑）：丙";
   const coverage = (research: string) => rosterBriefCoverage({ roster, research, material: "" });
   expect(coverage("- 唯：主唱\n- 澪、律：贝斯，鼓")).toMatchObject({ checked: 3, misses: [], lowCoverage: false });
-  expect(coverage("- 唯一的办法：法律\n- 澪").misses).toEqual(["唯", "律（存疑）"]);
+  expect(coverage("- 唯一的办法：法律\n- 澪").misses).toEqual(["唯（平泽唯）", "律（存疑）"]);
 });
 
 test("names that differ in one character are pairs, where they are long enough to be one person's", () => {

@@ -124,7 +124,7 @@ export function genRunning(): boolean {
 }
 
 export function show(view: ViewId): void {
-  if (view !== panel.view) closeVisitedEditors();
+  closeVisitedEditors();
   panel.view = view;
   persist();
   redraw();

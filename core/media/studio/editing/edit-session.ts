@@ -19,7 +19,7 @@ export interface EditSession {
   caret?: number;
   /** He saved with the keyboard: the editor stays open, or what his hands type next would go nowhere. */
   writesOn?: boolean;
-  /** A jump has opened the editor to show a place in it. Until he types there, it closes when he leaves the screen. */
+  /** A jump has opened the editor to show a place in it. Until he types there, it closes when he goes anywhere. */
   openedByJump?: true;
   /** The edits are those of an earlier visit. Until the author touches them here, another window may go on with them. */
   broughtBack?: true;
