@@ -2,7 +2,7 @@
 import { countWords } from "../../../text/word-count.ts";
 import { postCommand, requireKey } from "../commands.ts";
 import type { Feature } from "../feature.ts";
-import { genRunning, panel, toast } from "../panel.ts";
+import { panel, toast } from "../panel.ts";
 
 const WORDS_MIN = 2;
 const WORDS_MAX = 1200;
@@ -19,8 +19,6 @@ const MARGIN_PX = 8;
 const TO_EDGE_PX = 10;
 /** The phone's navigation lies there. */
 const BOTTOM_BAR_PX = 72;
-/** Above it stands the card of a running task, for as long as that takes. */
-const TASK_CARD_PX = 136;
 
 let chip: HTMLButtonElement | undefined;
 let timer: number | undefined;
@@ -77,8 +75,7 @@ function refreshChip(): void {
 
 function placeChip({ style, offsetWidth, offsetHeight }: HTMLElement, editor: HTMLElement): void {
   const { bottom, left, width } = editor.getBoundingClientRect();
-  const taken = BOTTOM_BAR_PX + (genRunning() ? TASK_CARD_PX : 0);
-  const lowest = window.innerHeight - taken - offsetHeight - MARGIN_PX;
+  const lowest = window.innerHeight - BOTTOM_BAR_PX - offsetHeight - MARGIN_PX;
   const widest = window.innerWidth - offsetWidth - MARGIN_PX;
   style.top = `${Math.max(MARGIN_PX, Math.min(bottom - offsetHeight - TO_EDGE_PX, lowest))}px`;
   style.left = `${Math.max(MARGIN_PX, Math.min(left + (width - offsetWidth) / 2, widest))}px`;
