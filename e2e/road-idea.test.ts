@@ -62,12 +62,15 @@ test("an idea becomes a planned book, its first chapters and the package for an 
   // The brief. What he has typed of his idea goes along.
   await createBook(page, "无名谱");
   await studio.getByLabel("一句话简介").fill("族谱上没有他");
+  await studio.getByLabel("基调").fill("冷里带一点笑");
   await press(studio, "AI 帮写");
   const idea = page.getByRole("dialog").getByRole("textbox");
   expect(await idea.inputValue()).toBe("族谱上没有他");
   await press(page, "确定");
   await press(page, "不限定题材");
   await press(page, "原创作品");
+  await studio.getByText("原来：冷里带一点笑").waitFor();
+  expect(JSON.stringify(shelf.provider.requests[0]?.body)).toContain("- 基调：冷里带一点笑");
   await press(studio, "采用草稿");
   await studio.locator('[data-action="premise-save"]').click();
 

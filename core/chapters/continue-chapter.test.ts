@@ -26,6 +26,14 @@ test("what is written on is indented from its first paragraph", async () => {
   expect(desk.read("chapters/002-追兵.md")).toContain("\n　　他推开了门。\n　　屋里没人。");
 });
 
+test("what is written on stands as the author sets his paragraphs", async () => {
+  const text = chapter("　　甲走了。\n　　乙来了。\n　　丙笑了。\n　　丁哭了。\n");
+  const files = { "chapters/002-追兵.md": text };
+  const desk = await openWritingDesk({ files, answers: ["accept"], replies: ["他推开了门。\n\n屋里没人。", NOTES] });
+  await continueChapter(desk.context, SECOND);
+  expect(desk.read("chapters/002-追兵.md")).toBe(`${text}　　他推开了门。\n　　屋里没人。\n`);
+});
+
 test("parts that were accepted are saved though the next one fails", async () => {
   const desk = await openWritingDesk({
     settings: { autoContinueOnTruncate: false },

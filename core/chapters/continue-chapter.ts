@@ -29,7 +29,7 @@ import { cutOffEnding } from "../checks/prose/degeneration.ts";
 import { loadMaterialTips } from "../craft/tips/material-tips.ts";
 import type { OutlineChapter } from "../project/outline/outline-model.ts";
 import { followOutlineText } from "../project/restructure/follow-outline-text.ts";
-import { withFirstIndent } from "../text/paragraph-indent.ts";
+import { withFirstIndent, withLayoutOf } from "../text/paragraph-indent.ts";
 import { tailByTokens } from "../text/token-budget.ts";
 import { trimEndOf } from "../text/trim-end.ts";
 import { takeUpAgain } from "./broken-stream.ts";
@@ -170,8 +170,8 @@ function joinBehind(text: string, written: string): string {
   // A last line without any marks is a verse, a heading, or stands between two scenes.
   const isLast = cutOff?.end === existing.trimEnd().length;
   const isSentence = isLast && /[，、；。！？!?…“「]/.test(existing.slice(cutOff.start, cutOff.end));
-  if (isSentence) return existing.trimEnd() + written;
-  const next = withFirstIndent(written);
+  if (isSentence) return existing.trimEnd() + withLayoutOf(existing, written).trimStart();
+  const next = withLayoutOf(existing, withFirstIndent(written));
   if (existing === "") return next;
   if (!existing.endsWith("\n")) return `${existing}\n\n${next}`;
   const isSpaced = BLANK_LINE_RE.test(existing) || BLANK_LINE_RE.test(next);

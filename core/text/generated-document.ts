@@ -10,7 +10,7 @@ import { fieldLine } from "./field-lines.ts";
 import { type Folding, foldedLines } from "./folded-lines.ts";
 import { splitLines } from "./lines.ts";
 import { sectionTitles } from "./markdown-sections.ts";
-import { isOwnAside, isOwnRemark } from "./own-remarks.ts";
+import { isOwnAside, isOwnOpening, isOwnRemark } from "./own-remarks.ts";
 import { headingLevel, titleOf, withKnownTitles, withPlainHeadings } from "./reply-headings.ts";
 import { withTabledEntries, withTabledFields } from "./reply-tables.ts";
 import { trimEndOf } from "./trim-end.ts";
@@ -59,6 +59,8 @@ export function withLedgerFields(
   return withFieldLines(uncounted, labels).map((line) => {
     const { label = "", value = "" } = fieldLine(line) ?? {};
     if (!labels.includes(label)) return line;
+    // Else 无 would be somebody's other name.
+    if (NOTHING_RE.test(value)) return `- ${label}：`;
     // 12（暂定）
     const number = label.endsWith("章") ? /^\d+(?=\s?[（(])/.exec(value)?.[0] : undefined;
     const chapter = parseChineseNumber(number ?? CHAPTER_RE.exec(value)?.[1] ?? "");
@@ -66,6 +68,7 @@ export function withLedgerFields(
   });
 }
 
+const NOTHING_RE = /^(?:暂?无|没有|[—–-]+|[（(]\s?(?:暂?无|没有|空)\s?[）)])$/;
 const CHAPTER_RE = new RegExp(`^第\\s?(${NUMERAL_PATTERN})\\s?章$`);
 
 // Texts
@@ -92,13 +95,12 @@ const LABEL_RE = new RegExp(
   `^[#【（(\\s]*(?:正文|接上文|待改写片段|(?:${REWRITING}|修改)(?:后|稿|结果)(?:的?(?:正文|版本|段落|片段|全文|第\\s?${NUMERAL_PATTERN}\\s?章))?)[】）)：:\\s]*$`,
 );
 
-/** 好的，以下是整理后的内容： 好的，继续： */
-const POLITE_RE =
-  /^(?:好的|当然|没问题|明白了?|收到)[，,。！!]\s*(?:(?:以下|下面|这)是.*[：:]|(?:我们?)?(?:接着|继续)(?:上文|往下)?写?[：:。])$/;
+/** 好的，以下是整理后的内容： */
+const POLITE_RE = /^(?:好的|当然|没问题|明白了?|收到)[，,。！!]\s*(?:以下|下面|这)是.*[：:]$/;
 
 /** Also 根据你的梗概，我写了第三章。 */
 function isAnnouncement(line: string): boolean {
-  if (LABEL_RE.test(line) || POLITE_RE.test(line)) return true;
+  if (LABEL_RE.test(line) || POLITE_RE.test(line) || isOwnOpening(line)) return true;
   const isForAuthor = /(?:[：:]|如下。)$|[为据照按][你您]/.test(line);
   return REMARK_START_RE.test(line) && isForAuthor && OWN_TEXT_RE.test(line) && !/[他她那「“『]/.test(line);
 }
@@ -124,10 +126,11 @@ export function generatedProse(reply: string): string {
   return (isRepeated ? withoutFirstLine(text) : text).join("\n").trim();
 }
 
-/** From the second line that is written; all where there is only one. */
+/** From the second line that is written, or from behind a line of dashes there; all where there is no more. */
 function withoutFirstLine(lines: readonly string[]): readonly string[] {
   const second = nextWritten(lines, nextWritten(lines) + 1);
-  return second < lines.length ? lines.slice(second) : lines;
+  const next = RULE_LINE_RE.test(lines[second] ?? "") ? nextWritten(lines, second + 1) : second;
+  return next < lines.length ? lines.slice(next) : lines;
 }
 
 /** The same for a passage that takes the place of `before`, where the author may have a title in his text. */
@@ -135,23 +138,13 @@ export function rewrittenProse(reply: string, before: string): string {
   return beginsWithTitle(splitLines(before)) ? proseLines(reply).join("\n").trim() : generatedProse(reply);
 }
 
-/** A part that goes on with a text: what the model says before it would stand in the middle. */
-export function withoutAnnouncement(part: string): string {
-  const lines = splitLines(part);
-  return isAnnounced(lines) ? ["", ...lines.slice(nextWritten(lines) + 1)].join("\n") : part;
-}
-
-function isAnnounced(lines: readonly string[]): boolean {
-  const first = nextWritten(lines);
-  return nextWritten(lines, first + 1) < lines.length && isAnnouncement(withoutBold(lines[first] ?? "").trim());
-}
-
 function proseLines(reply: string): readonly string[] {
   // 屏幕亮了： above a fenced message is the story's own.
   const lines = unwrappedLines(reply, (line) => REMARK_START_RE.test(line) || OFFER_RE.test(line));
   const first = nextWritten(lines);
+  const isAnnounced = isAnnouncement(withoutBold(lines[first] ?? "").trim());
   const second = nextWritten(lines, first + 1);
-  const start = isAnnounced(lines) ? second + Number(RULE_LINE_RE.test(lines[second] ?? "")) : first;
+  const start = isAnnounced && second < lines.length ? second + Number(RULE_LINE_RE.test(lines[second] ?? "")) : first;
   return withoutWordCount(withoutChangeNotes(withoutOffer(lines.slice(start), isStoryOffer, isOwnAside)));
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isOwnAside, isOwnRemark } from "./own-remarks.ts";
+import { isOwnAside, isOwnOpening, isOwnRemark } from "./own-remarks.ts";
 
 test.each([
   "以上为本次全部内容，如上。",
@@ -45,3 +45,15 @@ test("a story's last line may sound alike, but doesn't stand in brackets", () =>
   expect(isOwnAside("其余条目不变。")).toBe(false);
   expect(isOwnAside("（其余段落未改动）")).toBe(true);
 });
+
+test.each([
+  ["好的，接着上文继续：", true],
+  ["好的，从第13章继续写。", true],
+  ["**以下是后续内容：**", true],
+  ["（接上文）", true],
+  ["好的，我明天再来接你。", false],
+  ["我继续写：", false],
+  ["继续。", false],
+  ["以下人物不得入城：", false],
+  ["（完）", false],
+])("%s opens a reply that goes on: %s", (line, isOpening) => expect(isOwnOpening(line)).toBe(isOpening));

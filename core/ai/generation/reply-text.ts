@@ -1,6 +1,6 @@
 /** From what a model sent to the text that a feature wants. */
 import { stripCodeFence } from "../../text/code-fence.ts";
-import { withoutAnnouncement } from "../../text/generated-document.ts";
+import { isOwnOpening } from "../../text/own-remarks.ts";
 import { SENTENCE_CLOSERS, SENTENCE_END_MARKS } from "../../text/sentences.ts";
 import type { GenerationRequest, OutputInfo } from "./generation-types.ts";
 import type { StreamOutcome } from "./stream-generation.ts";
@@ -21,13 +21,19 @@ const breakIn = (blanks: string) => (blanks.includes("\n\n") ? "\n\n" : blanks.i
  * A part that begins a text, or goes on from `textSoFar`. It keeps the break before it where it begins a paragraph of its
  * own, and the one behind it where it was cut off there: paragraphs would run into one another, or into a heading.
  */
-export function readPart(sent: string, cutOff: boolean, textSoFar = ""): string {
-  // 好的，继续： would stand in the middle of the text.
-  const reply = textSoFar ? withoutAnnouncement(sent) : sent;
+export function readPart(received: string, cutOff: boolean, textSoFar = ""): string {
+  const reply = textSoFar ? withoutOpening(received) : received;
   // The first part may have opened a fence; one of its own around a later part would stand in the middle of the text.
   const text = textSoFar ? stripCodeFence(reply) : reply.trim();
   const end = cutOff ? breakIn(reply.slice(reply.trimEnd().length)) : "";
   return text && startOfPart(reply, textSoFar) + text + end;
+}
+
+/** Without 好的，接着上文继续：, which would stand in the middle of a sentence. */
+function withoutOpening(reply: string): string {
+  const text = reply.trimStart();
+  const end = text.indexOf("\n");
+  return end > 0 && isOwnOpening(text.slice(0, end)) ? text.slice(end).replace(/^\s*-{3,}(?=\s)/, "") : reply;
 }
 
 /** The last line may go on: it ends no sentence, and is no heading. */
@@ -45,10 +51,11 @@ function startOfPart(reply: string, textSoFar: string): string {
 }
 
 /** The trimmed reply after the request's transformation, which may have seen that it is complete after all. */
-export function readReply(request: GenerationRequest, reply: string, cutOff: boolean): ReplyText {
+export function readReply(request: GenerationRequest, received: string, cutOff: boolean): ReplyText {
   const { transformOutput, continuationRound = false, baseline } = request;
   const textSoFar = continuationRound ? baseline : "";
-  if (!reply.trim() || !transformOutput) return { text: readPart(reply, cutOff, textSoFar), truncated: cutOff };
+  const reply = textSoFar ? withoutOpening(received) : received;
+  if (!reply.trim() || !transformOutput) return { text: readPart(received, cutOff, textSoFar), truncated: cutOff };
   const info: OutputInfo = { continuation: continuationRound, truncated: cutOff };
   const transformed = transformOutput(reply.trim(), info).trim();
   return { text: transformed && startOfPart(reply, textSoFar) + transformed, truncated: cutOff && !info.shellSeen };

@@ -231,6 +231,24 @@ test("a reply that stays cut off is continued as often as allowed", async () => 
   expect(author.questions).toHaveLength(1);
 });
 
+test.each([
+  [
+    "in the middle of a sentence",
+    "他换了三把刀，",
+    "好的，接着上文继续：\n\n最后一把断了。",
+    "他换了三把刀，最后一把断了。",
+  ],
+  ["behind a sentence", "他走了。", "（接上文）\n\n门开着。", "他走了。\n\n门开着。"],
+  ["behind a paragraph", "他走了。\n\n", "（接上文）\n\n---\n\n门开着。", "他走了。\n\n门开着。"],
+  ["above an indented paragraph", "他走了。\n", "好的，接着写：\n\n　　门开着。", "他走了。\n　　门开着。"],
+  ["above a fence", "- 位置：", "以下是剩余的内容：\n```markdown\n山脚\n```", "- 位置：山脚"],
+  ["that somebody in the story says", "他铺开纸，", "继续写：\n\n见字如面。", "他铺开纸，继续写：\n\n见字如面。"],
+])("what a model says when it goes on is no part of the text: %s", async (_, first, next, whole) => {
+  const { context } = await desk({ answers: ["accept"] });
+  provider.answer([cut(first), next]);
+  expect(await runGeneration(context, chapter)).toMatchObject({ text: whole });
+});
+
 test("a reply whose closing part was seen is whole, whatever the provider says", async () => {
   const { context } = await desk({ answers: ["accept"] });
   provider.answer([cut("正文【完】")]);

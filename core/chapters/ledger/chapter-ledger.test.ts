@@ -57,6 +57,23 @@ test("what the old text of a chapter did to people is gone with it", async () =>
   expect(desk.read("state.md")).toBe(state);
 });
 
+test.each([
+  ["nobody has been noted yet", "", "", "## 林舟\n- 位置：城下\n## 阿瑶\n- 位置：城头"],
+  ["he is of the cast", "## 追兵\n- 位置：城里\n", "## 人物总览\n- 林舟：逃犯（主角）\n", "## 林舟\n- 位置：城下"],
+])("what a chapter updates of somebody without an entry begins it when %s", async (_, state, cast, added) => {
+  const desk = await openWritingDesk({
+    files: { "state.md": state, "characters.md": cast },
+    replies: [
+      "【前情提要】\n到了。\n【人物状态】\n## 更新：林舟\n- 位置：城下\n- 伤势：\n## 更新：阿瑶\n- 位置：城头\n【知情边界】\n无",
+    ],
+  });
+  await runChapterLedger(desk.context, desk.project, SECOND, "马蹄声近了。");
+  const ledger = desk.read("state.md") ?? "";
+  expect(ledger.slice(ledger.indexOf("## 林舟")).replace(/\n+/g, "\n").trim()).toBe(added);
+  const unplaced = added.includes("阿瑶") ? [] : ["第2章人物状态更新：名单里没有「阿瑶」，这处没有写入。"];
+  expect(desk.told()).toEqual(unplaced);
+});
+
 /** Chapters of which all but the last have a text. */
 const almostWritten = (count: number) =>
   Array.from({ length: count }, (_, at) => ({

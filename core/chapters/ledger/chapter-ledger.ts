@@ -10,12 +10,15 @@ import { baseName, chapterIndexFromFileName } from "../../../src/platform/store-
 import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { isCutOff } from "../../ai/generation/reply-text.ts";
 import { LEDGER_SECTION_LABELS, type LedgerSection } from "../../craft/prompts/ledger-formats.ts";
+import { castEntryNames, parseCastOverview } from "../../project/bible/cast-overview.ts";
+import { characterCardTitles } from "../../project/bible/character-cards.ts";
 import { withDeathsOfChapter } from "../../project/bible/entities.ts";
 import { writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
 import {
   applyStateChanges,
   type CharacterState,
   isDeath,
+  parseCharacterState,
   parseStateChanges,
   type StateChange,
   updatesWithoutPerson,
@@ -36,6 +39,7 @@ import {
   writeLastStateChange,
 } from "../../project/ledgers/last-state-change-file.ts";
 import { ledgerEditedSinceSnapshot, writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
+import { nameKey } from "../../project/ledgers/name-keys.ts";
 import { capSummaryBytes, parseRecapReply } from "../../project/ledgers/recap.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { failureText } from "../../text/failure-text.ts";
@@ -302,7 +306,7 @@ async function saveStateChanges({ ctx, project, chapter }: Booking, changes: rea
   let before = "";
   await updateProjectDoc(project, "state", (text) => {
     before = stateTextBefore(last, project, chapter, text);
-    return applyStateChanges(before, changes, project.entities);
+    return applyStateChanges(before, withNewcomers(before, changes, project), project.entities);
   });
   const after = project.rawDocs.state;
   const living = changes.filter((change) => !isDeath(change));
@@ -310,6 +314,25 @@ async function saveStateChanges({ ctx, project, chapter }: Booking, changes: rea
   warnUnmatched(ctx, `第${chapter.index}章人物状态更新：名单里`, strangers);
   if (after === before) return;
   await writeLastStateChange(project, { id: chapter.id ?? "", index: chapter.index, before, after });
+}
+
+/**
+ * Models update whom they know from the cast, though nothing has been noted of him yet: that begins his entry. In an empty
+ * ledger every update does.
+ */
+function withNewcomers(ledger: string, changes: readonly StateChange[], project: Project): StateChange[] {
+  const strangers = new Set(updatesWithoutPerson(ledger, changes, project.entities));
+  const cast = [
+    ...parseCastOverview(project.characters).flatMap(castEntryNames),
+    ...characterCardTitles(project.characters),
+  ];
+  const known = new Set(cast.map(nameKey));
+  const isBegun = parseCharacterState(ledger).length > 0;
+  return changes.map((change) => {
+    const name = change.name.trim();
+    if (!strangers.has(name) || (isBegun && !known.has(nameKey(name)))) return change;
+    return { ...change, op: "add", fields: change.fields.filter(({ value }) => value.trim()) };
+  });
 }
 
 function runStatePatchFallback(booking: Booking): Promise<void> {

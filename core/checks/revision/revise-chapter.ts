@@ -19,7 +19,7 @@ import { forgetNotesDue, keepNotesDue } from "../../chapters/ledger/due-notes.ts
 import { confirmChapterOverwrite } from "../../chapters/overwrite-guard.ts";
 import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { rewrittenProse } from "../../text/generated-document.ts";
-import { withFirstIndent } from "../../text/paragraph-indent.ts";
+import { withFirstIndent, withLayoutOf } from "../../text/paragraph-indent.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { promptForPassage } from "../passage-canon.ts";
@@ -78,7 +78,7 @@ export async function runChapterRevision(
 
   const label = `AI 修改 · 第${index}章 ${title}`;
   let revised: string | undefined;
-  const asSaved = (reply: string) => withFirstIndent(rewrittenProse(reply, text));
+  const asSaved = (reply: string) => withLayoutOf(text, withFirstIndent(rewrittenProse(reply, text)));
   const chosen = await runCandidates(ctx, showAsSaved(openCandidates, asSaved), {
     ...promptForPassage(ctx, project, { summary: chapter.summary, text }, (persona, settingCards) =>
       buildRevisionPrompt({ kind: "chapter", persona, settingCards, chapter, currentText: text, instruction }),

@@ -339,6 +339,14 @@ test("a document that no reply can hold is slimmed section by section, the longe
   expect(book.read("characters.md")).toBe(characters.replace(card("沈清", 10_000), "## 沈清\n\n- 身份：医女\n"));
 });
 
+test("a revision that comes without the author's indent shows only what it has changed", async () => {
+  const text = "　　天黑了。\n　　他走了。\n　　雨停了。\n　　灯灭了。";
+  const book = await openBookAtWork({ replies: ["天黑了。\n\n他没有走。\n\n雨停了。\n\n灯灭了。"], choices: [0] });
+  await saveGeneratedChapter(book.project, 2, "追兵", text);
+  await reviseChapter(book.context, book.openCandidates, idle, 2, "收紧");
+  expect(book.compared).toEqual([text.replace("他走了", "他没有走")]);
+});
+
 test("a chapter whose author indents by hand keeps the indent of its first paragraph", async () => {
   const book = await openBookAtWork({ replies: ["　　夜深了。\n　　他没有走。"], choices: [0] });
   await saveGeneratedChapter(book.project, 2, "追兵", "　　天黑了。\n　　他走了。");

@@ -68,6 +68,13 @@ test.each([
   },
 );
 
+test("a rewritten passage is set as the chapter around it", async () => {
+  const text = `${MARKER}　　甲来了。\n　　乙走了。\n　　丙笑了。\n　　丁哭了。\n`;
+  const book = await openBookAtWork({ files: { [FILE]: text }, replies: ["乙走远了。\n\n丙笑着。"] });
+  await runRewriteSelection(book.context, book.openCandidates, selected("乙走了。\n　　丙笑了。", text), polish);
+  expect(book.read(FILE)).toBe(text.replace("走了", "走远了").replace("笑了", "笑着"));
+});
+
 test("the line that carries the chapter's id is neither sent nor lost", async () => {
   const book = await openBookAtWork({ files: { [FILE]: TEXT }, replies: ["他来了。"] });
   await runRewriteSelection(book.context, book.openCandidates, selected(`${MARKER}他走了。`), polish);

@@ -17,6 +17,7 @@ import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
 import { recordWritingDelta } from "../../project/stats/writing-stats-file.ts";
 import { rewrittenProse } from "../../text/generated-document.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
+import { withLayoutOf } from "../../text/paragraph-indent.ts";
 import { SENTENCE_END_MARKS, splitSentences } from "../../text/sentences.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { countWords, cutToLength } from "../../text/word-count.ts";
@@ -90,7 +91,11 @@ async function rewrite(
   const surrounding = surroundingOf(withoutId(fileText.slice(0, start)), fileText.slice(end));
   const { before, after } = surrounding;
   const neighbours = [fileText.slice(0, start), fileText.slice(end)] as const;
-  const asSaved = (reply: string) => rewrittenPassage(rewrittenProse(reply, selectedText), selectedText, ...neighbours);
+  const asSaved = (reply: string) => {
+    const prose = rewrittenProse(reply, selectedText);
+    const rewritten = isChapter ? withLayoutOf(withoutId(fileText), prose).trim() : prose;
+    return rewrittenPassage(rewritten, selectedText, ...neighbours);
+  };
   let written: string | undefined;
   const chosen = await runCandidates(ctx, showAsSaved(openCandidates, asSaved), {
     ...promptForPassage(ctx, project, { text: [before, selectedText, after].join("\n") }, (persona, settingCards) =>

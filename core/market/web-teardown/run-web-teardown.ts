@@ -5,7 +5,7 @@ import { findProjectAt } from "../../../src/platform/book/project-loader.ts";
 import { requireApiKey } from "../../ai/api-key-dialog.ts";
 import { saveAcceptedText } from "../../ai/generation/accepted-text.ts";
 import { joinContinuation, runContinuationRounds } from "../../ai/generation/continuation.ts";
-import { isCutOff, type ReplyText } from "../../ai/generation/reply-text.ts";
+import { isCutOff, type ReplyText, readPart } from "../../ai/generation/reply-text.ts";
 import { formatLlmError } from "../../ai/llm-errors.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import type { Prompt } from "../../craft/prompt.ts";
@@ -163,7 +163,8 @@ async function writeToTheEnd(
     };
     try {
       const reply = await askAnalyst(ctx, prompt, { maxTokens: TEARDOWN_MAX_TOKENS, signal, onDelta });
-      return { text: reply.text, truncated: isCutOff(reply) };
+      const truncated = isCutOff(reply);
+      return { text: readPart(reply.text, truncated, soFar), truncated };
     } catch {
       brokenOff = arrived;
       return undefined;

@@ -4,6 +4,7 @@ import { docPath } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { showAsSaved } from "../../ai/candidates/changed-panel.ts";
 import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { normalizeInspiration, requireCharacters, requireFilledPremise, withProject } from "../../ai/command-kit.ts";
 import { reviewDocument, runExtractionFlow } from "../../ai/generation/document-generation.ts";
@@ -74,7 +75,8 @@ async function chooseDirection(
   current: string,
 ): Promise<void> {
   const { notify } = ctx.adapter;
-  const adopted = await runCandidates(ctx, openCandidates, {
+  const asSaved = (reply: string) => generatedSections(reply, current);
+  const adopted = await runCandidates(ctx, showAsSaved(openCandidates, asSaved), {
     ...prompt,
     label: "生成故事主线 · 3 个方向",
     // Against the hints of an untouched form every line of a story line would be a change.
@@ -84,7 +86,7 @@ async function chooseDirection(
     baseTemperature: getSettings(ctx).temperaturePlanning,
     maxTokens: SYNOPSIS_CANDIDATES_MAX_TOKENS,
     save: async ({ text, truncated }) => {
-      const storyline = generatedSections(text, current);
+      const storyline = asSaved(text);
       const keepAside = async (messageFor: (path: string) => string) => {
         await rejectToRawFile(ctx, project, "synopsis", text, messageFor);
         return true;

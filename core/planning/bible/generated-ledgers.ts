@@ -4,9 +4,20 @@ import { FORESHADOW_FIELD_LABELS, FORESHADOW_STATUSES } from "../../project/ledg
 import { normalizeTimeline, TIMELINE_FIELD_LABELS, validateTimeline } from "../../project/ledgers/timeline.ts";
 import { generatedLedger } from "../../text/generated-document.ts";
 
+const CLUE_STATUS_RE = new RegExp(`^(- ${FORESHADOW_FIELD_LABELS.status}：)(.+)$`, "gm");
+
 export function generatedForeshadowing(reply: string): string {
   const choices = { [FORESHADOW_FIELD_LABELS.status]: FORESHADOW_STATUSES };
-  return generatedLedger(reply, Object.values(FORESHADOW_FIELD_LABELS), choices);
+  const ledger = generatedLedger(reply, Object.values(FORESHADOW_FIELD_LABELS), choices);
+  return ledger.replace(CLUE_STATUS_RE, (_, label, status) => label + clueStatus(status));
+}
+
+/** 已回收 and 待埋设: one such word would have the whole ledger refused. What isn't planted yet is a plan, as 埋设 is. */
+function clueStatus(written: string): string {
+  const done = /^已经?(.{2})/.exec(written)?.[1] ?? "";
+  if (FORESHADOW_STATUSES.includes(done)) return done;
+  if (/^(?:[未待]|尚未|[还暂]未|计划|预计)/.test(written)) return "埋设";
+  return written.startsWith("部分") ? "铺垫" : written;
 }
 
 export function generatedEntities(reply: string): string {

@@ -4,6 +4,7 @@ import { docPath } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
 import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { showAsSaved } from "../../ai/candidates/changed-panel.ts";
 import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { normalizeInspiration, withProject } from "../../ai/command-kit.ts";
 import { reviewDocument } from "../../ai/generation/document-generation.ts";
@@ -55,7 +56,11 @@ async function rewriteCard(
   const existingCard = characterCardBlock(current, name) ?? "";
   const pack = await usableDevPack(ctx, project);
   const label = `重生成人物卡 · ${name}`;
-  await runCandidates(ctx, openCandidates, {
+  const asSaved = (reply: string) => {
+    const body = takeCardBody(reply, { ...entry, name });
+    return body ? `## ${name}\n\n${body}` : reply;
+  };
+  await runCandidates(ctx, showAsSaved(openCandidates, asSaved), {
     ...buildCharacterCardPrompt({
       title: meta.title,
       premise,

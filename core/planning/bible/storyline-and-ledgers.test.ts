@@ -40,9 +40,10 @@ describe("the story line", () => {
   const none = { "synopsis.md": undefined };
 
   test("is first chosen among three directions", async () => {
-    const replies = ["甲", "乙", "丙"].map((text) => `## 主线梗概\n\n${text}`);
+    const replies = ["甲", "乙", "丙"].map((text) => `好的，以下是故事主线：\n\n## **主线梗概**\n\n${text}`);
     const book = await openBook({ files: none, replies, choices: [1] });
     await generateSynopsis(book.context, {}, book.openCandidates);
+    expect(book.compared[0]).toMatch(/^## 主线梗概\n/);
     expect(request(book)).toMatch(/以「(?:对抗|揭秘|关系)」为主驱动/);
     expect(book.read("synopsis.md")).toMatch(/^## 主线梗概\n\n[甲乙丙]$/);
     expect(book.told()).toEqual(["故事主线已更新（已采用三个候选方向之一）。"]);
@@ -176,11 +177,23 @@ describe("ledgers out of the chapters", () => {
     expect(book.project.foreshadow).toMatchObject([{ title: "玉佩", status: "回收", plantedAt: 1, resolvedAt: 3 }]);
   });
 
+  test("of clues take the words that models have for their status", async () => {
+    const written = ["已埋设", "未埋设", "待回收", "部分回收", "已回收（第3章）"];
+    const reply = written.map((status, i) => `## 伏笔：甲${i}\n- **状态：** ${status}`).join("\n\n");
+    const book = await openBook({ replies: [reply], answers: ["继续覆盖", "accept"] });
+    await extractLedger(book.context, { ledgerTargets: ["foreshadowing"] });
+    expect(book.project.foreshadow.map(({ status }) => status)).toEqual(["埋设", "埋设", "埋设", "铺垫", "回收"]);
+  });
+
   test("have labels that can be read, whatever the model made of them", async () => {
-    const reply = "好的：\n\n## **林舟**\n- **类型**：人物\n- **别名：** 阿舟";
+    const reply =
+      "好的：\n\n## **林舟**\n- **类型**：人物\n- **别名：** 阿舟\n\n## 韩七\n- 类型：人物\n- 别名：无\n- 死亡章：（暂无）";
     const book = await openBook({ replies: [reply], answers: ["accept"] });
     await extractLedger(book.context, { ledgerTargets: ["entities"] });
-    expect(book.project.entities).toMatchObject([{ title: "林舟", type: "人物", aliases: ["阿舟"] }]);
+    expect(book.project.entities).toMatchObject([
+      { title: "林舟", type: "人物", aliases: ["阿舟"] },
+      { title: "韩七", type: "人物", aliases: [] },
+    ]);
     expect(book.read("entities.md")).toMatch(/^## 林舟\n/);
   });
 

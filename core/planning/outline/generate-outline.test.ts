@@ -159,6 +159,26 @@ test("confirmed units set the volume's length", async () => {
   expect(author.unused).toBe(0);
 });
 
+test("what the author compares has neither stars nor the model's polite lines", async () => {
+  const units = [unit(1, "入卷", "4 章"), unit(2, "试错", "3 章"), unit(3, "决战", "3 章")].join("\n\n");
+  const bold = (text: string) => text.replace(/^- (.*?)：/gm, "- **$1：** ").replace(/^(#+) (.*)$/gm, "$1 **$2**");
+  const { compared, author } = await plan({
+    files: { "premise.md": PREMISE.replace(/4$/, "10") },
+    settings: { plotDiversityEngine: true },
+    replies: [
+      "好的，以下是卷规划：\n\n## **第一卷 起**\n\n进城。\n**建议章数：** 10\n\n需要我继续展开各卷章纲吗？",
+      `以下是第 1 卷的单元序列：\n\n${bold(units)}`,
+      FIRST,
+    ],
+    answers: ["accept", "reject"],
+  });
+  expect(compared).toEqual(["## 第一卷 起\n\n进城。\n建议章数：10"]);
+  expect(author.questions[0]?.diff?.modified.split("\n").slice(0, 2)).toEqual([
+    "### 第1单元 入卷：单元1",
+    "- 章数：4 章",
+  ]);
+});
+
 const REVIEW = "## 编辑判定\n- 判定：建议修订\n- 总评：第二卷太短。";
 const REVISE = "按评审意见修订卷规划（带着评审意见重新生成，之后照常展开各卷）";
 

@@ -7,6 +7,7 @@ import {
 } from "../../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { showAsSaved } from "../../ai/candidates/changed-panel.ts";
 import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { normalizeInspiration, requireFilledPremise, requireSynopsis, withProject } from "../../ai/command-kit.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
@@ -45,6 +46,7 @@ import {
   PLANNING_CATEGORY,
   type PlanMaterial,
   planPersona,
+  readablePlan,
   tracedPrompt,
   writtenDigestUpTo,
 } from "./plan-material.ts";
@@ -147,7 +149,7 @@ async function planVolumes(
   const promptFor = await skeletonPrompts(material, planning, persona, writtenText);
 
   const trace = { key: "outline", title: "全书卷规划", writtenText };
-  const adopted = await runCandidates(ctx, openCandidates, {
+  const adopted = await runCandidates(ctx, showAsSaved(openCandidates, readablePlan), {
     ...tracedPrompt(material, promptFor(), trace),
     label: "生成大纲 · 卷规划",
     category: PLANNING_CATEGORY,

@@ -18,6 +18,7 @@ import { type RecapEntry, toldChapters } from "../../project/ledgers/recap.ts";
 import { hotspotInjectionText } from "../../project/notes/hotspots-file.ts";
 import { mostFrequent } from "../../project/outline/chapter-header.ts";
 import { type Fidelity, outlineChapters } from "../../project/outline/outline-model.ts";
+import { tidyReply, withoutBold } from "../../text/generated-document.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToTail, truncateWithEllipsis } from "../../text/word-count.ts";
@@ -213,4 +214,10 @@ export function planningRequest(
     baseline: "",
     merge: (_baseline, text) => text,
   };
+}
+
+/** A plan as the author compares it: without stars, and without what the model says above it. */
+export function readablePlan(reply: string): string {
+  const text = withoutBold(tidyReply(reply)).replace(/：[ \t]+/g, "：");
+  return text.slice(Math.max(0, text.search(/^#/m))).trim();
 }

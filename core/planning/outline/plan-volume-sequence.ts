@@ -3,7 +3,7 @@ import { runGeneration } from "../../ai/generation/run-generation.ts";
 import { formatLlmError } from "../../ai/llm-errors.ts";
 import type { Settings } from "../../ai/settings/settings-model.ts";
 import { buildVolumeSequencePrompt, type SequencePromptInput } from "../../craft/prompts/outline-prompts.ts";
-import { type PlanMaterial, planningRequest } from "./plan-material.ts";
+import { type PlanMaterial, planningRequest, readablePlan } from "./plan-material.ts";
 import { parseVolumeSequence, type VolumeSequence } from "./volume-sequence.ts";
 
 /** Eight units of five chapters: a longer volume would shrink to what they hold. */
@@ -31,7 +31,11 @@ export async function planVolumeSequence(
   const { notify } = ctx.adapter;
   const { volumeTitle } = input;
   const request = planningRequest(material, buildVolumeSequencePrompt(input), `情节序列 · ${volumeTitle}`);
-  const result = await runGeneration(ctx, { ...request, maxTokens: MAX_TOKENS });
+  const result = await runGeneration(ctx, {
+    ...request,
+    maxTokens: MAX_TOKENS,
+    merge: (_, text) => readablePlan(text),
+  });
   if (!result.ok) {
     if (result.reason === "rejected") notify.info(`已跳过「${volumeTitle}」的情节序列，直接展开章节。`);
     else if (result.reason === "cancelled") notify.info(`已取消「${volumeTitle}」的情节序列，直接展开章节。`);

@@ -12,7 +12,7 @@ import { outlineReviewVerdict } from "../../project/review/plan-reports.ts";
 import { withPlainFields } from "../../project/review/report-reply.ts";
 import { OUTLINE_REVIEW_VERDICTS } from "../../project/review/report-terms.ts";
 import { tidyReply } from "../../text/generated-document.ts";
-import { closeTrace, type PlanMaterial, planningRequest, tracedPrompt } from "./plan-material.ts";
+import { closeTrace, type PlanMaterial, planningRequest, readablePlan, tracedPrompt } from "./plan-material.ts";
 import { appendTriggeredCanon } from "./planning-canon.ts";
 
 const REVIEW_MAX_TOKENS = 4096;
@@ -86,7 +86,8 @@ async function revisePlan(
   const { ctx, project } = material;
   const trace = { key: "outline", title: "全书卷规划（按评审修订）", writtenText };
   const prompt = tracedPrompt(material, revisionPrompt({ plan, feedback }), trace);
-  const result = await runGeneration(ctx, planningRequest(material, prompt, "生成大纲 · 卷规划（按评审修订）"));
+  const request = planningRequest(material, prompt, "生成大纲 · 卷规划（按评审修订）");
+  const result = await runGeneration(ctx, { ...request, merge: (_, text) => readablePlan(text) });
   closeTrace(material, trace.key, result);
   if (!result.ok) {
     reportFailure(ctx, result);

@@ -29,6 +29,23 @@ test("the draft goes to the editor with the author's directives, and nothing is 
   expect(book.read("premise.md")).toBe(premise);
 });
 
+test("what the author has in the form, saved or not, is told, and his directives stay", async () => {
+  const book = await openBookAtWork({ replies: [BRIEF], answers: ["外卖员捡到手机", "原创作品"] });
+  await book.store.writeFile(".assets/templates/dushi.md", "# 题材模板：都市\n## 创作要求\n### 核心冲突\n母亲住院。");
+  const form = [
+    "## 一句话简介\n外卖员",
+    "## 题材\n都市悬疑",
+    "## 核心冲突\n母亲住院。",
+    "## 主角\n沈砚，\n修表匠",
+    "## 写作口径\n平台：番茄",
+  ];
+  await generatePremise(book.context, { instruction: form.join("\n") });
+  const user: string = book.requests[0]?.body.messages[1].content;
+  expect(user).toContain("题材：都市悬疑\n作者灵感：外卖员捡到手机\n\n## 作者已经写好的栏目");
+  expect(user.match(/^- .*/gm)).toEqual(["- 主角：沈砚， 修表匠"]);
+  expect(drafts[0]).toMatch(/## 写作口径\n\n平台：番茄\n$/);
+});
+
 test("fan fiction names its source first, and goes on without an archive only on the author's word", async () => {
   const answers = ["", "同人作品", "龙族", "取消"];
   const book = await openBookAtWork({ answers });

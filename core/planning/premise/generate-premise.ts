@@ -15,8 +15,15 @@ import { reportGenerateOnlyFailure } from "../../ai/task-reports.ts";
 import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
 import { savedReportTitle, TEARDOWN_REPORT_NAME_RE } from "../../market/web-teardown/saved-report.ts";
 import { hasFandomArchive, setFandomSourceName } from "../../project/bible/fandom-archive.ts";
+import type { GenreTemplate } from "../../project/bible/genre-template.ts";
 import { fandomTemplate } from "../../project/bible/new-book-documents.ts";
-import { isPremiseFilled, parsePremise, setPremiseSection } from "../../project/bible/premise.ts";
+import {
+  isPremiseFilled,
+  PREMISE_SECTION_KEYS,
+  type Premise,
+  parsePremise,
+  setPremiseSection,
+} from "../../project/bible/premise.ts";
 import { readWrittenStory } from "../bible/written-story.ts";
 import { sanitizePremiseDraft } from "./premise-draft.ts";
 import { buildPremisePrompt, PREMISE_INSIGHTS_MAX, type PremisePromptInput } from "./premise-prompt.ts";
@@ -32,13 +39,15 @@ type DraftFandomArchive = (
   options: { inspiration?: string },
 ) => Promise<boolean>;
 
+/** `instruction` holds the sections that stand in the editor, saved or not. */
 export async function generatePremise(
   ctx: ProjectContext,
-  { inspiration }: { inspiration?: string | undefined } = {},
+  { inspiration, instruction }: { inspiration?: string | undefined; instruction?: string | undefined } = {},
   draftArchive?: DraftFandomArchive,
 ): Promise<void> {
   await withProject(ctx, async (project) => {
     const { interaction, notify } = ctx.adapter;
+    const own = instruction ? parsePremise(instruction) : project.premise;
     const writtenStory = (await readWrittenStory(project))();
     const source = writtenStory ? "照已写的正文提炼" : "结合书名自由发挥";
     const typed = await interaction.input(
@@ -48,7 +57,8 @@ export async function generatePremise(
     );
     if (typed === undefined) return;
     const idea = normalizeInspiration(typed);
-    const genre = await chooseGenre(ctx, project);
+    const templates = await listGenreTemplates(ctx);
+    const genre = await chooseGenre(ctx, own, templates);
     const reportInsights = await chooseInsights(ctx, project);
     const kind = await interaction.confirm(
       "这部作品是同人作品吗？同人作品会先建立原作档案（原著名称 + AI 起草原作人物名单与设定），再生成创作要求。",
@@ -65,6 +75,7 @@ export async function generatePremise(
       fandom,
       reportInsights,
       writtenStory,
+      written: withoutTemplateTexts(own, templates),
       ...(idea && { inspiration: idea }),
     };
     const { system, user } = buildPremisePrompt(input);
@@ -81,7 +92,7 @@ export async function generatePremise(
       reportGenerateOnlyFailure(ctx, reply);
       return;
     }
-    const { directives } = project.premise;
+    const { directives } = own;
     const written = sanitizePremiseDraft(reply.text);
     // The model never writes this section, and the author's choices must not go with the old text.
     const draft = directives.trim() ? setPremiseSection(written, "directives", directives) : written;
@@ -94,15 +105,28 @@ export async function generatePremise(
 }
 
 /** The book's own genre, else that of a template; "" where the model is free. */
-async function chooseGenre(ctx: ProjectContext, { premise }: Project): Promise<string> {
+async function chooseGenre(
+  ctx: ProjectContext,
+  premise: Premise,
+  templates: readonly GenreTemplate[],
+): Promise<string> {
   const own = premise.genre.trim();
   if (own) return own;
-  const templates = await listGenreTemplates(ctx);
   if (templates.length === 0) return "";
   const labels = templates.map(({ name, blurb }) => (blurb ? `${name}（${blurb}）` : name));
   const title = "这部书写什么题材？生成会按该题材的口径起草创作要求（可稍后改）";
   const answer = await ctx.adapter.interaction.pick([ANY_GENRE, ...labels], title);
   return templates[labels.indexOf(answer ?? "")]?.name ?? "";
+}
+
+/** What a new book got from its genre's template tells another story than the author's idea. */
+function withoutTemplateTexts(premise: Premise, templates: readonly GenreTemplate[]): Premise {
+  const given = new Set(templates.flatMap((template) => Object.values(template.premise).map((text) => text.trim())));
+  const own = [...PREMISE_SECTION_KEYS.values()].map((field) => {
+    const text = premise[field].trim();
+    return [field, given.has(text) ? "" : text] as const;
+  });
+  return { ...premise, ...Object.fromEntries(own) };
 }
 
 /** What the author's teardown reports can lend the brief. Without his materials it does without. */

@@ -8,7 +8,7 @@ import { matchEmotionProfile } from "../../craft/rules/genre-registers.ts";
 import { antagonistWithoutLevels, type StoryEngine } from "../../market/story-engine.ts";
 import { authorConstraintsSection } from "../../market/topic/prompts/engine-lines.ts";
 import { hasFandomArchive } from "../../project/bible/fandom-archive.ts";
-import { PREMISE_SECTION_KEYS, parsePremise } from "../../project/bible/premise.ts";
+import { isPremiseFieldFilled, PREMISE_SECTION_KEYS, type Premise, parsePremise } from "../../project/bible/premise.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { cutToLength } from "../../text/word-count.ts";
 
@@ -21,6 +21,8 @@ export interface PremisePromptInput {
   /** The source-work archive. */
   fandom?: string;
   inspiration?: string;
+  /** What the author has written of it himself. */
+  written?: Premise;
   /** What the chapters that are there say, under a heading of its own. */
   writtenStory?: string;
   /** What was learnt from other books. */
@@ -64,6 +66,7 @@ function ideaSections(input: PremisePromptInput): string[] {
     ? "（未提供——照下面已经写成的正文提炼）"
     : "（未提供——请结合书名，选当下网文市场讨喜、容易出成绩的方向自行发挥）";
   const lines = [`作者灵感：${inspiration?.trim() || nothing}`, ...anchorLines(fandom)];
+  lines.push(...ownSections(input));
   if (writtenStory) lines.push("", writtenStory);
   const insights = reportInsights.slice(0, PREMISE_INSIGHTS_MAX).filter(({ text }) => text.trim() !== "");
   if (insights.length > 0) lines.push("", "## 参考拆书灵感（只借结构与卖点，不抄设定/书名/角色）");
@@ -72,6 +75,17 @@ function ideaSections(input: PremisePromptInput): string[] {
   }
   const order = "请严格按以下结构输出，小节标题逐字照用、顺序一致，不要输出结构之外的任何内容：";
   return [...lines, ...(lines.at(-1) === "" ? [] : [""]), order];
+}
+
+/** The summary is the idea itself, and the model writes no directives. */
+function ownSections({ written, inspiration }: PremisePromptInput): string[] {
+  const lines = [...PREMISE_SECTION_KEYS].flatMap(([title, field]) => {
+    const value = written?.[field] ?? "";
+    const isTold = field === "directives" || field === "genre" || (field === "summary" && inspiration?.trim());
+    return isTold || !isPremiseFieldFilled(value) ? [] : `- ${title}：${collapseBlanks(value)}`;
+  });
+  if (lines.length === 0) return [];
+  return ["", "## 作者已经写好的栏目（意思照留，字句可以打磨；跟上面的灵感冲突的，以灵感为准）", ...lines];
 }
 
 function engineSections({ constraints, fandom }: PremisePromptInput, engine: StoryEngine, genre: string): string[] {

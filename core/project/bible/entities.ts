@@ -199,6 +199,14 @@ export function withDeathsOfChapter(text: string, names: readonly string[], chap
   return insertSection(started, started.length, added.join("\n\n"));
 }
 
+/** False while it holds nothing but the deaths that the notes of chapters have put there: nobody has made a list yet. */
+export function isEntityListMade(entries: readonly EntityEntry[]): boolean {
+  return !entries.every(({ status, firstChapter, deathChapter, aliases, extra, notes }) => {
+    const known = aliases.length + extra.length + notes.length;
+    return status === "死亡" && deathChapter !== undefined && firstChapter === undefined && known === 0;
+  });
+}
+
 type FieldName = keyof typeof ENTITY_FIELD_LABELS;
 
 /** Of several lines with one label the last is in force. */

@@ -159,6 +159,13 @@ export function isPremiseFilled(premise: Premise): boolean {
   return isPremiseFieldFilled(premise.summary);
 }
 
+/** The sections that the author has filled, in a text that `parsePremise` reads. */
+export function writtenPremiseSections(values: Readonly<Record<PremiseField, string>>): string {
+  return [...PREMISE_SECTION_KEYS]
+    .flatMap(([title, field]) => (isPremiseFieldFilled(values[field]) ? `## ${title}\n${values[field].trim()}` : []))
+    .join("\n");
+}
+
 /** A new "premise.md". `titles` are the section titles of a genre template where it has its own. */
 export function premiseTemplate(
   values: Partial<Record<PremiseField, string>> = {},

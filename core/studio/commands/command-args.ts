@@ -55,6 +55,10 @@ function ownArgs(command: CommandId, message: Fields): CheckedArgs {
       const reviewMode = (["pacing", "full"] as const).find((mode) => mode === message.reviewMode);
       return { args: { ...chapterOf(message), ...(reviewMode && { reviewMode }) } };
     }
+    case "novel.generatePremise": {
+      const instruction = instructionOf(message.instruction);
+      return { args: instruction ? { instruction } : {} };
+    }
     case "novel.clearReviewChapter":
     case "novel.rewriteChapterSynopsis":
     case "novel.regenChapterBeats":

@@ -3,6 +3,7 @@ import { eventually } from "../../../testing/eventually.ts";
 import { openTestStudio, type TestStudio } from "../../../testing/studio-desk.ts";
 import { bookFiles, ROOT } from "../../../testing/written-book.ts";
 import { messagesByChapter } from "../../media/studio/checks-centre/finding-texts.ts";
+import { withDeathsOfChapter } from "../../project/bible/entities.ts";
 import type { StudioState } from "../state-protocol.ts";
 
 let studio: TestStudio | undefined;
@@ -24,6 +25,18 @@ test("files that an older outline left behind are no progress", async () => {
   expect([foreshadow.currentIndex, stats.completed, stats.totalWords, frontier.written]).toEqual([3, 3, 9, 3]);
   expect(foreshadow.entries).toMatchObject([{ title: "玉佩", open: true, dormant: 0, overdue: false }]);
   expect(appearances.currentIndex).toBe(3);
+});
+
+test.each([
+  ["a death alone is no list of people", "", 0, []],
+  ["others of a list are counted beside the dead", "\n## 林舟\n- 类型：人物\n", 2, ["黄伯", "林舟"]],
+])("%s", async (_, others, count, named) => {
+  const { consistency, appearances } = await stateOf({
+    "chapters/001-开端.md": "<!-- cid:aaaaaaaa -->\n黄伯走了。林舟没有哭。",
+    "entities.md": `${withDeathsOfChapter("", ["黄伯"], 1)}\n${others}`,
+  });
+  expect(consistency.entityCount).toBe(count);
+  expect(appearances.characters.map(({ name }) => name)).toEqual(named);
 });
 
 const REVIEW = `# 体检报告

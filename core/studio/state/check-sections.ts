@@ -19,6 +19,7 @@ import { parsePhraseWhitelist } from "../../checks/prose/phrase-lint.ts";
 import { SCAN_CACHE_RULES_VERSION } from "../../checks/scan/scan-cache.ts";
 import { saveScanCache, scanCacheFor } from "../../checks/scan/scan-cache-file.ts";
 import { type LoadedTermList, loadClicheList, loadProfanityTerms } from "../../checks/words/term-list-file.ts";
+import { type EntityEntry, isEntityListMade } from "../../project/bible/entities.ts";
 import type { TermIssue } from "../../project/review/check-issue.ts";
 import type { ChapterText } from "../../project/review/issue-occurrence.ts";
 import type { IgnoredIssue, StudioState, TermState } from "../state-protocol.ts";
@@ -29,6 +30,7 @@ export type CheckSections = Pick<
   "consistency" | "lint" | "pacing" | "profanity" | "cliche" | "degeneration" | "phrase" | "appearances" | "contentSig"
 >;
 
+const NOBODY: readonly EntityEntry[] = [];
 const STAMP = { rules: SCAN_CACHE_RULES_VERSION, app: appVersion() };
 
 export async function checkSections(
@@ -64,7 +66,7 @@ export async function checkSections(
     cache.degeneration(chapters, ignored),
     cache.phrase(chapters, phrases, ignored),
     cache.consistency(chapters, entities, [...ignored, ...knownNameIssues(project)]),
-    cache.appearances(chapters, entities),
+    cache.appearances(chapters, isEntityListMade(entities) ? entities : NOBODY),
   ]).finally(() => {
     // Also what was found before the author left for another book: the next visit begins there.
     void saveScanCache(fs, root, cache, STAMP);
@@ -76,7 +78,8 @@ export async function checkSections(
     consistency: {
       ...findings(consistency.map(withFewerPlaces), ["warning", "info"]),
       ignored: ignored.filter((id) => /^(?:drift|resurrection):/.test(id)),
-      entityCount: entities.length,
+      // He is to make a list, and not to think that he has one.
+      entityCount: consistency.length > 0 || isEntityListMade(entities) ? entities.length : 0,
     },
     lint: { ...findings(lint, ["warning", "info"]), ignored: labelled("lint", lintIssueLabel) },
     pacing: {

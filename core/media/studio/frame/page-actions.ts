@@ -28,6 +28,7 @@ function commandFields({ dataset }: HTMLElement): CommandFields {
     ledgerTargets: dataset.ledger && [dataset.ledger],
     reportKind: dataset.reportKind,
     inspiration: dataset.inspiration,
+    instruction: dataset.instruction,
     snapshotAt: dataset.snapshotAt,
     rangeCount: numberOf(dataset.rangeCount),
   } satisfies { readonly [Name in keyof CommandFields]: unknown };

@@ -1,4 +1,5 @@
 /** The bar above each view: the way back, the title, what is special about the view's text, and what can be done here. */
+import { writtenPremiseSections } from "../../../project/bible/premise.ts";
 import type { CommandId, DocKind } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
 import { CHECKS_DOCS, DOC_HUB, DOC_LABELS, GEN_COMMAND, isHubDoc } from "../doc-table.ts";
@@ -235,6 +236,7 @@ function canSavePremise({ current, baseline }: EditSession): boolean {
 
 function premiseBar(): Bar {
   const session = panel.docs.get("premise");
+  const written = session && parsePremiseForm(session.current, session.baseline);
   return {
     title: DOC_LABELS.premise,
     marks: [changedOnDisk("premise")],
@@ -243,7 +245,7 @@ function premiseBar(): Bar {
         disabled: genRunning(),
         title: "输入一句话灵感，AI 起草创作要求后先预览再采用",
         // What he has written of his idea, saved or not, he needn't write again.
-        data: { inspiration: session && parsePremiseForm(session.current, session.baseline).summary.trim() },
+        data: { inspiration: written?.summary.trim(), instruction: written && writtenPremiseSections(written) },
       }),
       action("取消", "premise-cancel", { pinned: true }),
       action("保存", "premise-save", {

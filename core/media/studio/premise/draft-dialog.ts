@@ -52,9 +52,14 @@ function drawRows(drafted: PremiseValues, current: PremiseValues): Markup {
     ([title, field]) => html`<div class="pf-draft-row">
       <span class="pf-draft-label">${title}</span>
       <span class="pf-draft-val">${drafted[field].trim() ? drafted[field] : html`<span class="muted">（未填）</span>`}</span>
-      ${drafted[field] && !sameText(drafted[field], current[field]) && html`<span class="pf-changed">改动</span>`}
+      ${drafted[field] && !sameText(drafted[field], current[field]) && drawChange(current[field])}
     </div>`,
   )}</div></div>`;
+}
+
+/** With what the author has there now: 采用 puts the draft in its place. */
+function drawChange(own: string): Markup {
+  return html`<span class="pf-changed">改动</span>${own.trim() && html`<span class="pf-draft-own">原来：${own}</span>`}`;
 }
 
 /** The draft is done with, unless another has come while the author looked at this one. */
