@@ -91,6 +91,16 @@ test.each<[string, number[], string, string]>([
   expect(renumbered.match(/## 我的笔记/g)).toHaveLength(text.length);
 });
 
+test("two volumes change places and one gains a chapter: neither summary is lost", () => {
+  const text = "## 第1卷 入城（第1~2章）\n\n进了城。\n\n## 第2卷 出城（第3~4章）\n\n出了城。\n";
+  // The new chapter stands at the end of what was the first volume.
+  const numbers = new Map([1, 2, 3, 4].map((old) => [old, old > 2 ? old - 2 : old + 2]));
+  const volumes = [volume(1, 2), volume(3, 5)];
+  expect(renumberVolumeSummaries(text, numbers, { title: "", volumes })).toBe(
+    "## 第2卷 入城\n\n进了城。\n\n## 第1卷 出城（第1~2章）\n\n出了城。\n",
+  );
+});
+
 test("a volume can be summarised once it is written whole and lies behind the chapter", () => {
   const volumes = [volume(1, 2), volume(3, 4), { title: "", chapters: [] }, volume(5, 6)];
   const indexes = (written: number[], chapter: number) =>

@@ -46,3 +46,13 @@ test.each<[string, (old: string) => string, string[]]>([
   expect(headings.map((line) => /cid:(.)\1{7} -->$/.exec(line)?.[1] ?? "")).toEqual(ids);
   expect(withoutIds(kept)).toBe(withoutIds(typed));
 });
+
+test.each([
+  ["a note behind the id", "### 第2章 夜 <!-- cid:bbbbbbbb -->（已发）", "### 第2章 夜（已发） <!-- cid:bbbbbbbb -->"],
+  ["no blank behind the marks", "###第2章 夜 <!-- cid:bbbbbbbb -->", "### 第2章 夜 <!-- cid:bbbbbbbb -->"],
+  ["a mark too few", "## 第2章 夜 <!-- cid:bbbbbbbb -->", "### 第2章 夜 <!-- cid:bbbbbbbb -->"],
+  ["blanks in front", "　### 第2章 夜 <!-- cid:bbbbbbbb -->", "### 第2章 夜 <!-- cid:bbbbbbbb -->"],
+])("a heading with its id stays one: %s", (_, typed, kept) => {
+  const heading = "### 第2章 夜 <!-- cid:bbbbbbbb -->";
+  expect(withKeptChapterIds(OLD, OLD.replace(heading, typed))).toBe(OLD.replace(heading, kept));
+});

@@ -8,8 +8,34 @@ import { hasSameSigns, ownersOfIds, pairChapters } from "./chapter-identity.ts";
 import { chapterIdsInOrder, parseOutlineBlocks, plannedChapters } from "./outline-blocks.ts";
 import { readHeading } from "./outline-headings.ts";
 
-/** The typed text with the ids that got lost on the way from `before`; nothing else of it changes. */
-export function withKeptChapterIds(before: string, typed: string): string {
+const ANY_MARKER_RE = /[ \t]*<!-- cid:([a-z0-9]{8}) -->/g;
+
+const readLine = (line: string) => readHeading(line.replace(/^\uFEFF/, ""));
+
+/**
+ * He notes something behind a heading's id, or a mark or a blank in front gets lost. With the id the line is a chapter's
+ * heading all the same: read as anything else, the written chapter would be gone from the book.
+ */
+export function withMendedHeadings(text: string): string {
+  const spans = lineSpans(text);
+  // Without a third level the second one has the chapters.
+  const level = spans.some(({ start, end }) => readLine(text.slice(start, end))?.level === 3) ? 3 : 2;
+  return spans
+    .map(({ start, end, next }) => {
+      const line = text.slice(start, end);
+      const ids = line.includes("<!-- cid:") ? [...line.matchAll(ANY_MARKER_RE)] : [];
+      const id = ids.at(-1)?.[1];
+      const [, title] = /^#+(.*)$/.exec(line.replace(ANY_MARKER_RE, "").trim()) ?? [];
+      const isWhole = ids.length === 1 && readLine(line)?.level === level && readHeadingChapterId(line).id;
+      if (!id || title === undefined || isWhole) return text.slice(start, next);
+      return withHeadingChapterId(`${"#".repeat(level)} ${title.trim()}`, id) + text.slice(end, next);
+    })
+    .join("");
+}
+
+/** The typed text with the ids that got lost on the way from `before`; else only headings with an id change. */
+export function withKeptChapterIds(before: string, text: string): string {
+  const typed = withMendedHeadings(text);
   const blocks = parseOutlineBlocks(typed);
   const ids = chapterIdsInOrder(blocks);
   const carried = new Set(ids.filter(isChapterId));
@@ -36,7 +62,7 @@ function withIds(text: string, ids: readonly string[]): string {
   return lineSpans(text)
     .map(({ start, end, next }) => {
       const line = text.slice(start, end);
-      const isChapter = readHeading(line.replace(/^\uFEFF/, ""))?.level === 3;
+      const isChapter = readLine(line)?.level === 3;
       const id = isChapter ? ids[count++] : undefined;
       const present = isChapter ? readHeadingChapterId(line) : undefined;
       if (!present || present.id === id) return text.slice(start, next);

@@ -4,7 +4,7 @@ import { isChapterId } from "../outline/chapter-id.ts";
 import type { ChapterListEntry, OutlineBlocks } from "../outline/outline-blocks.ts";
 import { outlineChapters } from "../outline/outline-model.ts";
 import { settleChapterIds } from "../outline/structure-ops.ts";
-import { lostChapterIds } from "./lost-chapter-ids.ts";
+import { lostChapterIds, movedUnmarkedFiles } from "./lost-chapter-ids.ts";
 
 export interface ChapterFileInfo {
   fileName: string;
@@ -69,8 +69,9 @@ export function mapChapterFilesToIds(
     .filter(({ markerId }) => !isChapterId(markerId))
     .map((file) => ({ ...file, number: chapterIndexFromFileName(file.fileName) ?? 0 }))
     .sort((a, b) => a.number - b.number);
+  const moved = movedUnmarkedFiles(chapters, files);
   for (const { fileName, body, number } of numbered) {
-    const id = chapters[number - 1]?.id;
+    const id = (moved.get(fileName) ?? chapters[number - 1])?.id;
     if (id && !byId.has(id)) {
       byId.set(id, { id, fileName, body, markerless: true });
     } else {

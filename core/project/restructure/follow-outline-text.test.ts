@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { readChapterText } from "../../../src/platform/book/chapter-store.ts";
 import { saveRecapEntry, updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { saveChapter } from "../../../src/platform/book/save-chapter.ts";
 import type { ScriptedAnswer } from "../../../testing/scripted-author.ts";
@@ -27,6 +28,16 @@ test("a note on a chapter doesn't take the place of another one's, after the aut
   expect(read("foreshadowing.md")).toContain("- 埋设章：4");
   // There is nothing left to ask.
   expect(await followOutlineText(context, project)).toBe(true);
+});
+
+test("a chapter whose file lost its id in another program doesn't become the text of one typed in front", async () => {
+  const book = await openTestBook(bookFiles({ "chapters/002-追兵.md": "正文二\n" }), "继续");
+  const { context, project, store } = book;
+  await updateProjectDoc(project, "outline", (text) => text.replace("### 第2章", `${TYPED}### 第2章`));
+  expect([await readChapterText(project, 2), await readChapterText(project, 3)]).toEqual([undefined, "正文二\n"]);
+  await saveChapter(project, { index: 2, title: "渡口" }, "新写的", {});
+  expect(await followOutlineText(context, project)).toBe(true);
+  expect(Object.values(textsByChapter(store))).toEqual(["正文一", "新写的", "正文二", "正文三"]);
 });
 
 test("chapters that can't be listed don't pass for chapters in their places", async () => {

@@ -60,6 +60,51 @@ export function lostChapterIds<Chapter extends { id?: string; title: string }>(
   return found;
 }
 
+/**
+ * A file that was worked on elsewhere may have lost its first line, and then goes by its number. Once the author has typed
+ * chapters into the outline's text, or moved some, another chapter stands there: the file is that of the one chapter with its
+ * title. Of each such file the name, with its chapter.
+ */
+export function movedUnmarkedFiles<Chapter extends { id?: string; title: string }>(
+  chapters: readonly Chapter[],
+  files: readonly { fileName: string; markerId: string }[],
+): Map<string, Chapter> {
+  const nameAt = (number: number) => chapterFileName(number, chapters[number - 1]?.title ?? "");
+  const isInPlace = (name: string) => titleIn(nameAt(numberIn(name))) === titleIn(name);
+  const unmarked = files.flatMap(({ fileName, markerId }) => (isChapterId(markerId) ? [] : [fileName]));
+  const moved = new Map<string, Chapter>();
+  if (unmarked.every(isInPlace)) return moved;
+  const marked = new Set(files.map(({ markerId }) => markerId).filter(isChapterId));
+  // Where no file has an id, all go by their numbers until the first change of structure.
+  if (!chapters.some(({ id = "" }) => marked.has(id))) return moved;
+  const places = new Map<string, number[]>();
+  for (const [at, { id = "", title }] of chapters.entries()) {
+    if (marked.has(id) || !stripChapterPrefix(title)) continue;
+    const key = titleIn(nameAt(at + 1));
+    places.set(key, [...(places.get(key) ?? []), at + 1]);
+  }
+  const namesakes = countTitles(unmarked.map((name) => ({ name })));
+  const claims = new Map<number, string>();
+  const staying: string[] = [];
+  for (const name of unmarked) {
+    const [place, another] = places.get(titleIn(name)) ?? [];
+    if (place && !another && namesakes.get(titleIn(name)) === 1) claims.set(place, name);
+    else staying.push(name);
+  }
+  // One that stays where it is keeps others from its place, and these stay, too.
+  for (const name of staying) {
+    const turnedAway = claims.get(numberIn(name));
+    if (turnedAway === undefined) continue;
+    claims.delete(numberIn(name));
+    staying.push(turnedAway);
+  }
+  for (const [place, name] of claims) {
+    const chapter = chapters[place - 1];
+    if (chapter && place !== numberIn(name)) moved.set(name, chapter);
+  }
+  return moved;
+}
+
 function countTitles(named: readonly { name: string }[]): Map<string, number> {
   const counts = new Map<string, number>();
   for (const { name } of named) counts.set(titleIn(name), (counts.get(titleIn(name)) ?? 0) + 1);

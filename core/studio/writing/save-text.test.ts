@@ -34,16 +34,19 @@ test("a document that changed meanwhile is shown to the author before anything i
   expect(await save(message)).toMatchObject({ ok: true });
 });
 
-test("a chapter keeps its text when the author types over its heading in the outline, id and all", async () => {
+test.each([
+  ["types over its heading in the outline, id and all", "夜袭", "夜袭"],
+  ["notes something behind its id there", "追兵 <!-- cid:bbbbbbbb -->（已发）", "追兵（已发）"],
+])("a chapter keeps its text when the author %s", async (_, heading, title) => {
   const { save, read, ask } = await open({}, ...Array(2).fill(({ choices }: Question) => choices?.[0]));
   const outline = read("outline.md") ?? "";
-  const typed = outline.replace("追兵 <!-- cid:bbbbbbbb -->", "夜袭");
+  const typed = outline.replace("追兵 <!-- cid:bbbbbbbb -->", heading);
   expect(await save({ kind: "outline", text: typed, baseline: outline })).toMatchObject({ ok: true });
   // He goes on from what he typed, not from what the file says now.
   const next = typed.replace("城门落锁。", "城门大开。");
   expect(await save({ kind: "outline", text: next, baseline: typed })).toMatchObject({ ok: true });
   await ask({ type: "structure", op: { kind: "insert", volumeIndex: 0, beforeId: "aaaaaaaa", title: "楔子" } });
-  expect(read("chapters/003-夜袭.md")).toContain("正文二");
+  expect(read(`chapters/003-${title}.md`)).toContain("正文二");
 });
 
 test("a chapter's edit goes to that chapter, wherever it stands now", async () => {

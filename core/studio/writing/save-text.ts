@@ -12,7 +12,7 @@ import { type DocKind, isDocKind } from "../../../src/platform/project-layout.ts
 import { isTaskLockHeld } from "../../ai/task-lock.ts";
 import { findOutlineChapter, findOwnFile } from "../../chapters/chapter-reference.ts";
 import { isChapterId, withoutHeadingIds } from "../../project/outline/chapter-id.ts";
-import { withKeptChapterIds } from "../../project/outline/kept-chapter-ids.ts";
+import { withKeptChapterIds, withMendedHeadings } from "../../project/outline/kept-chapter-ids.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { normalizeNewlines } from "../../text/lines.ts";
 import { isMaterialFileName } from "../message-checks.ts";
@@ -119,7 +119,7 @@ async function saveDocument(desk: BookDesk, kind: DocKind, edit: Edit): Promise<
   return compareAndWrite(
     edit,
     (change) => updateProjectDoc(desk.project, kind, (current) => withKeptChapterIds(current, change(current))),
-    withoutHeadingIds,
+    (text) => withoutHeadingIds(withMendedHeadings(text)),
   );
 }
 

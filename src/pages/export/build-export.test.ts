@@ -38,6 +38,12 @@ test("plain text as platforms take it", async () => {
   expect([filename, text(bytes)]).toEqual(["雨夜.txt", `\uFEFF${book}`]);
 });
 
+test("readers see no id, wherever the author has left it in a file that he worked on elsewhere", async () => {
+  const file = "第2章 追兵\r\n<!-- cid:bbbbbbbb -->\r\n正文二\r\n";
+  const { bytes } = await exported("txt-book", { "chapters/002-追兵.md": file });
+  expect(text(bytes)).toContain("\n\n第2章 追兵\n\n正文二\n\n第3章");
+});
+
 test("an e-book that readers accept, always under the same identifier", async () => {
   const plain = await exported("epub");
   const files = await filesIn(plain.bytes);

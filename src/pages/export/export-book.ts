@@ -1,6 +1,8 @@
 /** The book as the exports see it: what is written, under which headings, and how much of it is wanted. */
 import type { Premise } from "../../../core/project/bible/premise.ts";
+import { withoutHeadingIds } from "../../../core/project/outline/chapter-id.ts";
 import { type Outline, outlineChapters } from "../../../core/project/outline/outline-model.ts";
+import { normalizeNewlines } from "../../../core/text/lines.ts";
 import { chapterWordCount } from "../../platform/book/chapter-cache.ts";
 import { whileNothingMoves } from "../../platform/book/chapter-turns.ts";
 import type { Project } from "../../platform/book/project.ts";
@@ -70,7 +72,9 @@ async function writtenChapters(project: Project): Promise<ExportChapter[]> {
     const volume = volumes.get(index)?.trim();
     // Many a book only numbers its chapters: what stands for a title on the desk is none for readers.
     const title = file.title.trim() === UNTITLED ? "" : file.title;
-    const content = withoutRepeatedHeading({ index, title, content: file.content });
+    // An id stands further down when the author has put something above it, or pasted another chapter's file in.
+    const text = withoutHeadingIds(normalizeNewlines(file.content));
+    const content = withoutRepeatedHeading({ index, title, content: text });
     return { index, title, content, words: chapterWordCount(project, file), ...(volume && { volume }) };
   });
 }

@@ -1,4 +1,5 @@
 /** Which chapters have earlier versions. Nothing but names is read: a version's file name says all that is listed. */
+import { outlineChapters } from "../../../core/project/outline/outline-model.ts";
 import { chapterWordCount } from "../../platform/book/chapter-cache.ts";
 import {
   type ChapterSnapshot,
@@ -35,7 +36,11 @@ export interface HistorySummary {
 const FOLDERS_AT_ONCE = 32;
 
 export async function buildHistorySummary(project: Project): Promise<HistorySummary> {
-  const files = await numberedChapters(project);
+  const planned = outlineChapters(project.outline);
+  // A file that was worked on elsewhere may have lost its id. Its versions lie under the one that its chapter has.
+  const files = (await numberedChapters(project)).map((file) => {
+    return file.id ? file : { ...file, id: planned[file.index - 1]?.id ?? "" };
+  });
   const byId = new Map(files.map((file) => [file.id, file]));
   const byNumber = new Map(files.map((file) => [snapshotKey("", file.index), file]));
   const chapters = new Map<number, HistoryChapter>();

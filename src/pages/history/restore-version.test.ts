@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { releaseTaskLock, tryAcquireTaskLock } from "../../../core/ai/task-lock.ts";
 import { bookFiles, type OpenTestBook, openTestBook } from "../../../testing/written-book.ts";
 import { listChapterSnapshots } from "../../platform/book/chapter-history.ts";
+import { buildHistorySummary } from "./history-summary.ts";
 import { restoreHistoryVersion, viewHistoryVersion } from "./restore-version.ts";
 
 const NAME = "1700000000000-0123456789abcdef-manual-4.md";
@@ -34,6 +35,15 @@ test("an accepted version comes back under the chapter's own id, and can be take
   book.author.expect("accept");
   expect(await restore(book, "bbbbbbbb", newest?.id)).toBe(true);
   expect(book.read(CHAPTER)).toBe("<!-- cid:bbbbbbbb -->\n正文二\n");
+});
+
+test("a chapter that lost its id and its text in another program gets its version back", async () => {
+  const book = await openBook("accept");
+  await book.store.writeFile(`雨夜/${CHAPTER}`, "");
+  const { chapters, orphanVersions } = await buildHistorySummary(book.project);
+  expect([chapters.map(({ id, index }) => [id, index]), orphanVersions]).toEqual([[["bbbbbbbb", 2]], 0]);
+  expect(await restore(book)).toBe(true);
+  expect(book.read(CHAPTER)).toBe("旧正文二\n");
 });
 
 test.each<[string, (book: OpenTestBook) => unknown, string]>([

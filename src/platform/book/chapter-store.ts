@@ -10,7 +10,7 @@ import {
 } from "../../../core/project/outline/chapter-id.ts";
 import { type Outline, type OutlineChapter, outlineChapters } from "../../../core/project/outline/outline-model.ts";
 import { freeTrashName } from "../../../core/project/restructure/chapter-file-names.ts";
-import { lostChapterIds } from "../../../core/project/restructure/lost-chapter-ids.ts";
+import { lostChapterIds, movedUnmarkedFiles } from "../../../core/project/restructure/lost-chapter-ids.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
 import { notifyProjectChanged } from "../change-notification.ts";
 import { isMissingFileError, readTextForUpdate } from "../file-store.ts";
@@ -80,8 +80,10 @@ export function currentChapters(
 ): ChapterFile[] {
   const { byId, byIndex } = outlineLookup(outline);
   const named = chapters.map(({ id, path }) => ({ markerId: id, fileName: baseName(path) }));
-  const lost = lostChapterIds([...byIndex.values()], named);
-  const placeOf = ({ id }: ChapterFile) => byId.get(id) ?? lost.get(id);
+  const planned = [...byIndex.values()];
+  const lost = lostChapterIds(planned, named);
+  const moved = movedUnmarkedFiles(planned, named);
+  const placeOf = ({ id, path }: ChapterFile) => byId.get(id) ?? lost.get(id) ?? moved.get(baseName(path));
   const placed = new Map<OutlineChapter, ChapterFile>();
   for (const chapter of chapters) {
     const place = placeOf(chapter);
@@ -124,8 +126,10 @@ async function lookAtIndex(
   const numbered = files.filter((file) => file.index === index);
   const isAsked = (chapter: ChapterFile) => chapter.index === index;
   const found = currentChapters(book, await readChapterFiles(book, numbered, options)).find(isAsked);
-  // A file without an id goes by its number.
-  if (found && ["", outlineLookup(book.outline).byIndex.get(index)?.id].includes(found.id)) return found;
+  const { id = "", title = "" } = outlineLookup(book.outline).byIndex.get(index) ?? {};
+  // A file without an id goes by its number, unless it is called as another chapter.
+  const isOwn = found && (found.id || pathKey(baseName(found.path)) === pathKey(chapterFileName(index, title)));
+  if (isOwn && ["", id].includes(found.id)) return found;
   return currentChapters(book, await listAll()).find(isAsked);
 }
 
@@ -158,8 +162,12 @@ export async function findChapter(
   let found = index === undefined ? undefined : await lookAtIndex(book, index, options, listAll);
   if (id && found?.id !== id) {
     const chapters = await listAll();
+    const current = currentChapters(book, chapters);
     const hasId = (chapter: ChapterFile) => chapter.id === id;
-    found = currentChapters(book, chapters).find(hasId) ?? chapters.find(hasId) ?? found;
+    // A file that has lost its id is still that of the chapter in whose place it is.
+    const place = outlineLookup(book.outline).byId.get(id)?.index;
+    const isInPlace = (chapter: ChapterFile) => !chapter.id && chapter.index === place;
+    found = current.find(hasId) ?? chapters.find(hasId) ?? current.find(isInPlace) ?? found;
   }
   if (!fresh || !found) return found;
   invalidateProjectChapter(book, found.path);
