@@ -127,6 +127,22 @@ test("the focus stays inside and comes back afterwards", async () => {
   expect(await page.evaluate(() => document.activeElement?.id)).toBe("opener");
 });
 
+test("a question leaves the author at the control of a panel's page where he was", async () => {
+  const page = await openKit();
+  await page.evaluate(async () => {
+    const frame = document.createElement("iframe");
+    frame.srcdoc = '<button>甲</button><button id="opener">乙</button>';
+    document.body.append(frame);
+    await new Promise((resolve) => frame.addEventListener("load", resolve));
+    frame.contentDocument?.getElementById("opener")?.focus();
+  });
+  void ask(page, () => window.kit.interaction.pickMany(["甲"], "选几个"));
+  await page.getByRole("dialog").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await page.frameLocator("iframe").last().locator(":focus").textContent()).toBe("乙");
+});
+
 test("a key is typed masked, Enter sends it, and an input method keeps its own keys", async () => {
   const page = await openKit();
   const answer = ask(page, () => window.kit.interaction.input("API Key", "", "sk-…", { secret: true }));
@@ -225,6 +241,12 @@ test("a long title of a task hides neither the preview's button nor a notice", a
   };
   await expect.poll(() => gap(".ui-preview-pill", ".ui-progress")).toBeGreaterThan(0);
   expect(await gap(".ui-toast", ".ui-preview-pill")).toBeGreaterThan(0);
+  // What lies at the end of a page can be scrolled free of them.
+  await page.locator(".home").evaluate((home) => home.scrollTo(0, home.scrollHeight));
+  expect(await gap(".data-notice", ".ui-preview-pill")).toBeGreaterThan(0);
+  // Above a phone's keyboard the card lies on the bar, not on what he writes.
+  await page.setViewportSize({ width: 360, height: 400 });
+  await expect.poll(() => gap(".ui-progress", ".home")).toBeGreaterThanOrEqual(0);
 });
 
 test("three notices at most, at the top while a sheet is open, gone when touched", async () => {

@@ -59,6 +59,16 @@ test("a card that changes stays open, and the keyboard keeps its place in it", a
   expect(await page.getByLabel("找").inputValue()).toBe("林小青");
 });
 
+test("who has pressed a button by key goes on from it once it can be pressed again", async () => {
+  const page = await openRegion();
+  const show = (isUnderWay: boolean) => page.evaluate((state) => window.redrawKit.showRequest(state), isUnderWay);
+  await show(false);
+  await page.keyboard.press("Tab");
+  await show(true);
+  await show(false);
+  expect(await page.locator(":focus").textContent()).toBe("问");
+});
+
 test("nothing is drawn while a character is being composed, and then only the newest", async () => {
   const page = await openRegion();
   const keyboard = await page.context().newCDPSession(page);

@@ -40,6 +40,17 @@ test("a chapter is planned, written, shown, saved and noted for later ones", asy
   expect(user).not.toContain("## 上一章结尾");
 });
 
+test("who cancels while the scenes are being planned gets no chapter, and pays for none", async () => {
+  const desk = await openWritingDesk();
+  desk.provider.answer(() => {
+    desk.author.cancel();
+    return { text: "", ending: "silence" };
+  });
+  expect(await write(desk)).toBeUndefined();
+  expect(desk.provider.requests).toHaveLength(1);
+  expect(desk.told()).toEqual(["已取消生成。"]);
+});
+
 test("the first paragraph is indented like the others", async () => {
   const prose = "　　他翻过了墙。\n\n　　墙外有人。";
   const desk = await openWritingDesk({ answers: ["accept", "accept"], replies: [BEATS, `${prose}\n${LEDGER}`, "略"] });

@@ -19,6 +19,7 @@ import { refusesBatch } from "../ai/batch/batch-refusal.ts";
 import {
   INSTRUCTION_MAX,
   normalizeInspiration,
+  reportFailure,
   reportTruncated,
   requireRealOutline,
   requireSynopsis,
@@ -234,8 +235,12 @@ async function settlePlan(
   }
 
   const beats = beatsInline
-    ? { chapter: chosen }
+    ? { chapter: chosen, status: undefined }
     : await ensureChapterBeats(ctx, project, chosen, { mode: "interactive", previousText: recent[0]?.text ?? "" });
+  if (beats.status === "cancelled") {
+    reportFailure(ctx, { reason: "cancelled" });
+    return undefined;
+  }
   // Writing the beats may have given the chapter its id, and the author may have moved it while he looked at them.
   const now = currentChapter(project, beats.chapter);
   if (!now) {

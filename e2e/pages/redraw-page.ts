@@ -16,6 +16,10 @@ const kit = {
       for (const button of block.querySelectorAll("button")) button.className = "prepared";
     });
   },
+  /** A button that rests while its request is under way. */
+  showRequest(isUnderWay: boolean): void {
+    redraw(document.body, [html`<p><button data-action="ask"${isUnderWay && html` disabled`}>问</button></p>`]);
+  },
   /** The same field, in a block that changes with the number. */
   showFinder(count: number): void {
     redraw(document.body, [html`<div>${FIND}<output>${count}</output></div>`]);

@@ -10,6 +10,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { requireRealOutline, requireSynopsis, withProject } from "../../ai/command-kit.ts";
 import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
+import { reportFailure } from "../../ai/task-reports.ts";
 import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
 import { parseOutlineBlocks } from "../../project/outline/outline-blocks.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
@@ -28,7 +29,7 @@ export type BeatsMode = "interactive" | "batch";
 
 interface MissingBeats {
   lines?: undefined;
-  reason: "request-failed" | "no-key" | "no-beats";
+  reason: "request-failed" | "cancelled" | "no-key" | "no-beats";
   detail: string;
 }
 
@@ -48,14 +49,16 @@ async function requestChapterBeats(
     const { lines } = splitBeatsReply(reply.text);
     return lines.length > 0 ? { lines } : { reason: "no-beats", detail: "" };
   } catch (error) {
-    return { reason: "request-failed", detail: failureClause(error) };
+    return { reason: signal?.aborted ? "cancelled" : "request-failed", detail: failureClause(error) };
   }
 }
 
 /** The same while the author waits for it. */
 function requestWithProgress(ctx: ProjectContext, input: BeatsPromptInput): Promise<BeatsReply> {
   const title = `正在排第${input.chapter.index}章的场景节拍…`;
-  return ctx.adapter.interaction.withProgress({ title }, () => requestChapterBeats(ctx, input));
+  return ctx.adapter.interaction.withProgress({ title, cancellable: true }, (_, signal) =>
+    requestChapterBeats(ctx, input, signal),
+  );
 }
 
 /** Shows one version after the other until the author has decided. A request for another that fails shows the last again. */
@@ -75,7 +78,8 @@ async function reviewBeats(
 }
 
 interface EnsuredBeats {
-  status: "exists" | "generated" | "degraded";
+  /** "cancelled" when the author wants no chapter after all. */
+  status: "exists" | "generated" | "degraded" | "cancelled";
   /** With the summary that the chapter is to be written from. */
   chapter: OutlineChapter;
 }
@@ -105,7 +109,10 @@ export async function ensureChapterBeats(
   const input = buildBeatsPromptInput(project, settings, planned, previousText);
   const reply = await (mode === "batch" ? requestChapterBeats(ctx, input, signal) : requestWithProgress(ctx, input));
   if (!reply.lines) {
-    if (mode === "interactive") reportBeatsDegraded(ctx, index, reply);
+    if (mode === "interactive") {
+      if (reply.reason === "cancelled") return { status: "cancelled", chapter: planned };
+      reportBeatsDegraded(ctx, index, reply);
+    }
     return { status: "degraded", chapter: planned };
   }
   const generated = (now: OutlineChapter, lines: readonly string[]): EnsuredBeats => ({
@@ -122,7 +129,9 @@ export async function ensureChapterBeats(
     `第${index}章 场景节拍`,
     async () => {
       const another = await requestWithProgress(ctx, input);
-      if (!another.lines) notify.info("重新生成未得到有效节拍，保留上一版节拍写本章。");
+      if (!another.lines && another.reason !== "cancelled") {
+        notify.info("重新生成未得到有效节拍，保留上一版节拍写本章。");
+      }
       return another.lines;
     },
   );
@@ -186,6 +195,7 @@ export async function regenChapterBeats(ctx: ProjectContext, args: ChapterArgs):
       if (reply.lines) return reply.lines;
       if (reply.reason === "request-failed") notify.warn(`第${index}章节拍生成失败：${reply.detail}`);
       else if (reply.reason === "no-beats") notify.warn(`第${index}章模型未给出有效节拍，大纲未改动。`);
+      else if (reply.reason === "cancelled") reportFailure(ctx, { reason: "cancelled" });
       return undefined;
     };
     const first = await request();

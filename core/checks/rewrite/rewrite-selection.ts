@@ -20,7 +20,7 @@ import { collapseBlanks } from "../../text/one-line.ts";
 import { withLayoutOf } from "../../text/paragraph-indent.ts";
 import { SENTENCE_END_MARKS, splitSentences } from "../../text/sentences.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
-import { countWords, cutToLength } from "../../text/word-count.ts";
+import { countWords, truncateWithEllipsis } from "../../text/word-count.ts";
 import { promptForPassage } from "../passage-canon.ts";
 import { pickRewriteAction, type RewriteAction } from "./rewrite-menu.ts";
 import { buildRewritePrompt, surroundingOf } from "./rewrite-prompt.ts";
@@ -71,7 +71,7 @@ async function pickAction(
 ): Promise<RewriteAction | undefined> {
   const presets = parseCustomPresets(await readProjectFile(project, PRESETS_FILE));
   const flavors = mergeRewriteFlavors(BUILTIN_REWRITE_FLAVORS, presets);
-  const excerpt = cutToLength(collapseBlanks(stripChapterIdMarker(text)), EXCERPT_LENGTH);
+  const excerpt = truncateWithEllipsis(collapseBlanks(stripChapterIdMarker(text)), EXCERPT_LENGTH);
   return pickRewriteAction(ctx, flavors, project, compactMenu, excerpt);
 }
 

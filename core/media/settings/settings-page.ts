@@ -96,7 +96,7 @@ function drawItem(item: SettingsItem): Markup {
         <button type="button" class="set-reset" data-action="reset" data-key="${key}" title="重置为默认值">重置</button>
         <span class="set-saved" role="status" data-saved="${key}"></span>
       </div>
-      ${description && html`<p class="set-desc">${description}</p>`}
+      ${description && description !== label && html`<p class="set-desc">${description}</p>`}
       ${profileHint && html`<p class="set-profile-note">${profileHint}</p>`}
       <p class="set-meta">novel.${key} · 默认：${String(item.default)}</p>
     </div>`;

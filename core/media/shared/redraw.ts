@@ -14,6 +14,8 @@ interface DrawnBlock {
 const drawn = new WeakMap<Element, readonly DrawnBlock[]>();
 /** Folds as they were drawn: one in another state was opened or closed by the author. */
 const drawnOpen = new WeakMap<HTMLDetailsElement, boolean>();
+/** Pressed by key and at rest since, which takes the focus from a button. */
+let pressed: { button: HTMLElement; region: Element } | undefined;
 
 /**
  * Shows the blocks in the region, in this order. Only those whose markup differs from what stands there are put in, each
@@ -48,6 +50,15 @@ function putIn(region: Element, blocks: readonly Markup[], prepare: ((block: Ele
   }
   keepFolds(gone, fresh);
   if (lost) focusAgain(lost, selection, region);
+  else goOnFromPressed();
+}
+
+/** Once the button can be pressed again, and the question that it led to is answered. Unless he is elsewhere by now. */
+function goOnFromPressed(): void {
+  if (!pressed || !document.hasFocus()) return;
+  const { button, region } = pressed;
+  pressed = undefined;
+  if (document.activeElement === document.body) focusAgain(button, undefined, region);
 }
 
 function drawBlock(
@@ -127,6 +138,10 @@ function focusAgain(lost: HTMLElement, typed: FieldState | undefined, region: El
     again.value = typed.value;
     // Fields for numbers and the like have no selection.
     if (typed.start !== null) again.setSelectionRange(typed.start, typed.end);
+  }
+  if (again.matches(":disabled")) {
+    pressed = { button: again, region };
+    window.addEventListener("focus", goOnFromPressed, { once: true });
   }
   again.focus({ preventScroll: true });
 }

@@ -88,7 +88,7 @@ class HistoryPage {
 
   #draw(project: Project, { chapters, totalVersions, lastAt, orphanVersions }: HistorySummary, focus?: HistoryFocus) {
     const count = `${formatThousands(chapters.length)} 章有历史 · ${formatThousands(totalVersions)} 个版本`;
-    this.#summary.textContent = lastAt === undefined ? count : `${count} · 最近一次 ${formatVersionTime(lastAt)}`;
+    this.#summary.replaceChildren(count, ...(lastAt === undefined ? [] : [" · ", inOneLine("最近一次", lastAt)]));
     this.#note.textContent = orphanVersions
       ? `另有 ${formatThousands(orphanVersions)} 个版本对应不到当前章节（删章、结构调整或换过章节身份后的遗留），不会自动清理；它们仍留在项目文件夹里。`
       : `每章保留最近 ${SNAPSHOT_KEEP_NEWEST} 版，更早的每天留 1 版（最多 ${SNAPSHOT_KEEP_DAYS} 天），存放在项目文件夹里。`;
@@ -113,12 +113,10 @@ class HistoryPage {
       if (!this.#open.delete(key)) this.#open.add(key);
       draw();
     });
-    const newest = versions[0] ? ` · 最近 ${formatVersionTime(versions[0].at)}` : "";
     const text = element("span", "history-chapter__text");
-    text.append(
-      element("strong", "", chapterName(chapter)),
-      element("small", "page-note", `${versions.length} 个版本 · 当前 ${formatThousands(words)} 字${newest}`),
-    );
+    const facts = element("small", "page-note", `${versions.length} 个版本 · 当前 ${formatThousands(words)} 字`);
+    if (versions[0]) facts.append(" · ", inOneLine("最近", versions[0].at));
+    text.append(element("strong", "", chapterName(chapter)), facts);
     head.append(text, marker);
 
     // Versions are drawn with the first look at them: a long book has tens of thousands.
@@ -169,6 +167,11 @@ class HistoryPage {
       return undefined;
     }
   }
+}
+
+/** A date broken in two reads as two numbers. */
+function inOneLine(label: string, at: number): HTMLElement {
+  return element("span", "history-when", `${label} ${formatVersionTime(at)}`);
 }
 
 function emptyCard(): HTMLElement {

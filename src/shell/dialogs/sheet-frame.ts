@@ -3,6 +3,7 @@
  * beside it, on a drag downwards and on a change of view.
  */
 import { keepFocusInside } from "../../../core/media/shared/focus-trap.ts";
+import { focusPath } from "../../panels/overlay-keys.ts";
 import { element } from "../elements.ts";
 import { attachSwipeDismiss } from "./swipe-dismiss.ts";
 
@@ -37,7 +38,8 @@ export function openSheet(
   const frame = {};
   const onDismiss = () => onRequestClose("author");
   const onViewChange = () => onRequestClose("view");
-  const focusedBefore = document.activeElement as HTMLElement | null;
+  // A panel's page forgets which of its controls it was when the focus leaves it.
+  const focusedBefore = focusPath();
   const overlay = element("div", classes.overlay);
   const dialog = element("div", classes.dialog);
   dialog.setAttribute("role", "dialog");
@@ -86,7 +88,9 @@ export function openSheet(
       const { activeElement } = document;
       const focusIsFree = !activeElement || activeElement === document.body || overlay.contains(activeElement);
       overlay.remove();
-      if (focusIsFree && focusedBefore?.isConnected) focusedBefore.focus();
+      for (const control of focusIsFree ? focusedBefore : []) {
+        if (control.isConnected) control.focus({ preventScroll: true });
+      }
     },
   };
 }

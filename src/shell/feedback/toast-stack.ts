@@ -1,5 +1,6 @@
 /** Every notice of the program ends up here, for a few seconds. */
 import { COVERED_MARK } from "../../../core/media/shared/covered-mark.ts";
+import { readingTime } from "../../../core/text/reading-time.ts";
 import { truncateWithEllipsis } from "../../../core/text/word-count.ts";
 import type { NoticeLevel } from "../../platform/interaction.ts";
 import type { NoticeListener } from "../../platform/platform-adapter.ts";
@@ -62,7 +63,8 @@ export class ToastStack {
     toast.setAttribute("aria-atomic", "true");
     toast.append(button(text, "ui-toast__text", () => toast.remove()));
     this.#stack.append(toast);
-    setTimeout(() => toast.remove(), level === "error" ? TOAST_ERROR_MS : TOAST_DURATION_MS);
+    const shortest = level === "error" ? TOAST_ERROR_MS : TOAST_DURATION_MS;
+    setTimeout(() => toast.remove(), Math.max(shortest, readingTime(text)));
   }
 
   /** A question has its buttons along the lower edge, so notices and the progress card stand at the top meanwhile. */

@@ -1,4 +1,5 @@
 /** Notices of the page itself, one at a time. */
+import { readingTime } from "../../../text/reading-time.ts";
 
 const INFO_MS = 2600;
 /** For what somebody may have to act on. */
@@ -70,7 +71,7 @@ function show(next: Toast): void {
 function stay(next: Toast): void {
   shown = next;
   window.clearTimeout(timer);
-  timer = window.setTimeout(dismiss, next.isError || next.undo ? LONG_MS : INFO_MS);
+  timer = window.setTimeout(dismiss, Math.max(next.isError || next.undo ? LONG_MS : INFO_MS, readingTime(next.text)));
 }
 
 function dismiss(): void {

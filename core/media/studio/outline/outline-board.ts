@@ -21,7 +21,7 @@ function drawBoard(): Markup | Markup[] {
   if (session.mode === "edit") return editorBlock("outline", DOC_LABELS.outline);
   if (state.volumes.length === 0) return emptyBoard();
   return [
-    frontierLine(state),
+    state.ready.outline ? frontierLine(state) : firstStep(),
     html`<div class="board-bar">${addVolume()}${moreMenu("outline-board", { title: "更多大纲操作" })}</div>`,
     planContext("outline") ?? html``,
     ...state.volumes.map(volumeCard),
@@ -42,6 +42,12 @@ function emptyBoard(): Markup {
       ${actionButton("编辑 Markdown", "edit", { data: { kind: "outline" } })}
     </div>
   </section>`;
+}
+
+/** A new book has one card, which waits for an outline. */
+function firstStep(): Markup {
+  const generate = inspireButton("生成大纲", "novel.generateOutline", { className: "mini", disabled: genRunning() });
+  return html`<p class="frontier"><span>大纲还是空的：先让 AI 生成，或点右上角「⋯ → 编辑」自己写。</span>${generate}</p>`;
 }
 
 function frontierLine({ frontier, volumes }: StudioState): Markup {
