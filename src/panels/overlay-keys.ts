@@ -3,6 +3,7 @@
  * the rest of the word for commands; and once it has the keys, none of them may reach what it covers.
  */
 import { MODAL_SELECTOR } from "../shell/dialogs/sheet-frame.ts";
+import { focusPath } from "../shell/focus-path.ts";
 
 const PAUSE_MS = 1000;
 
@@ -15,18 +16,6 @@ export function followComposition(page: Document): void {
   };
   page.addEventListener("compositionstart", follow, true);
   page.addEventListener("compositionend", follow, true);
-}
-
-/** Where the focus is: frames first, then what has it in the innermost one. */
-export function focusPath(): HTMLElement[] {
-  const path: HTMLElement[] = [];
-  let page: Document | null | undefined = document;
-  while (page?.activeElement) {
-    const focused = page.activeElement as HTMLElement;
-    path.push(focused);
-    page = focused.localName === "iframe" ? (focused as HTMLIFrameElement).contentDocument : undefined;
-  }
-  return path;
 }
 
 /**

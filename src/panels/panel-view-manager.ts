@@ -4,7 +4,8 @@
  */
 import "./panel-frames.css";
 import type { PageChannel } from "../../core/media/shared/page-channel.ts";
-import { coverPage, focusPath, followComposition, whenKeysAreFree } from "./overlay-keys.ts";
+import { focusAlong, focusPath } from "../shell/focus-path.ts";
+import { coverPage, followComposition, whenKeysAreFree } from "./overlay-keys.ts";
 import type { PanelAssets } from "./panel-assets.ts";
 import type { PanelChannel, PanelNotices } from "./panel-bus.ts";
 import {
@@ -247,9 +248,7 @@ export class PanelViewManager {
     view.frame.remove();
     if (![...this.#views.keys()].some((open) => OVERLAY_PANELS.has(open))) coverPage(this.#hooks.overlayMount, false);
     // A field in a covered frame has lost it for good.
-    for (const element of (hadFocus && view.focusedBefore) || []) {
-      if (element.isConnected) element.focus({ preventScroll: true });
-    }
+    if (hadFocus) focusAlong(view.focusedBefore ?? []);
   }
 }
 

@@ -3,8 +3,8 @@
  * beside it, on a drag downwards and on a change of view.
  */
 import { keepFocusInside } from "../../../core/media/shared/focus-trap.ts";
-import { focusPath } from "../../panels/overlay-keys.ts";
 import { element } from "../elements.ts";
+import { focusAlong, focusPath } from "../focus-path.ts";
 import { attachSwipeDismiss } from "./swipe-dismiss.ts";
 
 /** Fired on the window whenever another view is shown. */
@@ -38,7 +38,6 @@ export function openSheet(
   const frame = {};
   const onDismiss = () => onRequestClose("author");
   const onViewChange = () => onRequestClose("view");
-  // A panel's page forgets which of its controls it was when the focus leaves it.
   const focusedBefore = focusPath();
   const overlay = element("div", classes.overlay);
   const dialog = element("div", classes.dialog);
@@ -88,9 +87,7 @@ export function openSheet(
       const { activeElement } = document;
       const focusIsFree = !activeElement || activeElement === document.body || overlay.contains(activeElement);
       overlay.remove();
-      for (const control of focusIsFree ? focusedBefore : []) {
-        if (control.isConnected) control.focus({ preventScroll: true });
-      }
+      if (focusIsFree) focusAlong(focusedBefore);
     },
   };
 }
