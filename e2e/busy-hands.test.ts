@@ -93,6 +93,18 @@ test("who decides at once, or puts aside what a task shows, goes on writing wher
   expect(await paper.inputValue()).toBe("正文一\nabc");
 });
 
+test("his last line stays where it is when a task gives its room back", async () => {
+  const page = await shelf.openWithKey(DESKTOP);
+  await putBook(page, bookFiles({ ...UNWRITTEN, "chapters/001-开端.md": "他走在雨里。\n".repeat(99) }));
+  shelf.provider.answer(() => BEATS);
+  const { paper, release } = await writeMeanwhile(page);
+  await page.keyboard.type("x");
+  const [height, place] = await paper.evaluate(({ clientHeight, scrollTop }) => [clientHeight, scrollTop]);
+  release();
+  await expect.poll(() => paper.evaluate(({ clientHeight }) => clientHeight)).toBeGreaterThan(height ?? 0);
+  expect(await paper.evaluate(({ scrollTop }) => scrollTop)).toBe(place);
+});
+
 /** What lies at points all over the control, in whichever frame: false for each that belongs to something else. */
 async function isFree(page: Page, name: string): Promise<boolean> {
   const control = studioOf(page).getByRole("button", { name, exact: true }).filter({ visible: true }).last();

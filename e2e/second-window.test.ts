@@ -104,8 +104,16 @@ test("what a closed window left unsaved is in the other one's editor, where a re
   await button(here, /^保存$/).click();
   await expect.poll(() => here.evaluate(() => localStorage["novel.kv:novel.studioDrafts:雨夜"])).toBeUndefined();
 
-  // He types in the same chapter in both windows.
+  // A window that is only loaded anew goes on with its text itself.
   const again = await openWindow(here);
+  await type(again, "他又写了一句。");
+  await again.reload();
+  await studioOf(again).locator(".chapter-paper").fill("他又写了两句。");
+  await button(again, /^保存$/).click();
+  await studioOf(here).getByText("他又写了两句。").waitFor();
+  expect(await studioOf(here).locator(".nav-dirty").count()).toBe(0);
+
+  // He types in the same chapter in both windows.
   await type(again, "那边的另一句。");
   await type(here, "这边的一句。");
   await again.close();

@@ -20,6 +20,17 @@ test("a sentence that the model broke off goes on where it stopped, and nothing 
   expect(desk.read("recap.md")).toContain("## 第2章 追兵");
 });
 
+test("a part that was cut off between two paragraphs leaves no blank lines behind it", async () => {
+  const replies = [cut("他推开了门。\n\n"), NOTES];
+  const desk = await openWritingDesk({
+    settings: { autoContinueOnTruncate: false },
+    answers: ["accept", "就这样"],
+    replies,
+  });
+  await continueChapter(desk.context, SECOND);
+  expect(desk.read("chapters/002-追兵.md")).toMatch(/他推开了门。\n$/);
+});
+
 test("what is written on is indented from its first paragraph", async () => {
   const desk = await openWritingDesk({ answers: ["accept"], replies: ["　　他推开了门。\n　　屋里没人。", NOTES] });
   await continueChapter(desk.context, SECOND);
@@ -32,6 +43,25 @@ test("what is written on stands as the author sets his paragraphs", async () => 
   const desk = await openWritingDesk({ files, answers: ["accept"], replies: ["他推开了门。\n\n屋里没人。", NOTES] });
   await continueChapter(desk.context, SECOND);
   expect(desk.read("chapters/002-追兵.md")).toBe(`${text}　　他推开了门。\n　　屋里没人。\n`);
+});
+
+test.each([
+  ["by itself", true, ["accept"], "屋里没人。\n\n", "他坐下。"],
+  ["behind a break", false, ["accept", "接着写", "accept"], "屋里没人。\n\n", "他坐下。"],
+  ["before a break", false, ["accept", "接着写", "accept"], "屋里没人。", "\n\n他坐下。"],
+  ["within a sentence", false, ["accept", "接着写", "accept"], "屋里没", "人。\n\n他坐下。"],
+])("so do parts that go on %s, and none runs into another", async (_, autoContinueOnTruncate, answers, end, start) => {
+  const text = chapter("　　甲走了。\n　　乙来了。\n　　丙笑了。\n　　丁哭了。\n");
+  const desk = await openWritingDesk({
+    files: { "chapters/002-追兵.md": text },
+    settings: { autoContinueOnTruncate },
+    answers,
+    replies: [cut(`他推开了门。\n\n${end}`), `${start}\n\n天亮了。`, NOTES],
+  });
+  await continueChapter(desk.context, SECOND);
+  expect(desk.read("chapters/002-追兵.md")).toBe(
+    `${text}　　他推开了门。\n　　屋里没人。\n　　他坐下。\n　　天亮了。\n`,
+  );
 });
 
 test("parts that were accepted are saved though the next one fails", async () => {

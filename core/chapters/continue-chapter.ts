@@ -18,7 +18,7 @@ import { reportFailure, withProject } from "../ai/command-kit.ts";
 import { recordCanonInjection } from "../ai/context/injection-log.ts";
 import { saveAcceptedText } from "../ai/generation/accepted-text.ts";
 import { askToContinue } from "../ai/generation/ask-to-continue.ts";
-import { buildContinuationRequest } from "../ai/generation/continuation.ts";
+import { buildContinuationRequest, joinContinuation } from "../ai/generation/continuation.ts";
 import type { AcceptedText, GenerationRequest } from "../ai/generation/generation-types.ts";
 import { runGeneration } from "../ai/generation/run-generation.ts";
 import { getSettings } from "../ai/settings/settings-model.ts";
@@ -122,6 +122,7 @@ async function continueFile(
     ...prepared.request,
     baseline: existing,
     merge: joinBehind,
+    mergePart: (textSoFar, part) => joinPart(existing, textSoFar, part),
     pendingSlot: `continue-${index}`,
     costNote: prepared.costNote,
     ...(names.length > 0 && { risk: { names } }),
@@ -133,7 +134,7 @@ async function continueFile(
       passes += rounds;
       // Who asked for the first part doesn't know of the others: a device that refuses the whole must not cost these.
       await writePendingArchive(ctx, label, text);
-      return saveAcceptedText(ctx, label, text, () => putIntoPlace(`${text}\n`));
+      return saveAcceptedText(ctx, label, text, () => putIntoPlace(`${text.trimEnd()}\n`));
     },
   };
   const result = await runGeneration(ctx, request);
@@ -176,6 +177,13 @@ function joinBehind(text: string, written: string): string {
   if (!existing.endsWith("\n")) return `${existing}\n\n${next}`;
   const isSpaced = BLANK_LINE_RE.test(existing) || BLANK_LINE_RE.test(next);
   return isSpaced && !/\n\r?\n$/.test(existing) ? `${existing}\n${next}` : existing + next;
+}
+
+/** A later part is set as the first one is. Where it goes on within a paragraph, that has its indent. */
+function joinPart(existing: string, textSoFar: string, part: string): string {
+  const next = withLayoutOf(existing, part);
+  const beginsParagraph = textSoFar.endsWith("\n") || part.startsWith("\n");
+  return joinContinuation(textSoFar, beginsParagraph ? next : next.trimStart());
 }
 
 /** Part after part while the text is cut off and the author wants more. What he has accepted stays when one fails. */

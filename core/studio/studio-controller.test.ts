@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { loadProjectCached } from "../../src/platform/book/project-loader.ts";
 import { notifyProjectChanged } from "../../src/platform/change-notification.ts";
+import { KV_STORAGE_PREFIX } from "../../src/platform/page-storage-stores.ts";
 import { eventually } from "../../testing/eventually.ts";
 import { MemoryFileStore } from "../../testing/memory-file-store.ts";
 import { openTestStudio, type TestStudio } from "../../testing/studio-desk.ts";
@@ -9,7 +10,7 @@ import { releaseTaskLock, tryAcquireTaskLock } from "../ai/task-lock.ts";
 import { pendingInspirationHint, setInspirationHint } from "../chapters/pending-inspiration.ts";
 import { scanCacheFor } from "../checks/scan/scan-cache-file.ts";
 import type { StudioMessage } from "./studio-protocol.ts";
-import { readOthersDrafts, unsavedTexts } from "./writing/drafts.ts";
+import { noteOthersDrafts, readOthersDrafts, unsavedTexts } from "./writing/drafts.ts";
 
 let studio: TestStudio | undefined;
 
@@ -267,16 +268,40 @@ test("what another window typed is handed over once, with what was written over 
   const key = `novel.studioDrafts:${ROOT}`;
   const draft = (current: string) => ({ current, baseline: "" });
   const send = (docs: object) => ask({ type: "syncDrafts", drafts: { docs, chapters: [], materials: [] } });
-  const others = () => readOthersDrafts(context, key)?.docs;
+  const others = () => {
+    const { typed, writtenOver } = readOthersDrafts(context, key) ?? {};
+    return typed && [typed.docs, writtenOver?.docs];
+  };
+  const another = (docs: object) => context.adapter.kv.set(key, { docs, chapters: [], materials: [] });
   await send({ state: draft("甲") });
   expect(others()).toBeUndefined();
-  const docs = { state: draft("甲"), world: draft("海"), synopsis: draft("灯") };
-  await context.adapter.kv.set(key, { docs, chapters: [], materials: [] });
+  await another({ state: draft("甲"), world: draft("海"), synopsis: draft("灯") });
   await send({ state: draft("甲"), world: draft("山") });
-  expect([others(), others()]).toEqual([{ world: draft("海"), synopsis: draft("灯") }, undefined]);
+  expect([others(), others()]).toEqual([[{ synopsis: draft("灯") }, { world: draft("海") }], undefined]);
+  // The other one goes on with a text that was written over here, and saves it.
+  await another({ world: draft("海上") });
+  await send({ world: draft("山上") });
+  await another({ world: draft("海上有灯") });
+  noteOthersDrafts(context, key);
+  await another({});
+  expect(others()).toBeUndefined();
   // The page has them all, and saves them.
   await send({});
   expect(context.adapter.kv.get(key)).toBeUndefined();
+});
+
+test("where nothing tells whether another window is open, none takes over what is typed there", async () => {
+  const page = Object.assign(new EventTarget(), { navigator: {} });
+  vi.stubGlobal("window", page);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { ask, context, posted } = await open();
+  await ask({ type: "ready" });
+  const key = `novel.studioDrafts:${ROOT}`;
+  const world = { current: "海", baseline: "" };
+  await context.adapter.kv.set(key, { docs: { world }, chapters: [], materials: [] });
+  page.dispatchEvent(Object.assign(new Event("storage"), { key: KV_STORAGE_PREFIX + key }));
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(types(posted).filter((type) => type === "drafts")).toHaveLength(1);
 });
 
 test("a window that looks while another one keeps its drafts finds those of all", async () => {

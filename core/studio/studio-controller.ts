@@ -21,7 +21,7 @@ import { StatePush } from "./state-push.ts";
 import type { BookDesk, Fields, StudioDesk, StudioHost } from "./studio-desk.ts";
 import type { StudioMessage, StudioState } from "./studio-protocol.ts";
 import { keepDocDraft, waitingDocDraft } from "./writing/doc-drafts.ts";
-import { addChapterDraft, readDrafts, readOthersDrafts, storeDrafts } from "./writing/drafts.ts";
+import { addChapterDraft, noteOthersDrafts, readDrafts, readOthersDrafts, storeDrafts } from "./writing/drafts.ts";
 
 const REFRESH_DELAY_MS = 200;
 /** Also shown for a key that can't be read: the author can enter it again. */
@@ -58,6 +58,7 @@ export class StudioController {
       const { projectRoot } = host.ctx;
       if (projectRoot === undefined || key !== studioDraftsKey(projectRoot)) return;
       this.#hasOthersDrafts = true;
+      noteOthersDrafts(host.ctx, key);
       void this.#takeOverDrafts();
     };
     this.#subscriptions = [
@@ -92,14 +93,14 @@ export class StudioController {
     const root = ctx.projectRoot;
     if (!this.#hasOthersDrafts || root === undefined || this.#shared.has(root)) return;
     this.#shared.add(root);
-    await closedElsewhere(root).catch(() => {});
+    const isClosed = await closedElsewhere(root).catch(() => false);
     this.#shared.delete(root);
     // One that hasn't been greeted gets them all then. A window in the background may see the other one only load anew.
-    if (this.#isDisposed || this.#greeted?.root !== root || ctx.projectRoot !== root) return;
+    if (!isClosed || this.#isDisposed || this.#greeted?.root !== root || ctx.projectRoot !== root) return;
     if (!isVisible() || isPageHidden()) return;
     this.#hasOthersDrafts = false;
-    const data = readOthersDrafts(ctx, studioDraftsKey(root));
-    if (data) post({ type: "drafts", data });
+    const others = readOthersDrafts(ctx, studioDraftsKey(root));
+    if (others) post({ type: "drafts", data: others.typed, writtenOver: others.writtenOver });
   }
 
   /** Hands the page a draft for the author to look through, now or when the book's page is there. */

@@ -286,8 +286,11 @@ export type SavedMessage = {
 export type StudioMessage =
   /** The members that have changed since the last one, and of `docs` those that have; all of them after "ready". */
   | { type: "state"; data: Partial<StudioState> }
-  /** What an earlier visit left unsaved, or `isNew`: what a task has just handed over. */
-  | { type: "drafts"; data: StudioDrafts | null; isNew?: true }
+  /**
+   * What an earlier visit or a closed window left unsaved, or `isNew`: what a task has just handed over. `writtenOver` is what
+   * such a window had where this page has typed since.
+   */
+  | { type: "drafts"; data: StudioDrafts | null; writtenOver?: StudioDrafts; isNew?: true }
   | { type: "docDraft"; kind: DocKind; text: string }
   | { type: "notice"; level: "info" | "error"; message: string }
   /** `isRefused`: another task's lock has turned the request away. */

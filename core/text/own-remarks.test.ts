@@ -41,8 +41,9 @@ test.each([
   "信使已按你的要求把地图修改好。",
 ])("the author speaks of his book: %s", (line) => expect(isOwnRemark(line)).toBe(false));
 
-test("a story's last line may sound alike, but doesn't stand in brackets", () => {
+test("a story's last line may sound alike, but stands in no brackets, or in those of a game", () => {
   expect(isOwnAside("其余条目不变。")).toBe(false);
+  expect(isOwnAside("【已根据你的选择更换剧本】")).toBe(false);
   expect(isOwnAside("（其余段落未改动）")).toBe(true);
 });
 

@@ -47,12 +47,17 @@ export function isOwnOpening(line: string): boolean {
   return line.length <= 40 && OPENING_RE.test(line.replaceAll("*", "").trim());
 }
 
+/** In a story: 【已根据你的选择更换剧本】 is a game's there. */
 export function isOwnAside(line: string): boolean {
+  return !/^[*>\s]{0,4}【(?!(?:备?注|说明)[：:])/.test(line) && isAside(line);
+}
+
+function isAside(line: string): boolean {
   const opening = ASIDE_START_RE.exec(line)?.[0] ?? "";
   const text = line.slice(opening.length);
   return opening !== "" && (ASIDE_RE.test(text) || REMARK_RE.test(text));
 }
 
 export function isOwnRemark(line: string): boolean {
-  return isOwnAside(line) || REMARK_RE.test(line.replace(/^[*>\s]{0,4}/, ""));
+  return isAside(line) || REMARK_RE.test(line.replace(/^[*>\s]{0,4}/, ""));
 }

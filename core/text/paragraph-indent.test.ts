@@ -19,6 +19,18 @@ test.each([
     "　　乙来了。\n\n　　丙不笑。\n　　丁哭了。",
   ],
   ["spaced and bare", SPACED, "　　甲走了。\n　　乙到了。", "甲走了。\n\n乙到了。"],
+  [
+    "spaced, but for a verse",
+    `${SPACED}\n\n明月光，\n地上霜。\n\n戊睡了。\n\n己醒了。`,
+    "丁哭着。\n明月光，\n地上霜。\n戊睡了。",
+    "丁哭着。\n\n明月光，\n地上霜。\n\n戊睡了。",
+  ],
+  [
+    "indented with narrow blanks, and a signature further to the right",
+    INDENTED.replaceAll("　　", "    "),
+    "见字如面。\n　　　　林舟\n他合上信。\n天亮了。\n雨停了。",
+    "    见字如面。\n    　　　　林舟\n    他合上信。\n    天亮了。\n    雨停了。",
+  ],
   ["the same", INDENTED, INDENTED, INDENTED],
   ["bare, but for a letter", SPACED, "甲走了。\n\n　　见字如面。", "甲走了。\n\n　　见字如面。"],
   ["too short to tell", "　　甲走了。\n　　乙来了。", "甲走了。\n\n乙到了。", "甲走了。\n\n乙到了。"],

@@ -140,13 +140,13 @@ export function buildContinuationRequest(
   textSoFar: string,
   tailChars = CONTINUATION_PROMPT_TAIL_CHARS,
 ): GenerationRequest {
-  const { mirrorText = (text: string) => text } = request;
+  const { mergePart = joinContinuation, mirrorText = (text: string) => text } = request;
   return {
     ...request,
     label: `${request.label}（接着写）`,
     user: continuationPrompt(request.user, textSoFar, tailChars, request.continuationHint),
     baseline: textSoFar,
-    merge: joinContinuation,
+    merge: mergePart,
     mirrorText: (text) => mirrorText(joinContinuation(textSoFar, text)),
     continuationRound: true,
     lengthControl: undefined,

@@ -31,6 +31,8 @@ export interface GenerationRequest extends Prompt {
   baseline: string;
   /** The new document text, from the old one and what the model wrote. */
   merge(baseline: string, text: string): string;
+  /** The same for a part that goes on with that text. It is joined as it is unless given. */
+  mergePart?: (textSoFar: string, part: string) => string;
   /** Names the pending copy of the text while it streams; made from the label unless given. */
   pendingSlot?: string;
   /** What that copy holds of the text streamed so far; the text itself unless it continues another. */

@@ -25,8 +25,11 @@ export function readPart(received: string, cutOff: boolean, textSoFar = ""): str
   const reply = textSoFar ? withoutOpening(received) : received;
   // The first part may have opened a fence; one of its own around a later part would stand in the middle of the text.
   const text = textSoFar ? stripCodeFence(reply) : reply.trim();
-  const end = cutOff ? breakIn(reply.slice(reply.trimEnd().length)) : "";
-  return text && startOfPart(reply, textSoFar) + text + end;
+  return text && startOfPart(reply, textSoFar) + text + endOfPart(reply, cutOff);
+}
+
+function endOfPart(reply: string, cutOff: boolean): string {
+  return cutOff ? breakIn(reply.slice(reply.trimEnd().length)) : "";
 }
 
 /** Without 好的，接着上文继续：, which would stand in the middle of a sentence. */
@@ -58,7 +61,8 @@ export function readReply(request: GenerationRequest, received: string, cutOff: 
   if (!reply.trim() || !transformOutput) return { text: readPart(received, cutOff, textSoFar), truncated: cutOff };
   const info: OutputInfo = { continuation: continuationRound, truncated: cutOff };
   const transformed = transformOutput(reply.trim(), info).trim();
-  return { text: transformed && startOfPart(reply, textSoFar) + transformed, truncated: cutOff && !info.shellSeen };
+  const truncated = cutOff && !info.shellSeen;
+  return { text: transformed && startOfPart(reply, textSoFar) + transformed + endOfPart(reply, truncated), truncated };
 }
 
 /** What came of a continuation, also of one that failed in the middle; nothing of one that the author cancelled. */

@@ -68,11 +68,25 @@ test.each([
   },
 );
 
-test("a rewritten passage is set as the chapter around it", async () => {
-  const text = `${MARKER}　　甲来了。\n　　乙走了。\n　　丙笑了。\n　　丁哭了。\n`;
-  const book = await openBookAtWork({ files: { [FILE]: text }, replies: ["乙走远了。\n\n丙笑着。"] });
-  await runRewriteSelection(book.context, book.openCandidates, selected("乙走了。\n　　丙笑了。", text), polish);
-  expect(book.read(FILE)).toBe(text.replace("走了", "走远了").replace("笑了", "笑着"));
+test.each([
+  [
+    "the chapter around it",
+    "　　甲来了。\n　　乙走了。\n　　丙笑了。\n　　丁哭了。\n",
+    "乙走了。\n　　丙笑了。",
+    "乙走远了。\n\n丙笑着。",
+    "乙走远了。\n　　丙笑着。",
+  ],
+  [
+    "it was, if it is a verse",
+    "甲来了。\n\n乙走了。\n\n明月光，\n地上霜。\n\n丙笑了。\n\n丁哭了。\n\n天亮了。\n\n雨停了。\n",
+    "明月光，\n地上霜。",
+    "窗前月，\n瓦上霜。",
+    "窗前月，\n瓦上霜。",
+  ],
+])("a rewritten passage is set as %s", async (_, text, passage, reply, after) => {
+  const book = await openBookAtWork({ files: { [FILE]: MARKER + text }, replies: [reply] });
+  await runRewriteSelection(book.context, book.openCandidates, selected(passage, MARKER + text), polish);
+  expect(book.read(FILE)).toBe(MARKER + text.replace(passage, after));
 });
 
 test("the line that carries the chapter's id is neither sent nor lost", async () => {

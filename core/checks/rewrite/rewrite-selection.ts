@@ -91,9 +91,11 @@ async function rewrite(
   const surrounding = surroundingOf(withoutId(fileText.slice(0, start)), fileText.slice(end));
   const { before, after } = surrounding;
   const neighbours = [fileText.slice(0, start), fileText.slice(end)] as const;
+  // Their first one shows its indent, wherever he has begun to mark.
+  const lines = withoutId(fileText.slice(fileText.lastIndexOf("\n", start - 1) + 1, end));
   const asSaved = (reply: string) => {
     const prose = rewrittenProse(reply, selectedText);
-    const rewritten = isChapter ? withLayoutOf(withoutId(fileText), prose).trim() : prose;
+    const rewritten = isChapter ? withLayoutOf(withoutId(fileText), prose, lines).trim() : prose;
     return rewrittenPassage(rewritten, selectedText, ...neighbours);
   };
   let written: string | undefined;

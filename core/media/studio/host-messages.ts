@@ -141,8 +141,9 @@ function takeText(session: ChapterSession | MaterialSession, { text, found }: { 
 export const hostMessages: Feature["messages"] = {
   // Drawn once every part of the page has heard of it.
   state: ({ data }) => takeState(data),
-  drafts: ({ data, isNew }) => {
+  drafts: ({ data, writtenOver, isNew }) => {
     const rivals = panel.state && data ? rivalTexts(panel, data) : [];
+    if (writtenOver) rivals.push(...rivalTexts(panel, writtenOver, true));
     const count = applyDrafts(panel, data);
     for (const { name, text } of rivals) {
       rescueText(name, text, `${name}另有一份没保存的文字，和这里的不同，已存进素材箱。`);

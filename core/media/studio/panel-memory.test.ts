@@ -81,6 +81,8 @@ test("a page at work takes over what another window left, and neither moves nor 
     materials: [{ name: "船.md", ...draft("桅") }],
   };
   expect(rivalTexts(panel, left)).toEqual([{ name: "世界观设定", text: "海上" }]);
+  const lost = { docs: { world: draft("山") }, chapters: [chapter(5, "灯")], materials: [] };
+  expect(rivalTexts(panel, lost, true)).toEqual([{ name: "第5章", text: "灯" }]);
   expect(applyDrafts(panel, left)).toBe(3);
   expect([panel.view, panel.chapter, panel.material]).toEqual(["outline", undefined, undefined]);
   expect(unsavedDrafts(panel)).toEqual({ ...left, docs: { world: draft("山"), state: draft("甲") } });

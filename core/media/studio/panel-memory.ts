@@ -206,10 +206,14 @@ function addMaterial(panel: PanelRecord, draft: DraftText & Record<string, unkno
   return session;
 }
 
-/** Those of the host's copies that meet other edits of the author on this page, by the names of their places. */
+/**
+ * Those of the host's copies that meet other edits of the author on this page, by the names of their places; also those that
+ * have met them, and are no longer stored.
+ */
 export function rivalTexts(
   panel: PanelRecord,
   { docs, chapters, materials }: StudioDrafts,
+  haveMet = false,
 ): { name: string; text: string }[] {
   const places: { name: string; session: EditSession | undefined; draft: DraftText | undefined }[] = [
     ...DOC_KINDS.map((kind) => ({ name: DOC_LABELS[kind], session: panel.docs.get(kind), draft: docs[kind] })),
@@ -217,8 +221,8 @@ export function rivalTexts(
     ...materials.map((draft) => ({ name: draft.name, session: panel.materials.get(materialKey(draft)), draft })),
   ];
   return places.flatMap(({ name, session, draft }) => {
-    const isRival = session && draft && keepsEdits(panel, session, draft) && !sameText(session.current, draft.current);
-    return isRival ? { name: name.replace(/\.md$/, ""), text: draft.current } : [];
+    if (!draft || (session && sameText(session.current, draft.current))) return [];
+    return haveMet || keepsEdits(panel, session, draft) ? { name: name.replace(/\.md$/, ""), text: draft.current } : [];
   });
 }
 

@@ -160,7 +160,7 @@ const ENTITY_FIELDS: NumberFields = {
   number: /^[0-9]+/,
 };
 const DEATH_LINE = `- ${ENTITY_FIELD_LABELS.deathChapter}：`;
-const EMPTIED_DEATH_RE = new RegExp(`^(${DEATH_LINE}[0-9]*)\\r?\\n${DEATH_LINE}(?=\\r?$)`, "gm");
+const EMPTIED_DEATH_RE = new RegExp(`^(${DEATH_LINE}[0-9]*)(?:\\r?\\n${DEATH_LINE}(?=\\r?$))+`, "gm");
 /** The timeline also reads "第十二章". */
 const TIMELINE_FIELDS: NumberFields = {
   labels: [TIMELINE_FIELD_LABELS.chapter],

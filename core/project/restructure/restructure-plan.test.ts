@@ -141,9 +141,10 @@ test("only plain numbers of the ledger's own fields follow", () => {
   expect(result.warnings).toEqual(["实体 「旧城」 的章号引用已置空，请人工确认词表。"]);
 });
 
-test("who died in the chapter that is cut out, and later on before that, dies there", () => {
-  const entitiesRaw = "## 韩七\n- 状态：死亡\n- 死亡章：3\n- 死亡章：1\n";
-  expect(plan("甲 乙 丙", "乙 丙", "1甲", { entitiesRaw }).entitiesRaw).toBe("## 韩七\n- 状态：死亡\n- 死亡章：2\n");
+test("who died in the chapters that are cut out, and later on before that, dies there", () => {
+  const entitiesRaw = "## 韩七\n- 状态：死亡\n- 死亡章：3\n- 死亡章：2\n- 死亡章：1\n";
+  const remapped = plan("甲 乙 丙", "丙", "1甲 2乙", { entitiesRaw }).entitiesRaw;
+  expect(remapped).toBe("## 韩七\n- 状态：死亡\n- 死亡章：1\n");
 });
 
 test("a number that the timeline reads moves along in whatever form it is written", () => {

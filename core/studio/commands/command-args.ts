@@ -55,10 +55,9 @@ function ownArgs(command: CommandId, message: Fields): CheckedArgs {
       const reviewMode = (["pacing", "full"] as const).find((mode) => mode === message.reviewMode);
       return { args: { ...chapterOf(message), ...(reviewMode && { reviewMode }) } };
     }
-    case "novel.generatePremise": {
-      const instruction = instructionOf(message.instruction);
-      return { args: instruction ? { instruction } : {} };
-    }
+    case "novel.generatePremise":
+      // All that he has in the form. Cut short, its last section would come back to him as half a one, with the draft.
+      return { args: filled(message, "instruction") };
     case "novel.clearReviewChapter":
     case "novel.rewriteChapterSynopsis":
     case "novel.regenChapterBeats":

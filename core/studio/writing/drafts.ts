@@ -21,7 +21,7 @@ type DraftMap = Map<string, DraftText>;
 const known = new WeakMap<KeyValueStore, Map<string, DraftMap>>();
 
 /** By key: what this window's page has written over without knowing it. The other window still has it, until it is closed. */
-const replaced = new Map<string, DraftMap>();
+const writtenOver = new Map<string, DraftMap>();
 
 function knownIn(kv: KeyValueStore): Map<string, DraftMap> {
   const maps = known.get(kv) ?? new Map<string, DraftMap>();
@@ -41,16 +41,30 @@ export function readDrafts({ adapter: { kv } }: ProjectContext, key: string): St
   return drafts.size > 0 ? fromMap(drafts) : undefined;
 }
 
+export interface OthersDrafts {
+  typed: StudioDrafts;
+  /** The other window may have saved these, or given them up: they are not stored any more. */
+  writtenOver: StudioDrafts;
+}
+
 /**
  * What other windows have typed since this one's page last heard of the drafts. From now on it counts as known to the page.
  */
-export function readOthersDrafts({ adapter: { kv } }: ProjectContext, key: string): StudioDrafts | undefined {
+export function readOthersDrafts(ctx: ProjectContext, key: string): OthersDrafts | undefined {
+  const { kv } = ctx.adapter;
+  noteOthersDrafts(ctx, key);
   const known = knownIn(kv).get(key) ?? new Map();
-  const unknown = unknownOf(readMap(kv, key), known);
-  const others: DraftMap = new Map([...(replaced.get(key) ?? []), ...unknown]);
-  replaced.delete(key);
-  knownIn(kv).set(key, new Map([...known, ...unknown]));
-  return others.size > 0 ? fromMap(others) : undefined;
+  const typed = unknownOf(readMap(kv, key), known);
+  const lost: DraftMap = writtenOver.get(key) ?? new Map();
+  writtenOver.delete(key);
+  knownIn(kv).set(key, new Map([...known, ...typed]));
+  return typed.size + lost.size > 0 ? { typed: fromMap(typed), writtenOver: fromMap(lost) } : undefined;
+}
+
+/** Another window has written drafts: a text that it has gone on with there is not lost. */
+export function noteOthersDrafts({ adapter: { kv } }: ProjectContext, key: string): void {
+  const typed = unknownOf(readMap(kv, key), knownIn(kv).get(key) ?? new Map());
+  for (const name of typed.keys()) writtenOver.get(key)?.delete(name);
 }
 
 function unknownOf(stored: DraftMap, known: DraftMap): DraftMap {
@@ -98,7 +112,7 @@ export async function storeDrafts(ctx: ProjectContext, key: string, payload: unk
   const drafts = withOthers(own, before, stored);
   for (const [name, draft] of unknownOf(stored, before)) {
     if (drafts.get(name)?.current === draft.current) continue;
-    replaced.set(key, (replaced.get(key) ?? new Map()).set(name, draft));
+    writtenOver.set(key, (writtenOver.get(key) ?? new Map()).set(name, draft));
   }
   const wanted = [...drafts.keys()];
   const modelWords = withReturned(readModelWords(kv, key), stored, drafts);

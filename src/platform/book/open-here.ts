@@ -9,7 +9,7 @@ const BOOK_LOCK = "quillery open book: ";
 /** A name of each window's own: the others can wait until that one has let go. */
 const here = `\n${Math.random()}`;
 
-/** Where windows can't lock each other out, there is only one. */
+/** A page that came over an unsafe connection has none: nothing tells it of other windows. */
 const locks = (): LockManager | undefined => globalThis.window?.navigator.locks;
 
 export function markOpenHere(root: string | undefined): void {
@@ -34,11 +34,21 @@ export async function isOpenElsewhere(root: string): Promise<boolean> {
   return (await lockElsewhere(root)) !== undefined;
 }
 
-/** Resolves once the author has closed the book in all other windows, or these windows themselves. */
-export async function closedElsewhere(root: string): Promise<void> {
+/** Who loads a window anew has the book back there in a moment. */
+const RELOAD_MS = 3000;
+
+/**
+ * Resolves once the author has closed the book in all other windows, or these windows themselves; at once, with false, where
+ * nothing tells of them.
+ */
+export async function closedElsewhere(root: string): Promise<boolean> {
+  const manager = locks();
+  if (!manager) return false;
   for (let name = await lockElsewhere(root); name; name = await lockElsewhere(root)) {
-    await locks()?.request(name, () => {});
+    await manager.request(name, () => {});
+    await new Promise((resolve) => setTimeout(resolve, RELOAD_MS));
   }
+  return true;
 }
 
 const TASK_LOCK = "quillery task: ";

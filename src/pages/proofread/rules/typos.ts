@@ -84,9 +84,8 @@ const WITHIN_CLAUSE = "[^，。！？；：、…—”’」』）\\s]";
 const USUAL_VERBS =
   "出逼突决答布超达抵跨踏闯冲杀败胜输赢破碎裂塌倒站坐躺起进恢消发安放关打拿拔追赶逃跑飞落升降涨凉红湿干满空乱疯累饿渴深亮暗黑习换派留失尽闭等耗结筑凝修确同拒查找猜熟昏醉毁灭病伤";
 
-/** 你去做|为师便放心了, 只做|为国为民的事: somebody does it for another's sake. */
-const FOR_SOMEBODY =
-  "(?!师[^父傅尊兄姐弟妹门长叔伯]|父[^亲母辈]|娘[^亲家]|兄[^弟长]|人[不所处作]|[国民][为请杀]|[官善恶][者的之]|奴为|上策|好(?![友人朋兄])|佳|数不)";
+/** 你去做|为师便放心了, 只做|为国为民的事, 我做|为你好的事: somebody does it for another's sake. */
+const FOR_SOMEBODY = `(?!${WITHIN_CLAUSE}{1,8}的(?:事|决定|选择)|师[^父傅尊兄姐弟妹门长叔伯]|父[^亲母辈]|娘[^亲家]|兄[^弟长]|人[不所处作]|[国民][为请杀]|[官善恶][者的之]|奴为|上策|好(?![友人朋兄])|佳|数不)`;
 
 /**
  * Two right words meet so often in these that each place has to prove the slip. 以经 may stand before any verb (以经教子),
@@ -104,7 +103,8 @@ const SLIP_ONLY_IN: Readonly<Record<string, RegExp>> = {
   做为: placePattern(
     `(?:${CLAUSE_START}|(?<=[把将被]${WITHIN_CLAUSE}{1,8}))做为${FOR_SOMEBODY}`,
     `(?<=[我你他她们])做为${FOR_SOMEBODY}`,
-    `做为(?:一|${CLAUSE_END})`,
+    // 敢做|为一方百姓请命的官
+    `做为(?:一(?![方家国己])|${CLAUSE_END})`,
   ),
   已后: placePattern(
     `${CLAUSE_START}已后`,
