@@ -26,7 +26,7 @@ export function briefGroundingCheck(brief: string, material: string): BriefGroun
 /** The words by which a fact can be found again: what it is about, and what is said of that. */
 function factLineKeys(line: string): string[] {
   if (!/^-\s+\S/.test(line)) return [];
-  const [label = "", ...values] = line.slice(1).split(/[：:]/);
+  const [label = "", ...values] = line.slice(1).split(/[：:]|——/);
   const words = values.flatMap((value) => value.split(/[、，,；;。\s]/));
   return [...new Set([label, ...words].map((key) => key.trim()))].filter((key) => key.length >= MIN_KEY_LENGTH);
 }

@@ -9,13 +9,14 @@ import { dedupeRosterBlocks, KNOWLEDGE_NOTICE, listRosterNames } from "../projec
 import { findMentionedNames } from "../project/bible/person-names.ts";
 import { isPremiseFieldFilled } from "../project/bible/premise.ts";
 import { splitLines } from "../text/lines.ts";
-import { askArchivist, unlessCancelled } from "./fandom-request.ts";
+import { askArchivist, exampleNames, unlessCancelled } from "./fandom-request.ts";
 import type { CanonAudit } from "./replies/canon-audit.ts";
 import {
   dropOwnCharacterSections,
   sanitizeListLines,
   sanitizeRosterLines,
   splitCanonDraftSections,
+  unreadEntryLines,
 } from "./replies/reply-cleaning.ts";
 import { researchSourceWork, type SourceResearch } from "./research-stage.ts";
 import { type ReviewNote, reviewDraft } from "./review/review-stage.ts";
@@ -83,6 +84,7 @@ export async function draftArchive(
     draft.settings = sanitizeRosterLines(parts.settings).join("\n");
     draft.events = sanitizeRosterLines(parts.events).join("\n");
     redline = sanitizeListLines(parts.redline).join("\n");
+    tellUnread(ctx, `${parts.settings}\n${parts.events}`);
     if (!draft.settings) notify.warn("原作关键设定生成结果为空，本次只更新人物名单（原有设定小节保留，重跑可补齐）。");
     if (!draft.events) notify.warn("原作关键事件生成结果为空，本次不更新事件小节（原有事件保留，重跑可补齐）。");
     if (reply.truncated) {
@@ -141,8 +143,17 @@ async function draftRoster(
     await rejectToRawFile(ctx, project, "fandom", reply.text, message);
     return undefined;
   }
+  tellUnread(ctx, sourceOnly);
   if (reply.truncated) notify.warn("人物名单达到输出上限被截断，可能不全——校对轮会补漏，确认前请留意。");
   return blocks;
+}
+
+function tellUnread({ adapter }: ProjectContext, reply: string): void {
+  const unread = unreadEntryLines(reply);
+  if (unread.length === 0) return;
+  adapter.notify.warn(
+    `有 ${unread.length} 行不是「名称：内容」的写法，没有收进原作档案：${exampleNames(unread)}。需要的话，写入后照着补上。`,
+  );
 }
 
 /**

@@ -124,9 +124,9 @@ function joinParts(line: string): string {
   return parts.join("｜");
 }
 
-/** "1. 楚子航：会长", "- （2）诺诺：师姐" */
+/** "1. 楚子航：会长", "- （2）诺诺：师姐", "3. 路明非——新生" */
 function bulletedEntry(line: string): string {
-  return line.replace(/^(?:- )?[（(]?[0-9]{1,2}[.、．)）]\s*(?=[^0-9\s：:｜][^：:｜]{0,29}[：:｜])/, "- ");
+  return line.replace(/^(?:- )?[（(]?[0-9]{1,2}[.、．)）]\s*(?=[^0-9\s：:｜][^：:｜]{0,29}(?:[：:｜]|——))/, "- ");
 }
 
 /** The reply, where the author has not cancelled: that ends the whole pass, so it is thrown. */

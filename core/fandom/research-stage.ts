@@ -212,9 +212,11 @@ async function acceptResearchBrief(
   ctx: ProjectContext,
   project: Project,
   research: SourceResearch,
-  { text, truncated, sourceWork, head, from }: DraftedBrief,
+  { text: written, truncated, sourceWork, head, from }: DraftedBrief,
 ): Promise<void> {
   const { notify } = ctx.adapter;
+  // A polite line above the sections would stand in the author's materials, and in every request.
+  const text = written.replace(/^[^-#\s][^\n]*\n+(?=## )/, "");
   if (truncated) {
     notify.warn(
       "检索底稿撞到输出上限被截断，末尾小节可能缺失（后续名单与设定会沿用这份不完整的底稿）；建议重新生成原作档案。",

@@ -12,7 +12,7 @@ import { splitLines } from "./lines.ts";
 import { sectionTitles } from "./markdown-sections.ts";
 import { isOwnAside, isOwnOpening, isOwnRemark } from "./own-remarks.ts";
 import { headingLevel, titleOf, withKnownTitles, withPlainHeadings } from "./reply-headings.ts";
-import { withTabledEntries, withTabledFields } from "./reply-tables.ts";
+import { withListedRows, withTabledEntries, withTabledFields } from "./reply-tables.ts";
 import { trimEndOf } from "./trim-end.ts";
 
 // Documents
@@ -26,7 +26,7 @@ export function generatedDocument(reply: string, titles: readonly string[] = [])
 
 /** The same for a reply that holds the sections alone: the document keeps the title that it has. */
 export function generatedSections(reply: string, current: string): string {
-  const text = generatedDocument(reply, sectionTitles(current) ?? []);
+  const text = generatedDocument(withListedRows(reply), sectionTitles(current) ?? []);
   const title = /^#\s[^\r\n]*/.exec(current.trimStart())?.[0].trimEnd();
   return title && !/^#\s/.test(text) ? `${title}\n\n${text}` : text;
 }
@@ -175,10 +175,22 @@ export function replyLines(reply: string, folding?: Folding): string[] {
   return lines.map((line, at) => (sections[at]?.isBulleted ? line : line.replace(BARE_LABEL_RE, "- $1：")));
 }
 
-/** "- 位置——祠堂" and "- **位置** 祠堂", where no line of the list has a colon. */
+/**
+ * "- 位置——祠堂" and "- **位置** 祠堂", where no line of the list has a colon. What stands indented is a list of its own; there,
+ * 他不说话——却记得 is a sentence, unless all lines have this form.
+ */
 function withColons(lines: readonly string[]): readonly string[] {
-  const hasColons = lines.some((line) => /^\s*(?:[-*]|[0-9]{1,2}[.、．)])[^：:]+[：:]\s*\S/.test(line));
-  return hasColons ? lines : lines.map((line) => line.replace(DASHED_FIELD_RE, "$1：").replace(BOLD_FIELD_RE, "$1："));
+  const isIndented = (line: string) => /^\s/.test(line);
+  const isField = (line: string) => DASHED_FIELD_RE.test(line) || BOLD_FIELD_RE.test(line);
+  const listed = lines.filter((line) => /^\s*(?:[-*]|[0-9]{1,2}[.、．)])/.test(line));
+  const isColoned = (line: string) => /^[^：:—–]+[：:]\s*\S/.test(line);
+  const [top, inner] = [listed.filter((line) => !isIndented(line)), listed.filter(isIndented)];
+  const isRead = { top: !top.some(isColoned), inner: inner.every(isField) };
+  return lines.map((line) =>
+    isRead[isIndented(line) ? "inner" : "top"]
+      ? line.replace(DASHED_FIELD_RE, "$1：").replace(BOLD_FIELD_RE, "$1：")
+      : line,
+  );
 }
 
 const DASHED_FIELD_RE =
@@ -221,9 +233,9 @@ function unquoted(reply: string): string {
 /** "- 「目标」：拿到药方", as the request has them. */
 const QUOTED_LABEL_RE =
   /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s*(?:\*\*)?)[「“"]([^「」“”"：:\n]{1,24})[」”"](?=(?:\*\*)?\s?[：:])/;
-/** "- **目标** — 拿到药方" */
+/** "- **目标** — 拿到药方", "- **沈白**（药师）——守着药市" */
 const DASHED_LABEL_RE =
-  /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s+\*\*[^*：:\n]{1,24}\*\*)(?:\s?(?:—{1,2}|–)\s?|\s-{1,2}\s)(?=\S)/;
+  /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s+\*\*[^*：:\n]{1,24}\*\*(?:[（(][^（()）\n]{1,24}[）)])?)(?:\s?(?:—{1,2}|–)\s?|\s-{1,2}\s)(?=\S)/;
 /** "- 【目标】拿到药方". 【注意】 is a mark of its own, and 【3】 a source. */
 const BRACKETED_LABEL_RE =
   /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s*)(?:\*\*)?【(?!注意】)([^【】：:\s0-9][^【】：:]{0,11})】(?![、，。；）)的])(?:\*\*)?\s*[：:]?(?:\*\*)?/;

@@ -26,8 +26,9 @@ export function withoutTables(
       if (!cells || !head || !isRead(head)) return [line];
       if (isHead || cells.every((cell) => /^:?-+:?$/.test(cell))) return [];
       const row = head.flatMap((label, at) => {
-        const value = cells[at] ?? "";
-        return value && !COUNTING.includes(label) ? [{ label, value }] : [];
+        const value = (cells[at] ?? "").replace(/^[—–-]+$/, "");
+        const isCount = COUNTING.includes(label) || (!label && (at > 0 || /^[0-9]*$/.test(value)));
+        return value && !isCount ? [{ label, value }] : [];
       });
       return row.length > 0 ? write(row) : [];
     })
@@ -43,6 +44,17 @@ function isFieldHead(head: readonly string[]): boolean {
 
 export function withTabledFields(text: string): string {
   return withoutTables(text, ([field, content]) => [`- ${field?.value}：${content?.value ?? ""}`], isFieldHead);
+}
+
+/** A column that names the rest of the row: without its head nothing is lost. */
+const TOLD_RE = /^(?:内容|说明|描述|简介|介绍|关系|值)$/;
+
+/** For documents: the pages that show them know no tables. */
+export function withListedRows(text: string): string {
+  return withoutTables(text, ([name, ...parts]) => {
+    const told = parts.map(({ label, value }) => (TOLD_RE.test(label) ? value : `${label} ${value}`));
+    return [`- ${name?.value}${told.length > 0 ? `：${told.join("；")}` : ""}`];
+  });
 }
 
 /** Tables as entries: "## 林舟" above "- 位置：祠堂", or "## 更新：林舟" where a cell holds one of the marks. */
@@ -66,7 +78,7 @@ export function entryWriter(marks: readonly string[]): (row: readonly TableCell[
   };
 }
 
-const COUNTING: readonly string[] = ["", "#", "序号", "编号", "排名", "No.", "No"];
+const COUNTING: readonly string[] = ["#", "序号", "编号", "排名", "No.", "No"];
 
 function rowCells(line: string): string[] | undefined {
   const row = line.trim();

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { DEVIATION_REPLY } from "../../../testing/reply-samples/review-samples.ts";
+import { withPlainFields } from "../../project/review/report-reply.ts";
 import { trimChapterSummaries, trimEventLedger } from "./deviation-materials.ts";
 import {
   deviationIssueId,
@@ -61,4 +62,17 @@ test("what has no room is the oldest, and the newest entry always goes in", () =
   expect(trimEventLedger("没有条目", 1)).toEqual({ text: "没有条目", kept: 0, total: 0 });
   expect(trimChapterSummaries(["一二三", "四五六", "七八九十"], 6)).toEqual({ text: "七八九十", kept: 1, total: 3 });
   expect(trimChapterSummaries(["一二三", "四五六"], 1)).toEqual({ text: "四五六", kept: 1, total: 2 });
+});
+
+test("events in tables come to the section that they belong to, and a conclusion needs no label", () => {
+  const head = (...labels: string[]) => `| ${labels.join(" | ")} |\n|${"---|".repeat(labels.length)}`;
+  const reply = [
+    `## 体检结论\n整体可控。\n## 待处理\n${head("事件", "判定", "依据")}\n| 学院祭 | 疑似缺失 | 无 |`,
+    `## 已确认正常\n${head("事件", "判定", "备注")}\n| 自由一日 | 按原作发生 | 未到时点 |`,
+  ].join("\n");
+  expect(parseDeviationReport(withPlainFields(reply))).toMatchObject({
+    summary: "整体可控。",
+    issues: [{ event: "学院祭", verdict: "疑似缺失", evidence: "无" }],
+    normal: [{ event: "自由一日", note: "按原作发生（未到时点）" }],
+  });
 });

@@ -38,7 +38,7 @@ export function parseDeviationReport(text: string): DeviationReport {
     const lines = splitLines(text.slice(headingEnd, end));
     if (heading === DEVIATION_SECTIONS.conclusion) {
       const { fields } = parseLabeledFields(lines, DEVIATION_CONCLUSION_FIELDS);
-      report.summary = firstLine(fields.summary) || report.summary;
+      report.summary = firstLine(fields.summary) || report.summary || plainConclusion(lines);
       report.scopeText = firstLine(fields.scopeText) || report.scopeText;
     } else if (heading === DEVIATION_SECTIONS.pending) {
       const first = lines.findIndex((line) => subsectionTitle(line) !== null);
@@ -51,6 +51,13 @@ export function parseDeviationReport(text: string): DeviationReport {
     }
   }
   return report;
+}
+
+/** Without a label it is a sentence or two. */
+function plainConclusion(lines: readonly string[]): string {
+  const first = lines.findIndex((line) => fieldLine(line));
+  const written = lines.slice(0, first < 0 ? undefined : first).map((line) => line.trim().replace(/^[-*]\s*/, ""));
+  return written.filter(Boolean).join("");
 }
 
 function readIssue(event: string, lines: readonly string[]): DeviationIssue {

@@ -31,8 +31,11 @@ interface Omissions {
   removed: number[];
 }
 
+/** 卷走向：（不变） What a volume's note leaves out stays as it is. */
+const KEPT_NOTE_RE = new RegExp(`^\\s*(?:卷走向|节奏相位|原作进度|卷灵感)\\s?[：:]\\s?[（(]?${KEPT}[）)]?。?$`);
+
 export function readOmissions(reply: string): Omissions {
-  const lines = splitLines(reply);
+  const lines = splitLines(reply).filter((line) => !KEPT_NOTE_RE.test(line));
   const written = lines.filter((line) => !isOmission(line));
   const remarks = lines.filter(isOmission).join("\n");
   const removed = [...remarks.matchAll(REMOVED_RE)].map(([, number = ""]) => parseChineseNumber(number) ?? 0);

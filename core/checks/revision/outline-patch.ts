@@ -2,6 +2,7 @@
  * The outline is too long to be written anew: a revision returns whole volumes. Here they are read and put into the outline
  * as it stands, so that every written text stays with its chapter.
  */
+import { plannedChapter } from "../../planning/outline/planned-chapter.ts";
 import { inheritIds, isKnownAgain, pairChapters, type Stretch } from "../../project/outline/chapter-identity.ts";
 import type { ChapterListEntry } from "../../project/outline/outline-blocks.ts";
 import { parseOutline, serializeOutline } from "../../project/outline/outline-document.ts";
@@ -58,9 +59,18 @@ interface OutlinePatch extends OutlineMerge {
 /** With `keepScenes` a chapter whose plot stays as it was keeps its scenes and foreshadowing, too, if the reply has none. */
 export function mergeOutlinePatch(outline: Outline, patch: Outline, { keepScenes = false } = {}): OutlinePatch {
   const current = { ...outline, volumes: withNewTitles(outline.volumes, patch.volumes) };
-  const merge = mergeVolumesIntoOutline(current, patch);
+  const merge = mergeVolumesIntoOutline(current, { ...patch, volumes: withOmittedBriefs(patch.volumes, current) });
   placeNewVolumes(merge);
   return { ...merge, settleIds: (old) => settleIds(merge.outline, current, old, keepScenes) };
+}
+
+/** Where a volume goes was not taken out of it by a reply that only gives its rhythm. */
+function withOmittedBriefs(patch: readonly OutlineVolume[], current: Outline): OutlineVolume[] {
+  return patch.map((volume) => {
+    const { note } = volume;
+    const old = current.volumes.find(({ title }) => volumeKey(title) === volumeKey(volume.title))?.note;
+    return note && !note.brief.trim() && old?.brief ? { ...volume, note: { ...note, brief: old.brief } } : volume;
+  });
 }
 
 /** A volume that the reply has under another title is known by its chapters: they would come into the book a second time. */
@@ -110,7 +120,8 @@ function settleIds(outline: Outline, current: Outline, old: readonly ChapterList
   const pairs = inheritIds(pairVolumes(outline.volumes, current, old), { byPlace: true });
   for (const [chapter, before] of pairs) {
     if (!isKnownAgain(chapter, before)) continue;
-    if (!chapter.fidelity && before.fidelity) chapter.fidelity = before.fidelity;
+    // Without it the reply's own aim and hook still stand in the summary.
+    if (!chapter.fidelity && before.fidelity) Object.assign(chapter, plannedChapter(chapter, before.fidelity));
     if (!chapter.purpose && before.purpose) chapter.purpose = before.purpose;
     if (!chapter.hook && before.hook) chapter.hook = before.hook;
     if (keepScenes && before.summary && isBareSummary(chapter.summary, before.summary)) {

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { personaDocs } from "../../../testing/persona-docs.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import { outlineChapters } from "../../project/outline/outline-model.ts";
+import { readOmissions } from "./omitted-chapters.ts";
 import { mergeOutlinePatch, outlineNamedIn, parseOutlinePatch } from "./outline-patch.ts";
 import { buildRevisionPrompt, type RevisionKind } from "./revision-prompt.ts";
 import { assessRevisionRisk } from "./revision-risk.ts";
@@ -240,6 +241,19 @@ test("the lines that a reply leaves out stay with their chapter", () => {
     purpose: "进城",
     hook: "悬念未解｜门开了",
   });
+});
+
+test("a hook below the summary takes the place of the old one, and what a volume's note leaves out stays", () => {
+  const current = parseOutline(
+    outline.replace("## 第一卷 起\n", "## 第一卷 起\n\n卷走向：他要出城。\n\n节奏相位：蓄势\n\n"),
+  );
+  const { text } = readOmissions(
+    "## 第一卷 起\n卷走向：（不变）\n节奏相位：攀升\n### 开端\n夜里进城。\n- 钩子：局面失控｜火起了",
+  );
+  const { outline: result, settleIds } = mergeOutlinePatch(current, parseOutlinePatch(text, outline) ?? expect.fail());
+  settleIds(outlineChapters(current).map(({ index, title, id = "" }) => ({ index, title, id })));
+  expect(result.volumes[0]?.note).toMatchObject({ brief: "他要出城。", phase: "攀升" });
+  expect(outlineChapters(result)[0]).toMatchObject({ summary: "夜里进城。", hook: "局面失控｜火起了" });
 });
 
 test.each([

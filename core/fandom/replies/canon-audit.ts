@@ -49,18 +49,19 @@ const CORRECTION_NOTE_WORDS = [
   "重复",
 ];
 
+const REASON_RE = /^(?:理由|原因|说明|依据|来源|出处)\s?[：:]/;
+
 function stripCorrectionNotes(text: string): string {
   let rest = text.trimEnd();
   while (/[）)]$/.test(rest)) {
     const opening = Math.max(rest.lastIndexOf("（"), rest.lastIndexOf("("));
     const note = rest.slice(opening + 1, -1);
-    if (opening < 0 || /[）)]/.test(note) || !CORRECTION_NOTE_WORDS.some((word) => note.includes(word))) break;
+    const isNote = REASON_RE.test(note) || CORRECTION_NOTE_WORDS.some((word) => note.includes(word));
+    if (opening < 0 || /[）)]/.test(note) || !isNote) break;
     rest = rest.slice(0, opening).trimEnd();
   }
   return rest;
 }
-
-const REASON_RE = /^(?:理由|原因|说明|依据|来源|出处)\s?[：:]/;
 
 /** `kindOf` knows what an entry is whose line doesn't say so. */
 export function parseCanonAudit(
@@ -87,9 +88,10 @@ export function parseCanonAudit(
         if (person) audit.missing.push(`${person}\n- ${item}`);
         continue;
       }
-      if (entry) audit.missing.push(formatEntry(entry));
-      else if (marker) unplaced.push(item);
-      isAboutMissing = entry !== undefined;
+      const isMissing = entry !== undefined && !isNoChangeSection(entry.text);
+      if (isMissing) audit.missing.push(formatEntry(entry));
+      else if (marker && !entry) unplaced.push(item);
+      isAboutMissing = isMissing;
     } else if (section === "错误修正" || section === "误收条目") {
       const bar = item.indexOf("｜");
       const named = AUDIT_KINDS.get(item.slice(0, Math.max(0, bar)).trim());
@@ -99,6 +101,7 @@ export function parseCanonAudit(
       const name = entry?.name ?? entryNameOf(corrected);
       const kind = named ?? (marker && name ? kindOf(name) : undefined);
       if (kind && entry && section === "错误修正") audit.fixes.push({ kind, name: entry.name, line: entry.text });
+      else if (section === "误收条目" && /(?:不是|不算|并非|没有)误收/.test(item)) continue;
       else if (kind && name && section === "误收条目") audit.removals.push({ kind, name });
       else if ((marker || bar > 0) && !REASON_RE.test(item) && !/[：:]$/.test(item)) unplaced.push(item);
     }

@@ -15,9 +15,14 @@ interface ArchiveEntry {
 /** They are about an entry, and no part of its name. */
 export const DOUBT_WORDS: ReadonlySet<string> = new Set(["存疑", "待查", "待核", "待确认", "未确认", "疑似"]);
 
+const NAME_BEFORE_DASH_RE = /^([^：:—，。；！？]{0,23}[^：:—，。；！？\s0-9])(?:\s?——|\s—\s)\s?(?=\S)/;
+
 /** The entry that a list line holds; undefined for prose, and where nothing is said. */
 export function readEntry(line: string): ArchiveEntry | undefined {
   const written = line.replaceAll("**", "").replace(/^[-*]/, "").trim();
+  // 沈白——塔中药师：话只说半句
+  const [opening = "", name = ""] = NAME_BEFORE_DASH_RE.exec(written) ?? [];
+  if (name) return createEntry(name, written.slice(opening.length));
   const colon = colonAfterName(written);
   return colon > 0 ? createEntry(written.slice(0, colon), written.slice(colon + 1)) : undefined;
 }

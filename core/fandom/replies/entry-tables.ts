@@ -34,5 +34,8 @@ function entryLines(row: readonly TableCell[]): string[] {
 
 /** What is told of somebody stands below him, under its label. */
 function listedEntry(name: string, [first, ...others]: readonly TableCell[]): string[] {
-  return [`- ${name}${first ? `：${first.value}` : ""}`, ...others.map(({ label, value }) => `  - ${label}：${value}`)];
+  const isRemark = ({ label }: TableCell) => /^(?:备注|说明|存疑)$/.test(label);
+  const remarks = others.filter(isRemark).map(({ value }) => (/^（.*）$/.test(value) ? value : `；${value}`));
+  const fields = others.filter((cell) => !isRemark(cell)).map(({ label, value }) => `  - ${label}：${value}`);
+  return [`- ${name}${first ? `：${first.value}${remarks.join("")}` : ""}`, ...fields];
 }

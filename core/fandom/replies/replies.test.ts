@@ -9,6 +9,7 @@ import {
   sanitizeRosterLines,
   splitCanonDraftSections,
   stripCitationMarks,
+  unreadEntryLines,
 } from "./reply-cleaning.ts";
 
 const roster = (...lines: string[]) =>
@@ -229,4 +230,34 @@ test("a person is removed by his exact name where there is one, else in every fo
     ).roster;
   expect(remove("- 明非：甲\n- 路明非（学生）：乙")).toBe("- 路明非（学生）：乙");
   expect(remove("- 路明非：甲\n- 诺诺：乙")).toBe("- 诺诺：乙");
+});
+
+test("people stay whose names stand before a dash, and a sentence without a name is told as unread", () => {
+  const reply = [
+    "1. 沈白（药师）——话只说半句",
+    "   - 说话：短——从不解释",
+    "2. **阿芷**（徒弟）——怕火",
+    "- 陆望——城主：面上和气",
+    "- 老柯：药贩",
+    "- 塔下的药只能夜里采，见光就废",
+  ].join("\n");
+  expect(roster(archivistReply(reply))).toEqual([
+    "- 沈白（药师）：话只说半句",
+    "- 说话：短——从不解释",
+    "- 阿芷（徒弟）：怕火",
+    "- 陆望：城主：面上和气",
+    "- 老柯：药贩",
+  ]);
+  expect(unreadEntryLines(archivistReply(reply))).toEqual(["塔下的药只能夜里采，见光就废"]);
+});
+
+test("a review takes nobody out whom it keeps, and adds nobody of whom it says nothing", () => {
+  const reply =
+    "## 遗漏人物\n- 塔灵：无\n## 错误修正\n- 事件｜塔祭：塔倒（理由：原文如此）\n## 误收条目\n- 名单｜老柯：不是误收";
+  expect(parseCanonAudit(reply)).toEqual({
+    verdict: "",
+    missing: [],
+    fixes: [{ kind: "events", name: "塔祭", line: "塔倒" }],
+    removals: [],
+  });
 });

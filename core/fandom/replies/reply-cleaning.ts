@@ -57,6 +57,19 @@ export function sanitizeRosterLines(text: string, { keepNotes, orphanSubfields }
   return kept;
 }
 
+/** Shorter than this, a list line without a colon is the name of a group. */
+const TOLD_MIN_LENGTH = 10;
+
+/** List lines that say something, but of nothing that they name: they don't come into the archive. */
+export function unreadEntryLines(text: string): string[] {
+  return splitLines(text).flatMap((written) => {
+    const line = written.trim().replaceAll("**", "");
+    const item = LIST_MARKER_RE.test(line) ? line.replace(LIST_MARKER_RE, "").trim() : "";
+    const isRead = subFieldLabel(line) !== null || item.startsWith(KNOWLEDGE_NOTICE) || readEntry(`- ${item}`);
+    return item.length < TOLD_MIN_LENGTH || isRead ? [] : item;
+  });
+}
+
 /** Red lines are free text: "- 绝不复活死者" says as much as "- 绝不：复活死者". */
 export function sanitizeListLines(text: string): string[] {
   return splitLines(text).flatMap((written) => {

@@ -117,7 +117,7 @@ function placeVerdicts(
   const unplaced = splitLines(reply)
     .map((line) => line.trim().replace(/^[-*]\s*/, ""))
     .filter(
-      (line) => /^矛盾\s*[｜：:]|｜\s*矛盾/.test(line) && !placed.some(({ written: name }) => line.includes(name)),
+      (line) => /^矛盾\s*[｜：:]|[｜：:]\s*矛盾/.test(line) && !placed.some(({ written: name }) => line.includes(name)),
     );
   return { verdicts: placed.map(({ verdict }) => verdict), unplaced };
 }

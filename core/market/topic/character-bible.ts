@@ -134,14 +134,15 @@ function supportingCharacter(line: string): SupportingCharacter[] {
   const content = listItem(line);
   if (content === undefined) return [];
   const character: SupportingCharacter = { name: "", identity: "", function: "", relationship: "", arc: "" };
+  let open: keyof SupportingCharacter | undefined = "name";
   for (const piece of splitSemicolons(content)) {
     const pair = labelledLine(piece);
-    if (!pair) character.name ||= piece;
-    else {
-      const field = SUPPORTING_FIELDS.find(([, label]) => label.test(pair.label))?.[0];
-      if (field) character[field] = pair.value;
-    }
+    if (pair) open = SUPPORTING_FIELDS.find(([, label]) => label.test(pair.label))?.[0];
+    // A piece without a label belongs to the field before it.
+    if (open) character[open] = pair ? pair.value : [character[open], piece].filter(Boolean).join("；");
   }
+  // 阿穗（女儿，十七岁）
+  if (!character.identity && /[）)]$/.test(character.name)) Object.assign(character, nameAndIdentity(character.name));
   return character.name || character.function ? [character] : [];
 }
 

@@ -81,11 +81,11 @@ type NoteField = Exclude<keyof CandidateNote, "index">;
 
 /** In this order: 一句追问 holds the word of another field. */
 const EDITOR_NOTE_FIELDS: readonly (readonly [NoteField, RegExp])[] = [
-  ["strengths", /^(?:强项|优势|长处)\s*[：:]/],
-  ["risks", /^(?:风险|隐患)\s*[：:]/],
-  ["fit", /^(?:适配|匹配度|约束适配)\s*[：:]/],
-  ["reason", /^(?:理由|推荐理由)\s*[：:]/],
-  ["question", /^(?:追问|一句追问|问题)\s*[：:]/],
+  ["strengths", /^(?:强项|优势|长处)\s*(?:[：:]|[—–]+|$)/],
+  ["risks", /^(?:风险|隐患)\s*(?:[：:]|[—–]+|$)/],
+  ["fit", /^(?:适配|匹配度|约束适配)\s*(?:[：:]|[—–]+|$)/],
+  ["reason", /^(?:理由|推荐理由)\s*(?:[：:]|[—–]+|$)/],
+  ["question", /^(?:追问|一句追问|问题)\s*(?:[：:]|[—–]+|$)/],
 ];
 
 const NOTE_OPENING_RE = /^(?:#{1,4}\s*)?候选\s*(?:#\s*)?([0-9]+)(?![a-z0-9_])/i;
@@ -106,7 +106,8 @@ function candidateNotes(lines: readonly string[], indexes: readonly number[]): C
     const content = line.replace(/^(?:[\s>*#-]+|[0-9]+[.、．]\s*)/, "");
     const found = EDITOR_NOTE_FIELDS.find(([, label]) => label.test(content));
     if (found) field = found[0];
-    const text = found ? content.replace(found[1], "").trim() : line;
+    else if (/^(?:总结|综合|总体|总的)/.test(content)) field = undefined;
+    const text = found ? content.replace(found[1], "").trim() : content;
     if (texts && field && text) texts[field].push(text);
   }
   // "候选 2 > 候选 1" is a ranking, and says nothing of the second.

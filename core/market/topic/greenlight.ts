@@ -5,7 +5,14 @@
 
 import { splitLines } from "../../text/lines.ts";
 import type { StoryEngine } from "../story-engine.ts";
-import { labelledListLines, leadingVerdict, linesWithoutBold, replyListItems, replySection } from "./reply-reading.ts";
+import {
+  labelledListLines,
+  leadingVerdict,
+  linesWithoutBold,
+  replyListItems,
+  replySection,
+  withoutPictures,
+} from "./reply-reading.ts";
 import { engineLeakText, findLeakedTitle } from "./text-likeness.ts";
 
 export type Light = "red" | "yellow" | "green";
@@ -129,7 +136,7 @@ const ITEMS_MIN = 4;
 export function parseGreenlightDoctor(reply: string): GreenlightReview {
   const raw = reply.trim();
   const lines = linesWithoutBold(raw);
-  const conclusion = replySection(lines, "结论").replace(/^[-*]\s*/, "");
+  const conclusion = withoutPictures(replySection(lines, "结论").replace(/^[-*]\s*/, ""));
   const items = labelledListLines(splitLines(replySection(lines, "逐项"))).flatMap(({ label, value }) =>
     label && value ? { label, status: itemStatus(value), reason: itemReason(value) } : [],
   );
@@ -154,13 +161,15 @@ function lightOf(conclusion: string): Light {
 }
 
 function itemStatus(text: string): GreenlightReviewItem["status"] {
-  if (/不通过|未通过|fail/i.test(text)) return "fail";
-  if (/存疑|待确认|不确定|doubt|maybe/i.test(text)) return "doubt";
-  return /通过|pass|green|可以/i.test(text) ? "pass" : "unknown";
+  if (/不通过|未通过|fail|❌/i.test(text)) return "fail";
+  if (/存疑|待确认|不确定|doubt|maybe|⚠/i.test(text)) return "doubt";
+  return /通过|pass|green|可以|✅/i.test(text) ? "pass" : "unknown";
 }
 
 function itemReason(text: string): string {
-  return text.replace(/^(?:通过|存疑|不通过|待确认)[\s—：:；-]*(?:理由[：:])?/, "").trim();
+  return withoutPictures(text)
+    .replace(/^(?:通过|存疑|不通过|待确认)[\s—：:；-]*(?:理由[：:])?/, "")
+    .trim();
 }
 
 // The author's word

@@ -81,12 +81,13 @@ export interface ReaderSimulation {
 export function parseReaderSimulation(reply: string): ReaderSimulation {
   const raw = stripReplyFence(reply);
   const lines = linesWithoutBold(raw);
+  // Five short answers may come as five labelled lines.
   const answer = (title: string) => {
     const section = replySection(lines, title);
-    return labelledValue(section, title) || section;
+    return labelledValue(section || lines.join("\n"), title) || section;
   };
   return {
-    ...readerVerdict(firstReplyLine(replySection(lines, "会不会追"))),
+    ...readerVerdict(firstReplyLine(answer("会不会追"))),
     curious: answer("最好奇"),
     confused: answer("最困惑"),
     cliche: answer("最俗套"),

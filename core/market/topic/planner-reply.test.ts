@@ -106,3 +106,39 @@ test("a rule of the world is known by the title above its price", () => {
     { rule: "误诊同罪", cost: "画押", hooks: ["有人烧底"] },
   ]);
 });
+
+test.each([
+  [
+    "the beats of the first chapters",
+    "## 前 12 章节拍\n| 章 | 目标 | 冲突 | 章末钩子 |\n|---|---|---|---|\n| 1 | 验方；保命 | 封档 | 门开了 |",
+    "## 前 12 章节拍\n- 第 1 章：目标：验方，保命；冲突：封档；章末钩子：门开了",
+  ],
+  [
+    "people",
+    "## 配角\n| 姓名 | 身份 | 功能 |\n|---|---|---|\n| 沈掌柜 | 药商 | 给她账本 |",
+    "## 配角\n- 姓名：沈掌柜；身份：药商；功能：给她账本",
+  ],
+  [
+    "what a red team found",
+    "## 问题\n| 序号 | 严重度 | 问题 | 怎么改 |\n|---|---|---|---|\n| 1 | blocker | 主角只在找人 | 当众验药 |",
+    "## 问题\n### 问题 1（blocker）\n- 问题：主角只在找人\n- 怎么改：当众验药",
+  ],
+  [
+    "an opening",
+    "| 章节 | 目标 | 对读者的承诺 |\n|---|---|---|\n| 第一章 收信 | 验方 | 药会说话 |",
+    "## 第 1 章\n- 标题：收信\n- 目标：验方\n- 对读者的承诺：药会说话",
+  ],
+  [
+    "candidates side by side",
+    "| | 候选 1 | 候选 2 |\n|---|---|---|\n| 强项 | 机制硬 | 开局快 |\n| 风险 | 药理多 | — |",
+    "## 候选 1\n- 强项：机制硬\n- 风险：药理多\n## 候选 2\n- 强项：开局快",
+  ],
+])("a table keeps the labels of its columns: %s", (_, reply, plain) => expect(plannerReply(reply)).toBe(plain));
+
+test("a name in the heading and below it is told once, and a rule may be a sentence", () => {
+  const reply =
+    "## 主角：林青\n- 姓名：林青\n## 世界规则\n**规则一：新典颁行，旧方作废**\n- 代价或压力：同罪\n- 钩子：女儿藏方";
+  expect(plannerReply(reply)).toBe(
+    "## 主角\n- 姓名：林青\n## 世界规则\n- 规则：新典颁行，旧方作废；代价或压力：同罪；钩子：女儿藏方",
+  );
+});

@@ -7,8 +7,8 @@ import type { Folding } from "../../text/folded-lines.ts";
 import { replyLines, withEntryHeadings, withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { headingLevel, titleOf } from "../../text/reply-headings.ts";
-import { withoutTables } from "../../text/reply-tables.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
+import { withoutPlannerTables } from "./planner-tables.ts";
 
 const CANDIDATE_RE = new RegExp(`^#{1,4} 候选\\s*(${NUMERAL_PATTERN})[\\s：:·—-]*(.*)$`, "s");
 const CHAPTER_RE = new RegExp(`^#{1,4} 第\\s*(${NUMERAL_PATTERN})\\s*章[\\s：:·—-]*(.*)$`, "s");
@@ -40,11 +40,7 @@ const BRACKETED_FIELD_RE = /^【([^【】：:\s]{1,14})】\s?[：:]?\s?(?=\S)/;
 
 export function plannerReply(reply: string): string {
   const labelled = splitLines(reply).map((line) => line.replace(BRACKETED_FIELD_RE, "- $1："));
-  const listed = withoutTables(labelled.join("\n"), ([name, ...parts]) =>
-    parts.some(({ label }) => label === "状态" || label === "怎么改")
-      ? [`### ${name?.value}`, ...parts.map(({ label, value }) => `- ${label}：${value}`)]
-      : [`- ${name?.value}：${parts.map(({ value }) => value).join("——")}`],
-  );
+  const listed = withoutPlannerTables(labelled.join("\n"));
   const written = replyLines(withListedTitles(withNamedEntries(listed)), FOLDING);
   // With the sections on the level of their parts, none of them would end where the next begins.
   const extra = Math.max(0, Math.min(...written.flatMap((line) => headingLevel(line) || [])) - 2);
@@ -52,17 +48,19 @@ export function plannerReply(reply: string): string {
   let beatsLevel = 0;
   const planned = lines.flatMap((line, at) => {
     const [, candidate, name] = CANDIDATE_RE.exec(line) ?? [];
-    if (candidate) return withTitleLine(`## 候选 ${parseChineseNumber(candidate)}`, "暂定名", name);
     const next = lines.slice(at + 1, at + 3).find((other) => other.trim());
+    const titled = (heading: string, label: string, title = "") =>
+      title && !next?.startsWith(`- ${label}：`) ? [heading, `- ${label}：${title}`] : [heading];
+    if (candidate) return titled(`## 候选 ${parseChineseNumber(candidate)}`, "暂定名", name);
     const [, chapter, title] = (next?.startsWith("- 目标") && CHAPTER_RE.exec(line)) || [];
     if (chapter) {
       const marks = beatsLevel > 0 ? "#".repeat(beatsLevel + 1) : "##";
-      return withTitleLine(`${marks} 第 ${parseChineseNumber(chapter)} 章`, "标题", title);
+      return titled(`${marks} 第 ${parseChineseNumber(chapter)} 章`, "标题", title);
     }
     if (BEATS_RE.test(line)) beatsLevel = headingLevel(line);
     else if (headingLevel(line) > 0 && headingLevel(line) <= beatsLevel) beatsLevel = 0;
     const [, person, named] = PERSON_RE.exec(line) ?? [];
-    if (person) return [person, `- 姓名：${named}`];
+    if (person) return titled(person, "姓名", named);
     const [conclusion = "", heading] = CONCLUSION_RE.exec(line) ?? [];
     if (heading) return [heading, line.slice(conclusion.length)];
     if (line.startsWith("- 目标：")) return line.replace(BEAT_PARTS_RE, "\n- ");
@@ -102,7 +100,9 @@ function withNamedEntries(text: string): string {
       if (!section.label || !line.trim()) return line;
       const below = lines.slice(at + 1).find((other) => other.trim()) ?? "";
       const listed = /^\s/.test(below) ? withoutBold(LIST_TITLE_RE.exec(line)?.[1] ?? "") : "";
-      const title = titleOf(line) || (/[：:]./.test(listed) ? "" : listed);
+      // A rule is a sentence, in bold as well.
+      const bold = BOLD_LINE_RE.exec(line)?.[1]?.trim();
+      const title = titleOf(line) || bold || (/[：:]./.test(listed) ? "" : listed);
       const [, label] = /^\s*(?:[-*•]\s?|(?=\*\*))([^：:]*)/.exec(below) ?? [];
       // "- 姓名：沈掌柜" below it: it is the name of a group.
       if (!title || label === undefined || withoutBold(label).trim() === section.label) return indent + line;
@@ -112,6 +112,7 @@ function withNamedEntries(text: string): string {
     .join("\n");
 }
 
+const BOLD_LINE_RE = /^\s*\*\*([^*]+)\*\*[：:]?\s*$/;
 const LIST_TITLE_RE = /^(?:[-*•]\s*|[0-9]{1,2}[.、．)]\s*)(\S.*)$/s;
 const NUMBERED_TITLE_RE = new RegExp(`^(?:候选|问题)\\s*${NUMERAL_PATTERN}`);
 
@@ -135,8 +136,4 @@ function withListedTitles(text: string): string {
       return isPromise || isTitle(title, label) ? `### ${title}` : line;
     })
     .join("\n");
-}
-
-function withTitleLine(heading: string, label: string, title = ""): string[] {
-  return title ? [heading, `- ${label}：${title}`] : [heading];
 }

@@ -94,7 +94,7 @@ export function parsePremiseRedTeam(reply: string): PremiseRedTeam {
 function rubricScores(section: string): RubricScore[] {
   const scores = new Map<RubricKey, RubricScore>();
   for (const { label: written, value } of labelledListLines(splitLines(section))) {
-    const [, digits, rest = ""] = /^(-?[0-9])(.*)$/s.exec(value) ?? [];
+    const [, digits, rest = ""] = /^(-?[0-9])(?:\s*(?:分|[/／]\s*2))*(.*)$/s.exec(value) ?? [];
     const name = written.replace(/[*_`#\s]/g, "");
     const item = name && PREMISE_RUBRIC.find(({ label }) => label.startsWith(name) || name.startsWith(label));
     if (!item || digits === undefined || scores.has(item.key)) continue;

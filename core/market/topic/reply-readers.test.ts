@@ -233,3 +233,38 @@ describe("the editor's order", () => {
     expect(parseEditorRanking(reply, [1, 2]).notes).toMatchObject([{ index: 2, reason: "稳" }]);
   });
 });
+
+test("an editor's words count without a colon behind their label, and his last word on all is about none", () => {
+  const reply =
+    "## 推荐顺序\n1 > 2\n## 候选 1\n- 强项\n  - 开局抓人\n- 风险 —— 主线松\n- 追问：棺材里是谁？\n总结：先做候选 1。";
+  expect(parseEditorRanking(reply, [1, 2]).notes).toMatchObject([
+    { strengths: ["开局抓人"], risks: ["主线松"], question: "棺材里是谁？" },
+  ]);
+});
+
+test("a doctor's pictures are no part of what he says", () => {
+  const items = ["主角主动：✅ 通过——自己去翻", "差异化：⚠️ 存疑——常见", "原创性：❌", "核心机制：通过"];
+  const review = parseGreenlightDoctor(`## 结论\n🟡 黄灯：差一点到绿灯\n## 逐项\n- ${items.join("\n- ")}`);
+  expect([review.verdict, review.reason]).toEqual(["yellow", "差一点到绿灯"]);
+  expect(review.items.map(({ status, reason }) => [status, reason])).toEqual([
+    ["pass", "自己去翻"],
+    ["doubt", "常见"],
+    ["fail", ""],
+    ["pass", ""],
+  ]);
+});
+
+test("a reader's answers may be a labelled line each", () => {
+  expect(parseReaderSimulation("- 会不会追：maybe——怕变成药理课\n- 最好奇：谁签的字")).toMatchObject({
+    willContinue: "maybe",
+    reason: "怕变成药理课",
+    curious: "谁签的字",
+  });
+});
+
+test("all that is said of somebody in a supporting part belongs to him", () => {
+  const { supporting } = parseCharacterBible("## 配角\n- 姓名：老秤（药商）；关系：欠她酒钱；也怕她；弧光：肯作证");
+  expect(supporting).toMatchObject([
+    { name: "老秤", identity: "药商", relationship: "欠她酒钱；也怕她", arc: "肯作证" },
+  ]);
+});

@@ -101,10 +101,15 @@ export function leadingVerdict<Verdict extends string>(
   line: string,
   verdicts: readonly Verdict[],
 ): Verdict | undefined {
-  const text = line.trim().toLowerCase();
+  const text = withoutPictures(line).toLowerCase();
   return verdicts.find(
     (verdict) => text.startsWith(verdict) && /^\s*(?:[：:，,。（(—–-]|$)/.test(text.slice(verdict.length)),
   );
+}
+
+/** "✅ 通过" is 通过. */
+export function withoutPictures(text: string): string {
+  return text.replace(/^(?:\s|\p{Extended_Pictographic}\uFE0F?)+/u, "").trim();
 }
 
 // Lists

@@ -19,6 +19,7 @@ import { keepingStream, type RankscanWork, type ReportPoolItem, runLocked } from
 import type { HotListEntry } from "../hot-list/hot-list-reply.ts";
 import { askAnalyst, canSearchWeb, findWebMaterial, stepFailure } from "../market-call.ts";
 import { bookTeardownQueries } from "../search-queries.ts";
+import { withoutReportTables } from "./dual-timeline.ts";
 import { missingOptionalTeardownSections, missingTeardownSections, TEARDOWN_SECTIONS } from "./report-sections.ts";
 import { extractTeardownInsight, readReportContent } from "./teardown-insight.ts";
 import { buildRankTeardownContinuationPrompt, buildRankTeardownPrompt } from "./teardown-prompt.ts";
@@ -175,7 +176,7 @@ async function writeToTheEnd(
     nextPart,
     autoContinueOnTruncate ? autoContinueMaxRounds : 0,
   );
-  return { text: tidyReply(joinContinuation(text, brokenOff)), truncated };
+  return { text: withoutReportTables(tidyReply(joinContinuation(text, brokenOff))), truncated };
 }
 
 /** One report for each title: a new one takes the place of the old. */

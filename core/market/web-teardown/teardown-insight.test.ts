@@ -118,3 +118,11 @@ test("a text without sections gives nothing", () => {
   expect(Object.values(extractTeardownInsight("没有报告", "")).flat().join("")).toBe("");
   expect(Object.values(parseTeardownPlot("")).join("")).toBe("");
 });
+
+test("who learns a secret when may be a table", () => {
+  const table =
+    "| 秘密 | 实际 | 读者 | 角色（谁） | 效果 |\n|---|---|---|---|---|\n| 缺一味药 | 第2章 | — | 捕头第9章 | 读者替他急 |";
+  expect(extractTeardownInsight(`## 读者知道的和角色知道的\n${table}`, "甲").dualTimeline).toEqual([
+    { secret: "缺一味药", actual: "第2章", reader: "", character: "捕头第9章", effect: "读者替他急" },
+  ]);
+});

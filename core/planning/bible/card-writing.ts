@@ -12,8 +12,10 @@ import {
   upsertCharacterCard,
 } from "../../project/bible/character-cards.ts";
 import { nameKey } from "../../project/ledgers/name-keys.ts";
-import { generatedDocument } from "../../text/generated-document.ts";
+import { generatedDocument, withoutBold } from "../../text/generated-document.ts";
+import { splitLines } from "../../text/lines.ts";
 import { afterFirstLine, splitSections } from "../../text/markdown-sections.ts";
+import { withListedRows } from "../../text/reply-tables.ts";
 
 /** The relation graph knows these lines by their dash. */
 const BARE_RELATION_RE = /^(?=[^\s#>|*0-9-][^\n：:]{0,30}[→↔][^\n]*[：:])/gm;
@@ -25,8 +27,8 @@ export const CARD_MAX_TOKENS = 2048;
  * The text of the card, without its heading; nothing when the reply doesn't hold it. A heading alone is no card: the model
  * went on with "## " for a part of it, and writing it would empty the card that is there.
  */
-export function takeCardBody(reply: string, entry: CastEntry): string | undefined {
-  const { sections } = splitSections(generatedDocument(reply, castEntryNames(entry)));
+export function takeCardBody(reply: string, entry: CastEntry, roster: readonly CastEntry[] = []): string | undefined {
+  const { sections } = splitSections(generatedDocument(withListedRows(reply), castEntryNames(entry)));
   const names = new Set(castEntryNames(entry).map(nameKey));
   const at = sections.findIndex(({ heading }) => names.has(nameKey(heading)));
   const card = sections[at];
@@ -35,7 +37,28 @@ export function takeCardBody(reply: string, entry: CastEntry): string | undefine
   const closing = sections.findIndex(({ heading }, i) => i > at && heading.endsWith("关系"));
   const parts = sections.slice(at + 1, closing + 1).map(({ block }) => `#${block}`);
   const body = [afterFirstLine(card.block), ...parts].join("\n\n");
-  return body.replace(BARE_RELATION_RE, "- ") || undefined;
+  return withRelationLines(body, entry.name, new Set(roster.flatMap(castEntryNames))) || undefined;
+}
+
+const RELATION_MARK_RE = /^\s*(?:[-*•]|[0-9]{1,2}[.、．)])?\s*/;
+const NAMED_RE = /^([^→↔：:—–]{1,24}?)\s*(?:[：:]|—{1,2}|–)\s*(?=\S)/;
+
+/**
+ * The relation graph knows "- 裴素娥 → 韩仲：欠他三年" alone. A model may number these lines, set a dash behind the names, or
+ * leave out whose card it is.
+ */
+function withRelationLines(body: string, owner: string, people: ReadonlySet<string>): string {
+  let isRelations = false;
+  return splitLines(body.replace(BARE_RELATION_RE, "- "))
+    .map((line) => {
+      if (line.startsWith("#")) isRelations = line.trimEnd().endsWith("关系");
+      if (!isRelations || line.startsWith("#") || !line.trim()) return line;
+      const text = withoutBold(line).replace(RELATION_MARK_RE, "");
+      if (/[→↔]/.test(text)) return `- ${/[：:]/.test(text) ? text : text.replace(/ ?(?:—{1,2}|–) ?/, "：")}`;
+      const [opening = "", name = ""] = NAMED_RE.exec(text) ?? [];
+      return people.has(name) ? `- ${owner} → ${name}：${text.slice(opening.length)}` : line;
+    })
+    .join("\n");
 }
 
 /** The heading of the card that is the entry's; his full name while he has none. */

@@ -174,7 +174,7 @@ async function writeCards(
         written.failed.push(...entries.slice(at).map((left) => left.name));
         return;
       }
-      let body = bodyOf(first, entry);
+      let body = bodyOf(first, entry, roster);
       if (!body) {
         // One that broke off has left its copy already.
         if (first.ok) await leavePendingArchive(ctx, request.label, first.text);
@@ -184,7 +184,7 @@ async function writeCards(
       let strangers = strangersIn(body, roster);
       if (strangers.length > 0) {
         const user = `${request.user}\n\n上次输出的关系行里有清单外或称呼不一致的人名：${strangers.join("、")}。「与其他人的关系」里的人名必须与全书人物清单逐字一致（用清单里的写法），请重写这张卡。`;
-        const second = bodyOf(await generateOnlyOneShot(ctx, { ...request, user }, signal, false), entry);
+        const second = bodyOf(await generateOnlyOneShot(ctx, { ...request, user }, signal, false), entry, roster);
         if (second) {
           body = second;
           strangers = strangersIn(body, roster);
@@ -201,8 +201,8 @@ async function writeCards(
 }
 
 /** Nothing of a card that is cut off or not there. */
-function bodyOf(reply: OneShotResult, entry: CastEntry): string | undefined {
-  return reply.ok && !reply.truncated ? takeCardBody(reply.text, entry) : undefined;
+function bodyOf(reply: OneShotResult, entry: CastEntry, roster: readonly CastEntry[]): string | undefined {
+  return reply.ok && !reply.truncated ? takeCardBody(reply.text, entry, roster) : undefined;
 }
 
 /** Those that name the person first. */

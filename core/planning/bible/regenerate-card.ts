@@ -53,11 +53,12 @@ async function rewriteCard(
   const { interaction, notify } = ctx.adapter;
   const { premise, world, fandom, meta } = project;
   const entry = castEntryOf(current, name);
+  const roster = parseCastOverview(current);
   const existingCard = characterCardBlock(current, name) ?? "";
   const pack = await usableDevPack(ctx, project);
   const label = `重生成人物卡 · ${name}`;
   const asSaved = (reply: string) => {
-    const body = takeCardBody(reply, { ...entry, name });
+    const body = takeCardBody(reply, { ...entry, name }, roster);
     return body ? `## ${name}\n\n${body}` : reply;
   };
   await runCandidates(ctx, showAsSaved(openCandidates, asSaved), {
@@ -81,7 +82,7 @@ async function rewriteCard(
         await rejectToRawFile(ctx, project, "characters-cards", text, messageFor);
         return true;
       };
-      const body = takeCardBody(text, { ...entry, name });
+      const body = takeCardBody(text, { ...entry, name }, roster);
       if (!body) {
         return keepAside(
           (path) => `采用的候选稿里没有「## ${name}」人物卡（模型可能写错了名字），未写入；原样保存到 ${path}。`,
@@ -100,7 +101,6 @@ async function rewriteCard(
       if (answer !== "accept")
         return keepAside((path) => `已放弃写入；本次生成的人物卡原样保存到 ${path}，人物设定未变。`);
       notifyProjectChanged();
-      const roster = parseCastOverview(project.characters);
       const strangers = roster.length > 0 ? strangersIn(body, roster) : [];
       if (strangers.length === 0) notify.info(`人物卡「${name}」已更新。`);
       else {

@@ -56,6 +56,7 @@ import { writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.
 import { titleFinder } from "../../project/ledgers/name-keys.ts";
 import { parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
 import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
+import { withListedRows } from "../../text/reply-tables.ts";
 import { cardHeadingOf } from "../bible/card-writing.ts";
 import { buildCanonBaselines, CANON_SYNC_MAX_TOKENS, type CanonBaselines } from "./canon-baselines.ts";
 import { listWrittenChapters } from "./chapter-window.ts";
@@ -287,6 +288,13 @@ async function writeReply(
   });
 }
 
+/** A new section may be a table; in the others there may be one of the author's. */
+function sectionChanges(patch: string): CanonSectionOp[] {
+  return parseCanonSectionPatches(patch).map((change) =>
+    change.op === "add" ? { ...change, body: withListedRows(change.body) } : change,
+  );
+}
+
 function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: number): SyncTarget[] {
   const { foreshadowing, timeline, isShown, keepsOverview } = baselines;
   /** Leaves alone what the model has not read: it would write the section anew from its title. */
@@ -303,17 +311,17 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
       label: "回流人物设定",
       name: "人物",
       rawName: "canon",
-      hasChanges: (patch) => parseCanonSectionPatches(patch).length > 0,
+      hasChanges: (patch) => sectionChanges(patch).length > 0,
       apply: (text, patch) => {
         const before = withoutEmptyForm(text);
-        const changes = parseCanonSectionPatches(patch);
+        const changes = sectionChanges(patch);
         const merged = mergeSections("characters", before, withCardHeadings(before, changes));
         const after = withoutRemovedCast(before, addMissingCastEntries(withFirstOverview(merged, changes)).doc);
         return after === before ? text : after;
       },
       unmatched: (text, patch) => {
         const before = withoutEmptyForm(text);
-        const changes = withCardHeadings(before, parseCanonSectionPatches(patch));
+        const changes = withCardHeadings(before, sectionChanges(patch));
         // An overview that isn't there yet is the first.
         return updatesWithoutSection(before, changes).filter((name) => name !== CAST_OVERVIEW_HEADING);
       },
@@ -323,9 +331,9 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
       label: "回流世界观设定",
       name: "世界观",
       rawName: "canon",
-      hasChanges: (patch) => parseCanonSectionPatches(patch).length > 0,
-      apply: (text, patch) => mergeSections("world", text, parseCanonSectionPatches(patch)),
-      unmatched: (text, patch) => updatesWithoutSection(text, parseCanonSectionPatches(patch)),
+      hasChanges: (patch) => sectionChanges(patch).length > 0,
+      apply: (text, patch) => mergeSections("world", text, sectionChanges(patch)),
+      unmatched: (text, patch) => updatesWithoutSection(text, sectionChanges(patch)),
     },
   ];
   if (foreshadowing !== undefined) {

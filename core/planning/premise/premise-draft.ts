@@ -1,5 +1,10 @@
 /** Makes a model's creative brief the document that our reader knows. */
-import { PREMISE_TITLES, parsePremise, setPremiseSection } from "../../project/bible/premise.ts";
+import {
+  PREMISE_TITLES,
+  parsePlannedChapterCount,
+  parsePremise,
+  setPremiseSection,
+} from "../../project/bible/premise.ts";
 import { generatedDocument } from "../../text/generated-document.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
 
@@ -9,6 +14,8 @@ export function sanitizePremiseDraft(reply: string): string {
   let text = generatedDocument(reply, PREMISE_TITLES);
   const hasTitle = /^#\s/m.test(text);
   if (!hasTitle && headingSpans(text).some(({ heading }) => heading === "一句话简介")) text = `${TITLE}\n\n${text}`;
-  const { chapterCount } = parsePremise(text);
+  const { chapterCount: plain, chapterCountRaw = "" } = parsePremise(text);
+  // 约 120 章（三卷，每卷 40 章）
+  const chapterCount = plain || parsePlannedChapterCount(chapterCountRaw.replace(/[（(][^（()）]*[）)]/g, ""));
   return chapterCount > 0 ? setPremiseSection(text, "chapterCount", String(chapterCount)).trim() : text;
 }

@@ -123,7 +123,16 @@ function engineSections({ constraints, fandom }: PremisePromptInput, engine: Sto
   }
   lines.push(...authorConstraintsSection(constraints));
   const livesOnFeelings = matchEmotionProfile(genre) !== undefined;
-  return [...lines, ...anchorLines(fandom), "", "## 展开纪律", ...expansionRules(livesOnFeelings), "", "## 输出结构"];
+  return [
+    ...lines,
+    ...anchorLines(fandom),
+    "",
+    "## 展开纪律",
+    ...expansionRules(livesOnFeelings),
+    ...constraintRule(constraints),
+    "",
+    "## 输出结构",
+  ];
 }
 
 /** How the engine's fields become those of the brief. */
@@ -145,6 +154,13 @@ function expansionRules(livesOnFeelings: boolean): string[] {
     "- 引擎的内核不许改。",
     "- 严格照模板写：一栏一行，不加小节。",
   ];
+}
+
+/** Later requests see the brief alone. */
+function constraintRule(constraints = ""): string[] {
+  const rule =
+    "- 作者补充约束后面的世界观、人物、大纲都看不到：每一条都写进对得上的栏目，不许有的东西也写明，比如「没有系统」。";
+  return constraints.trim() ? [rule] : [];
 }
 
 function sellingPointName(livesOnFeelings: boolean): string {

@@ -133,3 +133,13 @@ test("the last section can go while another one comes", () => {
   const ops = parseCanonSectionPatches("## 移除：乙\n## 新增：丙\n三\n## 移除：丁");
   expect(mergeCanonSections(doc, ops)).toBe("## 甲\n\n一\n\n## 丙\n\n三\n");
 });
+
+test.each([
+  ["（原有内容不变）\n- 关系：师徒\n- 外号：药渍", "- 身份：伙计\n- 关系：师徒\n- 外号：药渍"],
+  ["原内容保留，补充：\n他怕火——从小就怕。", "- 身份：伙计\n- 关系：无\n他怕火——从小就怕。"],
+  ["他说原有的规矩不变。", "他说原有的规矩不变。"],
+])("an update that refers to what is there leaves it there: %s", (patch, body) => {
+  const doc = (text: string) => `## 周满\n\n${text}\n`;
+  const ops = parseCanonSectionPatches(`## 更新：周满\n${patch}`);
+  expect(mergeCanonSections(doc("- 身份：伙计\n- 关系：无"), ops)).toBe(doc(body));
+});

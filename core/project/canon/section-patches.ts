@@ -2,7 +2,7 @@
  * Changes to the "## " sections of a story document as a model writes them: "## 更新：地理" and the section's whole new
  * text. What no change names keeps every byte.
  */
-import { LIST_MARKER_RE } from "../../text/field-lines.ts";
+import { fieldLine, LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { type SectionSpan, sectionSpans } from "../../text/markdown-sections.ts";
@@ -138,6 +138,27 @@ export function updatesWithoutSection(
   return ops.flatMap((op) => (op.op === "update" && !isNoChangeSection(op.name) && !find(op) ? op.name : []));
 }
 
+/** （原有内容不变） 原内容保留，补充： */
+const REST_STAYS_RE =
+  /^[\s\-*（(【]*(?:其[余他它]|原有?|现有|已有)的?(?:内容|设定|部分|条目|信息|文字)?[均都皆]?(?:保持)?(?:不变|原样|保留|照旧)(?:[，,；;。]?\s?(?:[仅只]?(?:新增|补充|追加|增加)).{0,8})?[。：:）)】*]*$/;
+
+/** A model was to give the whole section, and refers to what is there instead: without that the author's words would go. */
+function withKeptRest(old: string, next: string): string {
+  const written = splitLines(next);
+  const changed = written.filter((line) => !REST_STAYS_RE.test(line));
+  if (changed.length === written.length || !old.trim()) return next;
+  const kept = splitLines(old.trimEnd());
+  const added = changed.filter((line) => {
+    const label = fieldLine(line)?.label;
+    const same = kept.flatMap((other, at) => (label && fieldLine(other)?.label === label ? at : []));
+    // Of several relations none is surely the one that has changed.
+    const [at = -1] = same.length === 1 ? same : [];
+    if (at >= 0) kept[at] = line;
+    return at < 0 && !(line.trim() && kept.includes(line));
+  });
+  return [...kept, ...splitLines(added.join("\n").trim())].join("\n").trimEnd();
+}
+
 /** Of several changes of one section the first counts. */
 export function mergeCanonSections(
   doc: string,
@@ -162,7 +183,8 @@ export function mergeCanonSections(
       text = removeSections(text, [section]);
     } else {
       const old = sectionBody(text, section);
-      text = replaceSectionBody(text, section, mergeBody?.(old, body, section.heading) ?? body + closingRule(old));
+      const next = isLedger ? body : withKeptRest(old, body);
+      text = replaceSectionBody(text, section, mergeBody?.(old, next, section.heading) ?? next + closingRule(old));
     }
   }
   return added.length > 0 ? insertSection(text, text.length, added.join("\n\n")) : text;

@@ -56,13 +56,17 @@ function withListedFacts(text: string): string {
   });
 }
 
+/** "- 林青已知：密信", "- 林青（未知）：玉佩" */
+const PERSON_FIRST_RE =
+  /^([-*]\s*)(?!不知道)([^-\s*：:｜|][^：:｜|]{0,11}?)\s*[（(]?(已知|未知|知道|不知道)[）)]?\s*[：:]\s*(?=\S)/;
+
 /** Each line as "- 未知：林青｜密信、玉佩", with what stands above it put in. */
 function noteLines(text: string): string[] {
   let verb = "";
   let person = "";
   return replyLines(withListedFacts(text), { between: "｜", standsAlone: (line) => VERB_RE.test(line) }).map(
     (written) => {
-      const line = written.trim();
+      const line = written.trim().replace(PERSON_FIRST_RE, "$1$3：$2｜");
       const title = TITLE_RE.exec(line)?.[1] ?? "";
       // 好的： is nobody.
       if (title)

@@ -205,3 +205,13 @@ test("a clue that no chapter has told of yet moves with the outline, one that is
     ledger.replace("5（雨夜）", "7（雨夜）").replace("- 埋设章：\n", "- 埋设章：7\n"),
   );
 });
+
+test("what became of a clue may stand behind its title", () => {
+  expect(
+    parseForeshadowUpdates("- 铜铃：铺垫（响了一声）\n- 「地契」：已回收\n- 回收：玉佩\n- 铜铃：回收站着人"),
+  ).toEqual([
+    { title: "铜铃", mentioned: true, status: "铺垫" },
+    { title: "地契", mentioned: true, status: "回收" },
+    { title: "玉佩", mentioned: true, status: "回收" },
+  ]);
+});

@@ -60,6 +60,10 @@ const FORESHADOW_STATUS_RANK: ReadonlyMap<string, number> = new Map([
 
 const UPDATE_LINE_RE = /^(?:[-*]|[0-9]{1,2}[.、．)])\s*(提及|铺垫|回收|废弃)\s*[：:]\s*(.+)$/s;
 
+/** "- 玉佩：铺垫（他摸了一下）" */
+const TITLE_FIRST_RE =
+  /^([-*]\s*)(?!(?:提及|铺垫|回收|废弃)\s*[：:])([^\s：:][^：:]{0,39}?)\s*[：:]\s*已?(提及|铺垫|回收|废弃)了?(?![\p{L}\p{N}]).*$/su;
+
 /** A model may copy the whole line of the checklist: 「玉佩」（伏笔，第3章埋设，当前状态：埋设）. */
 const LISTED_TITLE_RE = /^「([^「」]+)」\s*（.*$/s;
 
@@ -72,7 +76,7 @@ export function tabledUpdate(row: readonly TableCell[]): string[] | undefined {
 
 export function parseForeshadowUpdates(reply: string): ForeshadowUpdate[] {
   return replyLines(withoutTables(reply, (row) => tabledUpdate(row) ?? [])).flatMap((line) => {
-    const [, verb, quoted = ""] = UPDATE_LINE_RE.exec(line.trim()) ?? [];
+    const [, verb, quoted = ""] = UPDATE_LINE_RE.exec(line.trim().replace(TITLE_FIRST_RE, "$1$3：$2")) ?? [];
     const listed = LISTED_TITLE_RE.exec(quoted)?.[1] ?? quoted;
     const title = trimEndOf(listed.replace(/^(?:(?:伏笔|悬念)[：:]\s?)?[「『"'`]*/, ""), "」』\"'`").trim();
     if (!title) return [];

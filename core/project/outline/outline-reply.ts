@@ -22,6 +22,10 @@ const SUMMARY_LABEL_RE = /^(?:[-*]\s+)?(?:\*\*)?[^\s，。：:*]{0,6}梗概(?:\*
 
 const BEAT_PART_RE = /^\s*[-*•+]\s+((?:目标|冲突|结果|反应|两难|决定)\s?[:：].+|约?\s?[0-9]{2,5}\s?字|爽点|低谷)$/s;
 
+/** As the request itself calls it. */
+const HOOK_LABEL_RE = /^(\s*(?:[-*•]\s*)?(?:\*\*)?)(?:章末|章尾|结尾)钩子(?=(?:\*\*)?\s?[：:])/;
+const NOTHING_RE = /^\s*(?:[-*•]\s*)?(?:\*\*)?(?:伏笔|钩子)(?:\*\*)?\s?[：:](?:\*\*)?\s?(?:暂?无|没有|[—–-]+)。?$/;
+
 export const VOLUME_NUMBER_RE = /第\s?[0-9０-９一二三四五六七八九十百千]+\s?卷/;
 
 export function withPlainBeats(lines: readonly string[]): string[] {
@@ -61,9 +65,10 @@ function withListedChapters(lines: readonly string[]): readonly string[] {
 
 /** Chapters stand under "### " here, on whatever level the model set them below their volume. */
 export function outlineReplyLines(reply: string): string[] {
-  const lines = withPlainBeats(
-    foldedLines(withListedChapters(withoutChangeNotes(splitLines(tidyReply(withTabledOutline(reply))))), FOLDING),
-  ).map((line) =>
+  const written = splitLines(tidyReply(withTabledOutline(reply)))
+    .filter((line) => !NOTHING_RE.test(line))
+    .map((line) => line.replace(HOOK_LABEL_RE, "$1钩子"));
+  const lines = withPlainBeats(foldedLines(withListedChapters(withoutChangeNotes(written)), FOLDING)).map((line) =>
     withoutSummaryLabel(line)
       .replace(/^(#{2,4} 第[^《》：:]{1,12}章)\s*[：:]\s*/, "$1 ")
       .replace(/^(#{2,4} (?:第[^《》]{1,12}章\s*)?)《([^《》]+)》$/, "$1$2"),

@@ -83,10 +83,19 @@ const CHOICES: ReadonlyMap<string, readonly string[]> = new Map([
   ["严重度", ["高", "中", "低"]],
 ]);
 
+const SETTLED_VERDICTS: readonly string[] = DEVIATION_VERDICTS.slice(0, 2);
+
 /** The reply with its headings and field lines as they were asked for. A value that is none of its list stays as it is. */
 export function withPlainFields(reply: string): string {
   const listed = withoutTables(reply, (row) => {
     const [name, ...fields] = row;
+    // An event that needs nothing is a line of a list.
+    const isSettled = (verdict: string) => SETTLED_VERDICTS.some((known) => withoutBold(verdict).startsWith(known));
+    const settled = fields.find(({ label, value }) => label === "判定" && isSettled(value));
+    if (settled) {
+      const notes = fields.flatMap((field) => (field === settled ? [] : field.value));
+      return [`- ${name?.value}：${settled.value}${notes.length > 0 ? `（${notes.join("；")}）` : ""}`];
+    }
     return fields.some(({ label }) => LABELS.includes(label))
       ? [`### ${name?.value}`, ...fields.map(({ label, value }) => `- ${label}：${value}`)]
       : [`- ${row.map(({ value }) => value).join("：")}`];

@@ -6,6 +6,7 @@ import { appendSceneCraftTips } from "../../../craft/tips/tip-injection.ts";
 import { sanitizePremiseDraft } from "../../../planning/premise/premise-draft.ts";
 import { buildPremisePrompt } from "../../../planning/premise/premise-prompt.ts";
 import { isPremiseFilled, parsePremise } from "../../../project/bible/premise.ts";
+import { withoutBold } from "../../../text/generated-document.ts";
 import type { StoryEngine } from "../../story-engine.ts";
 import {
   type OpeningPlan,
@@ -79,7 +80,7 @@ export async function generatePremiseFromEngine(
   };
   const reply = await askPlanner(ctx, call, input.signal);
   if (!reply.ok) return reply;
-  const text = sanitizePremiseDraft(reply.text);
+  const text = withoutBold(sanitizePremiseDraft(reply.text));
   const matched = isPremiseFilled(parsePremise(text));
   const warnings = checkPremiseText(text, { titles: input.sourceTitles, texts: input.sourceTexts });
   if (!matched) warnings.unshift("生成结果未完全匹配创作要求模板，已填入编辑器，请检查修订后再保存。");
@@ -111,7 +112,7 @@ export async function revisePremise(
   const call = { ...prompt, step: "创作要求修订", temperature: 0.35, maxTokens: 4096 };
   const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
-  const revision = parsePremiseRevision(sanitizePremiseDraft(reply.text));
+  const revision = parsePremiseRevision(withoutBold(sanitizePremiseDraft(reply.text)));
   const brokeOff = reply.truncated && !revision.hasExplanation;
   if (brokeOff || !isPremiseFilled(parsePremise(revision.text))) {
     const error = "修订稿解析不完整：v1 原样保留，可重试或换更稳的模型。";
