@@ -137,3 +137,13 @@ test("a page that dies at the desk takes nothing along that was paid for", { tim
   await found.getByText("规则怪谈").waitFor();
   await found.getByRole("button", { name: "重拆一次" }).waitFor();
 });
+
+test("without web search the author is taken to the setting that stands in the way", async () => {
+  const page = await shelf.openWithKey();
+  await press(page, /选题台/);
+  await press(page, "去设置");
+  const setting = page.frameLocator(".panel-frame--settings").getByLabel(/^联网检索/);
+  await expect.poll(() => setting.evaluate((control) => control === document.activeElement)).toBe(true);
+  await expect.poll(() => setting.evaluate((control) => control.getBoundingClientRect().top > 64)).toBe(true);
+  expect(await setting.evaluate((control) => control.getBoundingClientRect().bottom < innerHeight)).toBe(true);
+});

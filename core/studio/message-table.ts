@@ -26,6 +26,7 @@ import { appendIdea, injectIdea, removeIdea, toggleIdea } from "./writing/inbox.
 import {
   copyMaterialToProject,
   createMaterial,
+  mayRemoveMaterial,
   promoteMaterial,
   removeMaterial,
   setMaterialInjection,
@@ -53,6 +54,8 @@ function inTurn(name: string, handle: BookHandler): BookHandler {
 
 const material = (handle: BookHandler): Answer => ({ withBook: inTurn("materials", handle) });
 const idea = (handle: BookHandler): Answer => ({ withBook: inTurn("inbox", handle) });
+
+const removeInTurn = inTurn("materials", removeMaterial);
 
 /** The second of two quick saves must find what the first has written. Documents have their own turns. */
 const saves: { readonly [Kind in "chapter" | "material"]: BookHandler } = {
@@ -89,7 +92,12 @@ export const ANSWERS: { readonly [Type in Exclude<StudioRequest["type"], "ready"
   docDraftSettled: { withBook: settleDocDraft },
 
   materialCreate: material(createMaterial),
-  materialRemove: material(removeMaterial),
+  materialRemove: {
+    // Others may save meanwhile.
+    withBook: async (desk, message) => {
+      if (await mayRemoveMaterial(desk, message)) await removeInTurn(desk, message);
+    },
+  },
   materialSetInjection: material(setMaterialInjection),
   materialPromote: material(promoteMaterial),
   materialCopyToProject: material(copyMaterialToProject),

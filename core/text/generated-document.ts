@@ -245,12 +245,20 @@ const LIST_LINE_RE = /^\s*(?:[-*•|#【]|[0-9]{1,2}[.、．)])/;
 const OFFERS = [
   "(?:请|随时|可以|欢迎).{0,8}告[诉知]我|请告[知诉]|随时(?:联系|找我|提出|沟通|指出|修改|调整)",
   "需要我(?:继续|帮|为[你您]|再|进一步|展开|补充|调整|修改)",
-  "我(?:可以|会)(?:继续|再|为[你您]|帮[你您]).{0,12}(?:展开|补充|完善|调整|修改|细化|生成|提供|续写)",
+  "我(?:可以|会)(?:继续|再|直接|为[你您]|帮[你您]).{0,12}(?:展开|补充|完善|调整|修改|细化|生成|提供|续写)",
+  // 你想用哪一条？我可以再写英文版。
+  "^[你您](?:想|要|更?(?:喜欢|倾向|想要)).{0,12}哪.{0,12}？",
   "希望.{0,8}对[你您].{0,8}有(?:所)?帮助|希望[你您]会?喜欢|供[你您]参考",
+  // 需要我按这些意见直接改写本章吗？ 你希望我先改哪一条？
+  "(?:^|[。！？，])(?:是否|[你您还那])?(?:需?要|要不要|希望|想让)我(?!们).{1,40}[吗？]$",
+  // 想要更狠一点的版本吗？
+  "^(?:还|是否)?(?:想要|要不要|需要).{0,20}(?:版本?|方向|思路|几[条个]).{0,6}吗？$",
+  // 如果你愿意，我可以直接出一版修订稿。
+  "^(?:如果|要是|若)[你您](?:愿意|需要|认可|同意|觉得合适)(?:的话)?，我",
 ];
 const OFFER_RE = new RegExp(OFFERS.join("|"));
 const STORY_OFFER_RE =
-  /^[（(*]*(?:(?:如|若|欢迎).*(?:告诉我|告知|随时)|希望.*(?:喜欢|满意|符合)|(?:是否)?需要我(?:继续|再|进一步|[帮为对]).*[吗？]|以上[是为就])/;
+  /^[（(*]*(?:(?:如|若|欢迎).*(?:告诉我|告知|随时)|希望.*(?:喜欢|满意|符合)|(?:是否)?需要我(?:(?:继续|再|进一步|[帮为对]).*|(?:直接|[把将按]).*(?:[改续重]写|润色|修改|本章|这一?章).*)[吗？]|以上[是为就])/;
 
 /** Somebody in the story may hope that his gift is liked. */
 function isStoryOffer(line: string): boolean {
@@ -273,7 +281,9 @@ export function withoutChangeNotes(lines: readonly string[]): readonly string[] 
     (line, at) => isOut(lines[at - 1]) && (CHANGE_NOTES_RE.test(line) || CHANGE_LIST_RE.test(line)),
   );
   const end = lines.slice(0, Math.max(0, start)).findLastIndex((line) => !isOut(line)) + 1;
-  const notes = lines.slice(start + 1).filter((line) => !isOut(line));
+  const below = lines.slice(start + 1).filter((line) => !isOut(line));
+  // 你希望我先改哪一处？ Only below its notes is that surely the model.
+  const notes = below.length > 1 && OFFER_RE.test(below.at(-1) ?? "") ? below.slice(0, -1) : below;
   const isNote = (line: string) => !line.startsWith("#") && (notes.length === 1 || LIST_LINE_RE.test(line));
   return end > 0 && notes.every(isNote) ? lines.slice(0, end) : lines;
 }

@@ -73,10 +73,17 @@ async function buildSettingsPayload(ctx: ProjectContext): Promise<SettingsPayloa
 export class SettingsController {
   readonly #ctx: ProjectContext;
   readonly #post: (answer: SettingsAnswer) => void;
+  readonly #takeShown: () => SettingKey | undefined;
 
-  constructor(ctx: ProjectContext, post: (answer: SettingsAnswer) => void) {
+  /** `takeShown` gives the setting that the author was sent to, once. */
+  constructor(
+    ctx: ProjectContext,
+    post: (answer: SettingsAnswer) => void,
+    takeShown: () => SettingKey | undefined = () => undefined,
+  ) {
     this.#ctx = ctx;
     this.#post = post;
+    this.#takeShown = takeShown;
   }
 
   /** One message of the page; whatever is malformed is ignored. */
@@ -111,16 +118,13 @@ export class SettingsController {
     }
   }
 
-  pushInit(): Promise<void> {
-    return this.#push("init");
+  async pushInit(): Promise<void> {
+    const payload = await buildSettingsPayload(this.#ctx);
+    this.#post({ type: "init", payload, show: this.#takeShown() });
   }
 
-  pushValues(): Promise<void> {
-    return this.#push("values");
-  }
-
-  async #push(type: "init" | "values"): Promise<void> {
-    this.#post({ type, payload: await buildSettingsPayload(this.#ctx) });
+  async pushValues(): Promise<void> {
+    this.#post({ type: "values", payload: await buildSettingsPayload(this.#ctx) });
   }
 
   async #update(key: SettingKey, value: unknown): Promise<void> {

@@ -54,7 +54,9 @@ export type SettingsRequest =
 
 /** From the host. */
 export type SettingsAnswer =
-  | { type: "init" | "values"; payload: SettingsPayload }
+  /** `show` is the setting that the author was sent to. */
+  | { type: "init"; payload: SettingsPayload; show?: SettingKey | undefined }
+  | { type: "values"; payload: SettingsPayload }
   | { type: "saved" | "saveFailed"; key: SettingKey }
   | { type: "mirrorTest"; key: string; ok: boolean; message: string }
   | { type: "profileApplied"; profileId: string; applied: number; failed: SettingKey[]; skipped: SettingKey[] };

@@ -4,7 +4,6 @@ import { withPlainFields } from "../../project/review/report-reply.ts";
 import { trimChapterSummaries, trimEventLedger } from "./deviation-materials.ts";
 import {
   deviationIssueId,
-  parseChapterList,
   parseDeviationReport,
   renderDeviationReport,
   validateDeviationReport,
@@ -38,14 +37,6 @@ test.each([
 ])("a report with %s", (_, text, problems) => {
   expect(validateDeviationReport(parseDeviationReport(text))).toEqual(problems);
 });
-
-test.each([
-  ["第3章、第7~9章", [3, 7, 8, 9]],
-  ["第 7 ~ 9 章；第3 章 - 第 4章", [7, 8, 9, 3, 4]],
-  ["3, 3，4", [3, 4]],
-  ["第5~3章、1~300、0", []],
-  ["无", []],
-])("chapters in %j", (text, chapters) => expect(parseChapterList(text)).toEqual(chapters));
 
 test("a dismissed event stays dismissed however the next report puts it", () => {
   const [issue] = parseDeviationReport(DEVIATION_REPLY).issues;

@@ -30,7 +30,6 @@ interface DeviationReport {
 
 const VERDICT_LABEL = "判定";
 const NORMAL_EVENT_MAX = 40;
-const RANGE_MAX = 200;
 
 export function parseDeviationReport(text: string): DeviationReport {
   const report: DeviationReport = { summary: "", scopeText: "", issues: [], normal: [] };
@@ -128,23 +127,6 @@ export function renderDeviationReport({ summary, scopeText, issues, normal }: De
 /** A line of evidence that began with "-" would read back as a field of its own, one with "#" as a heading. */
 function continued(value: string): string {
   return value.replace(/\n(?=[-*#])/g, "\n  ");
-}
-
-/** The chapters that a text names, such as 第3章、第7~9章, each once. */
-export function parseChapterList(text: string): number[] {
-  const chapters = new Set<number>();
-  const closedUp = text
-    .replace(/\s+/g, " ")
-    .replace(/ ?([~～—-]) ?/g, "$1")
-    .replace(/第 /g, "第")
-    .replace(/ 章/g, "章");
-  for (const piece of closedUp.split(/[、,，;； ]/)) {
-    const [, from, to = from] = /^第?([0-9]+)章?(?:[~～—-]第?([0-9]+)章?)?$/.exec(piece) ?? [];
-    const [first, last] = [Number(from), Number(to)];
-    if (!(first <= last && last - first <= RANGE_MAX)) continue;
-    for (let chapter = first; chapter <= last; chapter++) if (chapter > 0) chapters.add(chapter);
-  }
-  return [...chapters];
 }
 
 /** Undefined for an event that the book has dealt with. */

@@ -3,11 +3,11 @@
  * does the write-back once it has been carried out.
  */
 import type { OutlineSyncSource } from "../../../src/platform/book/project-meta.ts";
-import { driftProposalId } from "../../project/review/issue-numbers.ts";
+import { parseChapterList } from "../../project/review/chapter-mentions.ts";
+import { deviationProposalId, driftProposalId } from "../../project/review/issue-numbers.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
-import { shortHash36 } from "../../text/text-hash.ts";
 import { truncateWithEllipsis } from "../../text/word-count.ts";
-import { type DeviationIssue, deviationSeverity, parseChapterList, parseDeviationReport } from "./deviation-report.ts";
+import { type DeviationIssue, deviationSeverity, parseDeviationReport } from "./deviation-report.ts";
 import { type DriftItem, parseDriftReport } from "./drift-report.ts";
 
 export interface OutlineSyncProposal {
@@ -58,7 +58,7 @@ function deviationProposal(issue: DeviationIssue): OutlineSyncProposal | undefin
   const [event, kind] = [issue.event.trim(), issue.verdict.trim()];
   const chapters = parseChapterList(issue.chaptersText);
   return {
-    id: `${SYNC_PROPOSAL_PREFIX}deviation:${shortHash36(`${event}|${kind}|${chapters.join(",")}`)}`,
+    id: deviationProposalId(event, kind, chapters),
     source: "deviation",
     severity,
     chapter: chapters[0],

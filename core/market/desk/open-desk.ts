@@ -9,7 +9,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { claimForWindow, type Release } from "../../../src/platform/window-claim.ts";
 import { webSearchKind } from "../../ai/provider-options.ts";
 import { providerPreset } from "../../ai/provider-presets.ts";
-import { getSettings } from "../../ai/settings/settings-model.ts";
+import { getSettings, type SettingKey } from "../../ai/settings/settings-model.ts";
 import { readDevPack } from "../development-pack.ts";
 import { loadSnapshotHistory } from "../hot-list/snapshot-files.ts";
 import { TEARDOWN_REPORT_NAME_RE } from "../web-teardown/saved-report.ts";
@@ -23,7 +23,8 @@ export interface RankScanOptions extends DeskOptions {
   mode?: "topic";
   /** Stored reports that come into the pool at once. */
   seedMaterialNames?: readonly string[] | undefined;
-  onOpenSettings?(): void;
+  /** The setting that stands in the way comes along. */
+  onOpenSettings?(setting: SettingKey): void;
 }
 
 const SEED_REPORT_LIMIT = 6;
@@ -117,7 +118,7 @@ async function openDesk(
 async function refuseWithoutSearch(
   ctx: ProjectContext,
   isTopic: boolean,
-  onOpenSettings: (() => void) | undefined,
+  onOpenSettings: RankScanOptions["onOpenSettings"],
 ): Promise<void> {
   const { notify, interaction } = ctx.adapter;
   const { provider, fandomWebSearch } = getSettings(ctx);
@@ -131,7 +132,7 @@ async function refuseWithoutSearch(
     return;
   }
   const answer = await interaction.confirm(message, ["去设置", "取消"], { level: "warn", modal: true });
-  if (answer === "去设置") onOpenSettings();
+  if (answer === "去设置") onOpenSettings(fandomWebSearch ? "provider" : "fandomWebSearch");
 }
 
 function warnOfDroppedReports({ adapter }: ProjectContext, titles: readonly string[]): void {

@@ -23,7 +23,7 @@ import {
   validateTeardownReport,
 } from "../../project/review/teardown-report.ts";
 import { chapterNumberIn, ensureTitleHeading } from "../../project/review/teardown-text.ts";
-import { tidyReply } from "../../text/generated-document.ts";
+import { generatedDocument } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { estimateTokens, headByTokens } from "../../text/token-budget.ts";
 import {
@@ -134,7 +134,7 @@ async function generateTeardownReport(
   } as const;
   return generateChecked(ctx, project, request, {
     read(reply) {
-      const titled = ensureTitleHeading(withPlainFields(tidyReply(reply)), `拆书报告：《${name}》`);
+      const titled = ensureTitleHeading(withPlainFields(generatedDocument(reply)), `拆书报告：《${name}》`);
       const preview = parseTeardownPreview(previewMarkdown);
       const text = preview ? mergePreviewIntoReport(titled, preview) : titled;
       const [problem] = validateTeardownReport(text, { chapterWords: sentChapterWords(chapters, picks, sent) });

@@ -12,7 +12,7 @@ import {
   type TeardownPreview,
   validateTeardownPreview,
 } from "../../project/review/teardown-preview.ts";
-import { tidyReply } from "../../text/generated-document.ts";
+import { generatedDocument } from "../../text/generated-document.ts";
 import { headByTokens } from "../../text/token-budget.ts";
 import { type BenchmarkBook, renderPickedChapters } from "./benchmark-chapters.ts";
 
@@ -52,7 +52,7 @@ export async function generateQuickPreview(
   return generateChecked(ctx, project, request, {
     read(reply) {
       const date = new Date().toISOString().slice(0, 10);
-      const body = stripLeadingTitle(withPlainFields(tidyReply(reply)));
+      const body = stripLeadingTitle(withPlainFields(generatedDocument(reply)));
       const markdown = `# ${previewTitle(name)}\n\n> 只读${rangeLabel}｜${date}\n\n${body}`;
       const preview = parseTeardownPreview(markdown);
       if (!preview) return { problem: "没有小节" };

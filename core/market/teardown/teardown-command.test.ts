@@ -81,6 +81,18 @@ test("from the first look at the opening to a report, its notes and a template",
   expect(Object.keys(store.snapshot()).filter((path) => path.endsWith(".raw.md"))).toEqual([]);
 });
 
+test("what the model says around its replies gets into no file", async () => {
+  provider.answer([
+    `好的，前三章我读完了：\n\n${TEARDOWN_PREVIEW_REPLY}\n\n要我接着拆后面的章节吗？`,
+    `以下是拆书报告：\n\n# 拆书报告：《夜航》\n\n${TEARDOWN_REPLY}\n\n需要我把这个结构套到你的书上吗？`,
+  ]);
+  const start = [choose("夜航"), choose("开始拆书"), choose("开始拆书"), choose("继续拆完")];
+  const { store } = await tearDown(FILES, ...start, "accept", "跳过");
+  const written = `${store.text(PREVIEW)}\n${store.text(REPORT)}`;
+  expect(written).not.toMatch(/我读完了|以下是|需?要我/);
+  expect(written.match(/^# /gm)).toHaveLength(2);
+});
+
 const notes = (points: number) =>
   Array.from({ length: points }, (_, i) => `- ${i + 1}. 〔冲突〕第${i + 1}件事`).join("\n");
 

@@ -223,6 +223,13 @@ function showChangedNumbers(): void {
   }
 }
 
+/** The bar above the form comes a moment later: in the middle of the window, nothing covers the setting. */
+function goTo(key: SettingKey): void {
+  const control = page.querySelector<HTMLElement>(`#set-input-${key}`);
+  control?.focus({ preventScroll: true });
+  control?.closest(".set-item")?.scrollIntoView({ block: "center" });
+}
+
 function showMark(key: string, text: string, state: "ok" | "fail"): void {
   const mark = page.querySelector(`[data-saved="${key}"]`);
   if (!mark) return;
@@ -256,6 +263,7 @@ onHostMessage<SettingsAnswer>((message) => {
       setMarkup(page, drawPage(message.payload));
       foldExplanations(page);
       showValues();
+      if (message.show) goTo(message.show);
       return;
     case "values":
       keep(message.payload);

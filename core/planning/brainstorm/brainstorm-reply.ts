@@ -1,5 +1,6 @@
 /** Reads a model's list of ideas. Models number it, bullet it, or just write line after line. */
 import { withoutBold, withoutRemarks } from "../../text/generated-document.ts";
+import { withoutTables } from "../../text/reply-tables.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import type { BrainstormItem } from "./brainstorm-protocol.ts";
 
@@ -17,12 +18,14 @@ const BRACKETED_COUNT_RE = /^(?:[（(]?\d{1,2}[）)]|[①-⑳])\s*/;
 const BULLET_MARKER_RE = /^\s*[-*•]\s+(?!\s*[利弊]\s?[：:])/;
 const PROS_PREFIX_RE = /^\s*(?:[-*•]\s*)?利\s?[：:]\s*/;
 const CONS_PREFIX_RE = /^\s*(?:[-*•]\s*)?弊\s?[：:]\s*/;
+/** 三叔反咬他。利：快；弊：吵 */
+const INLINE_SIDE_RE = /([。！？；;，,（(])\s?(?=[利弊]\s?[：:])/g;
 
 export function parseBrainstormItems(reply: string, { withProsCons = false } = {}): BrainstormItem[] {
   const items: BrainstormItem[] = [];
-  for (const raw of splitIdeas(withoutBold(withoutRemarks(reply)))) {
+  for (const raw of splitIdeas(withoutBold(withNumberedRows(withoutRemarks(reply))))) {
     const item: BrainstormItem = { text: "" };
-    const lines = raw.split("\n").filter((line) => {
+    const lines = (withProsCons ? withSidesApart(raw) : raw).split("\n").filter((line) => {
       const side = !withProsCons
         ? null
         : PROS_PREFIX_RE.test(line)
@@ -43,6 +46,26 @@ export function parseBrainstormItems(reply: string, { withProsCons = false } = {
     if (items.length === BRAINSTORM_MAX_ITEMS) break;
   }
   return items;
+}
+
+/** Each row of a table as an idea. */
+function withNumberedRows(text: string): string {
+  return withoutTables(text, (row) => {
+    const isSide = ({ label }: { label: string }) => label === "利" || label === "弊";
+    const idea = row.flatMap((cell) => (isSide(cell) ? [] : cell.value)).join("：");
+    return [`1. ${idea}`, ...row.filter(isSide).map(({ label, value }) => `${label}：${value}`)];
+  });
+}
+
+/** The pro and the con in lines of their own, without the marks that stood between them. */
+function withSidesApart(idea: string): string {
+  const lines = idea.split("\n").flatMap((line) => {
+    const [text = "", ...sides] = line.replace(INLINE_SIDE_RE, "$1\n").split("\n");
+    if (sides.length === 0) return line;
+    const isBracketed = /[（(]$/.test(text);
+    return [text, ...sides].map((part) => part.trimEnd().replace(isBracketed ? /[；;，,（()）]$/ : /[；;，,]$/, ""));
+  });
+  return lines.join("\n");
 }
 
 function splitIdeas(text: string): string[] {

@@ -31,6 +31,11 @@ test.each([
   ["bullets", "1. **走水路**：夜里走\n   - **利：** 快\n   - 弊：吵\n2. 走山路\n   - 利：静"],
   ["bold numbers", "**1. 走水路**：夜里走\n- 利：快\n- 弊：吵\n\n**2. 走山路**\n- 利：静"],
   ["bullets for the ideas, too", "- 走水路：夜里走\n  - 利：快\n  - 弊：吵\n- 走山路\n  - 利：静"],
+  ["the ideas themselves", "1. 走水路：夜里走（利：快；弊：吵）\n2. 走山路；利：静"],
+  [
+    "the ideas in a table",
+    "| 序号 | 走向 | 利 | 弊 |\n|---|---|---|---|\n| 1 | 走水路：夜里走 | 快 | 吵 |\n| 2 | 走山路 | 静 | |",
+  ],
 ])("pros and cons are found behind %s", (_, reply) => {
   expect(parseBrainstormItems(reply, { withProsCons: true })).toEqual([
     { text: "走水路：夜里走", pros: "快", cons: "吵" },

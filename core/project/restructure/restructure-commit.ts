@@ -43,7 +43,8 @@ import { parseVolumeSummaries, renumberVolumeSummaries } from "../ledgers/volume
 import { readChapterIdMarker } from "../outline/chapter-id.ts";
 import { parseOutline } from "../outline/outline-document.ts";
 import { outlineChapters } from "../outline/outline-model.ts";
-import { renumberDriftReport, renumberIssueIds } from "../review/issue-numbers.ts";
+import { renumberMentions } from "../review/chapter-mentions.ts";
+import { deviationProposalIds, renumberIssueIds } from "../review/issue-numbers.ts";
 import { renumberReviews } from "../review/review-issues.ts";
 import {
   forgetRestructure,
@@ -142,13 +143,25 @@ async function settleVersions(book: BookFolder, { positionMap, trash }: Restruct
   await move().catch(() => {});
 }
 
+/** What they say of a chapter is looked up in the book, and sent along when it is revised. */
+const REPORTS = ["outlineDrift", "canonDeviation", "contractReview", "outlineReview", "synopsisReview"] as const;
+
 /** The chapters have moved: what can't be noted now is no reason to say otherwise. */
 async function renumberFindings(project: Project, { renumbering }: RestructurePlan): Promise<void> {
-  await updateProjectDoc(project, "outlineDrift", (text) => renumberDriftReport(text, renumbering)).catch(() => {});
+  const proposals = new Map<string, string>();
+  for (const kind of REPORTS) {
+    const renumber = (text: string) => {
+      const report = renumberMentions(text, renumbering);
+      const now = deviationProposalIds(report);
+      for (const [at, id] of deviationProposalIds(text).entries()) proposals.set(id, now[at] ?? id);
+      return report;
+    };
+    await updateProjectDoc(project, kind, renumber).catch(() => {});
+  }
   const { ignoredIssues: old, outlineSyncPending: pending } = project.meta;
-  const ignoredIssues = renumberIssueIds(old, renumbering);
+  const ignoredIssues = renumberIssueIds(old, renumbering, proposals);
   // The outline may be changing by just these findings.
-  const ids = pending && renumberIssueIds(pending.ids, renumbering);
+  const ids = pending && renumberIssueIds(pending.ids, renumbering, proposals);
   if (ignoredIssues === old && ids === pending?.ids) return;
   const outlineSyncPending = pending && ids && { ...pending, ids };
   await saveProjectMeta(project, { ...project.meta, ignoredIssues, outlineSyncPending }).catch(() => {});

@@ -16,6 +16,7 @@ import {
 import { isTaskLockHeld } from "../../ai/task-lock.ts";
 import { mergeTimelinePatch } from "../canon/ledger-patches.ts";
 import type { StructureOp } from "../outline/structure-ops.ts";
+import { deviationProposalId } from "../review/issue-numbers.ts";
 import { setBatchRunningProbe } from "./batch-probe.ts";
 import { followOutlineText } from "./follow-outline-text.ts";
 import { applyStructureOp, saveVolumeInspiration } from "./structure-commands.ts";
@@ -84,6 +85,24 @@ test("reviews, timeline, expectations, knowledge boundaries and dismissed findin
   expect(book.read("timeline.md")).toBe("## 进城\n- 章：2\n## 出城\n- 章：第4章\n");
   expect([book.project.review[0]?.index, book.project.expectations?.entries[0]?.openedAt]).toEqual([4, 4]);
   expect(Object.keys(JSON.parse(book.read(".novel/knowledge.json") ?? "").chapters)).toEqual(["4"]);
+});
+
+test("reports speak of the same chapters after a move, and what was dismissed in them stays so", async () => {
+  const report = (chapter: number) =>
+    `## 待处理\n### 渡口夜战\n- 判定：疑似缺失\n- 依据：第${chapter}章没写\n- 涉及章节：第${chapter}章\n`;
+  const id = (chapter: number) => deviationProposalId("渡口夜战", "疑似缺失", [chapter]);
+  const book = await openTestBook(
+    bookFiles({
+      "canon-deviation.md": report(2),
+      "contract-review.md": "## 修改优先级\n1. 第2章砍掉回忆\n",
+      "novel.json": JSON.stringify({ ignoredIssues: [id(2)] }),
+    }),
+    "继续",
+  );
+  await apply(book, insertFirst());
+  expect(book.read("canon-deviation.md")).toBe(report(3));
+  expect(book.read("contract-review.md")).toContain("1. 第3章砍掉回忆");
+  expect(JSON.parse(book.read("novel.json") ?? "").ignoredIssues).toEqual([id(3)]);
 });
 
 test("events of one name are told apart by the numbers that their chapters have now", async () => {

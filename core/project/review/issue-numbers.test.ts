@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { renumberDriftReport, renumberIssueIds } from "./issue-numbers.ts";
+import { renumberIssueIds } from "./issue-numbers.ts";
 
 test("dismissed findings follow their chapters, those of a chapter that is gone go with it", () => {
   const numbers = new Map([
@@ -24,15 +24,4 @@ test("dismissed findings follow their chapters, those of a chapter that is gone 
   expect(renumberIssueIds([...gone, ...Object.keys(moved)], numbers)).toEqual(Object.values(moved));
   const still = ["health:7:人设:0abc12"];
   expect(renumberIssueIds(still, numbers)).toBe(still);
-});
-
-test("the report on the plan names its chapters by their new numbers, and no finding for one that is gone", () => {
-  const report = "- 第2章｜冲突｜第1章已写明｜建议：改\r\n- 第1章|失效|甲|乙\r\n- 第3章｜微调｜丙｜丁\r\n";
-  const numbers = new Map([
-    [1, 2],
-    [2, null],
-  ]);
-  expect(renumberDriftReport(report, numbers)).toBe(
-    report.replace("- 第1章", "- 第2章").replace("- 第2章｜", "- 已删的章｜"),
-  );
 });

@@ -15,6 +15,7 @@ test.each([
   ["- 严重度：高（会弃书）", "- 严重度：高"],
   ["- 引文：**他**走了。", "- 引文：**他**走了。"],
   ["1. 建议：先改开头", "1. 建议：先改开头"],
+  ["1. **第2章**砍掉回忆", "1. 第2章砍掉回忆"],
 ])("%s is read as %s", (written, meant) => expect(withPlainFields(written)).toBe(meant));
 
 test.each([

@@ -96,9 +96,11 @@ export function withPlainFields(reply: string): string {
       const notes = fields.flatMap((field) => (field === settled ? [] : field.value));
       return [`- ${name?.value}：${settled.value}${notes.length > 0 ? `（${notes.join("；")}）` : ""}`];
     }
-    return fields.some(({ label }) => LABELS.includes(label))
-      ? [`### ${name?.value}`, ...fields.map(({ label, value }) => `- ${label}：${value}`)]
-      : [`- ${row.map(({ value }) => value).join("：")}`];
+    if (fields.some(({ label }) => LABELS.includes(label))) {
+      return [`### ${name?.value}`, ...fields.map(({ label, value }) => `- ${label}：${value}`)];
+    }
+    const parts = fields.map(({ value }) => value).join("｜");
+    return [`- ${name?.value}${parts && `：${parts}`}`];
   });
   const titled = splitLines(withKnownTitles(withPlainHeadings(splitLines(listed)).join("\n"), SECTION_TITLES));
   const whole = withWholeLines(titled).map((line) => line.replace(/^(\s*-\s+)\*\*([^*]+)\*\*$/, "$1$2"));
@@ -111,7 +113,12 @@ export function withPlainFields(reply: string): string {
   const entries = withEntryHeadings(lines, 3, (line) => FIELD_RE.test(line));
   // Some sections have fields of their own.
   const sections = entries.map((line, at) => (SECTION_TITLES.includes(titleOf(line)) ? (lines[at] ?? line) : line));
-  return withPlainTeardownLists(sections);
+  return withPlainTeardownLists(sections.map(withoutEmphasis));
+}
+
+/** 1. **第2章**砍掉回忆 is shown as it stands, and stars would be shown, too. A quote has those of the chapter. */
+function withoutEmphasis(line: string): string {
+  return line.startsWith("- 引文：") ? line : line.replace(/\*\*([^*\s](?:[^*]*[^*\s])?)\*\*/g, "$1");
 }
 
 /** What a report comes to, in fields of its own. */

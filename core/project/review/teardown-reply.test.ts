@@ -33,6 +33,10 @@ test.each([
     `1. **当场验货**：第1章到第3章\n   - **${PARTS.replace("：", "**：").replaceAll("\n-", "\n   -")}`,
   ],
   ["below a bullet", `- 当场验货：第1章到第3章\n  - ${PARTS.replaceAll("\n-", "\n  -")}`],
+  [
+    "in a table",
+    "| 名称 | 位置 | 读者想看什么 | 怎么兑现 | 换什么 |\n|---|---|---|---|---|\n| 当场验货 | 第1章到第3章 | 想看他凭什么 | 当着对手修好 | 换掉灯和行规 |",
+  ],
 ])("a structure that is spread over several lines is one: %s", (_, structure) => {
   expect(borrowableStructures(read(STRUCTURE, structure))).toEqual(borrowableStructures(TEARDOWN_REPLY));
 });

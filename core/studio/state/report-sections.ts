@@ -1,14 +1,10 @@
 /** Where the written book has left its outline or its source work, and what that would change in the outline. */
 import type { Project } from "../../../src/platform/book/project.ts";
 import { staleDeviationLabel } from "../../checks/dismissed-issues.ts";
-import {
-  deviationIssueId,
-  deviationSeverity,
-  parseChapterList,
-  parseDeviationReport,
-} from "../../checks/reports/deviation-report.ts";
+import { deviationIssueId, deviationSeverity, parseDeviationReport } from "../../checks/reports/deviation-report.ts";
 import { parseDriftReport } from "../../checks/reports/drift-report.ts";
 import { readSyncProposals, SYNC_PROPOSAL_PREFIX } from "../../checks/reports/sync-proposals.ts";
+import { parseChapterList } from "../../project/review/chapter-mentions.ts";
 import { severityRank } from "../../project/review/review-issues.ts";
 import type { DeviationIssueState, IgnoredIssue, MentionedChapter, StudioState } from "../state-protocol.ts";
 import { findings } from "./findings.ts";

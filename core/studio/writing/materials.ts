@@ -78,6 +78,14 @@ export async function removeMaterial(desk: BookDesk, message: Fields): Promise<v
   notifyProjectChanged();
 }
 
+/** What no backup holds can't be brought back in a browser: one slip of the finger would cost every book a text. */
+export async function mayRemoveMaterial({ ctx }: BookDesk, message: Fields): Promise<boolean> {
+  const address = addressOf(message);
+  if (address?.scope !== "global" || isNativeBuild()) return true;
+  const question = `「${address.name}」是所有书共用的素材，删除后在浏览器里取不回来。要删除吗？`;
+  return (await ctx.adapter.interaction.confirm(question, ["删除", "取消"], { modal: true, level: "warn" })) === "删除";
+}
+
 /** A browser's store opens in no file manager. The book's own trash is in its backup; that of all books is in none. */
 function removedText(isGlobal: boolean): string {
   const moved = `已移入 ${isGlobal ? "global-materials" : "materials"}/trash/`;

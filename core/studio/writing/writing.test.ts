@@ -120,6 +120,18 @@ test("removed materials of one name both stay in the trash", async () => {
   ]);
 });
 
+test("a material of all books is asked about before it goes where a browser doesn't reach", async () => {
+  const { store, told, author } = await open({}, { answers: ["取消", "删除"] });
+  await store.writeFile("global-materials/词.md", "攒了三年");
+  const remove = () => told({ type: "materialRemove", name: "词.md", scope: "global" });
+  await remove();
+  expect([author.questions[0]?.text, store.text("global-materials/词.md")]).toEqual([
+    "「词.md」是所有书共用的素材，删除后在浏览器里取不回来。要删除吗？",
+    "攒了三年",
+  ]);
+  expect(await remove()).toEqual(["已移入 global-materials/trash/。"]);
+});
+
 test("materials move between the book and the shelf of all books without replacing one", async () => {
   const { read, store, told } = await open({ "materials/甲.md": "甲", "materials/乙.md": "乙" });
   expect(await told({ type: "materialPromote", name: "甲.md" })).toEqual([

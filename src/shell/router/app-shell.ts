@@ -2,6 +2,7 @@
  * Owns the window: which view shows, and where "back" leads. The address names the view; whoever wants another view
  * changes the address.
  */
+import type { SettingKey } from "../../../core/ai/settings/settings-model.ts";
 import { focusStudioView } from "../../panels/panel-state.ts";
 import type { PanelViewManager } from "../../panels/panel-view-manager.ts";
 import type { DocKind } from "../../platform/project-layout.ts";
@@ -58,6 +59,7 @@ export class AppShell {
   /** The topic desk was asked for and not closed since. */
   #topicRequested = false;
   #topicOpening = false;
+  #shownSetting: SettingKey | undefined;
 
   constructor(deps: AppShellDeps) {
     this.#deps = deps;
@@ -345,10 +347,18 @@ export class AppShell {
     this.navigate(view);
   }
 
-  openSettings(from: ReturnTarget = "home"): void {
+  openSettings(from: ReturnTarget = "home", shown?: SettingKey): void {
     if (this.#currentHash() === "settings") return;
+    this.#shownSetting = shown;
     this.#returns.set("settings", from);
     this.navigate("settings");
+  }
+
+  /** The setting that the author was sent to. Whoever comes back later finds the form at its top. */
+  takeShownSetting(): SettingKey | undefined {
+    const shown = this.#shownSetting;
+    this.#shownSetting = undefined;
+    return shown;
   }
 
   // The topic desk

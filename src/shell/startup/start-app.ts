@@ -4,6 +4,7 @@
  */
 import { registerCandidatePanelFactory } from "../../../core/ai/host-registry.ts";
 import { appVersion } from "../../../core/ai/settings/app-version.ts";
+import type { SettingKey } from "../../../core/ai/settings/settings-model.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
 import type { PanelBus } from "../../panels/panel-bus.ts";
 import { createPanels } from "../../panels/panels.ts";
@@ -76,7 +77,7 @@ export async function startApp(): Promise<void> {
   else void navigator.storage?.persist?.().catch(() => false);
 
   const { loadCandidates, loadRankscan } = panelOpeners(bus, adapter, toasts);
-  openSettingsPanel(bus, ctx, toasts);
+  openSettingsPanel(bus, ctx, toasts, () => running.shell?.takeShownSetting());
   const shell: AppShell = new AppShell({
     ctx,
     interaction,
@@ -89,7 +90,7 @@ export async function startApp(): Promise<void> {
       const [desk, openPanel] = await Promise.all([import("../../../core/market/desk/open-desk.ts"), loadRankscan()]);
       await desk.commandRankScanBook(ctx, openPanel, {
         mode: "topic",
-        onOpenSettings: () => shell.openSettings("home"),
+        onOpenSettings: (setting) => shell.openSettings("home", setting),
         onBookStarted: (book) => shell.openProject(book, { autoEditDoc: "premise" }),
       });
     },
@@ -166,10 +167,15 @@ function panelOpeners(bus: PanelBus, adapter: PlatformAdapter, toasts: ToastStac
 }
 
 /** The same for the settings, whose page would stay empty without it: then the author should know why. */
-function openSettingsPanel(bus: PanelBus, ctx: ProjectContext, toasts: ToastStack): void {
+function openSettingsPanel(
+  bus: PanelBus,
+  ctx: ProjectContext,
+  toasts: ToastStack,
+  takeShown: () => SettingKey | undefined,
+): void {
   const loadController = onFirstUse(async () => {
     const { SettingsController } = await import("../../../core/ai/settings/settings-controller.ts");
-    return new SettingsController(ctx, (answer) => channel.post(answer));
+    return new SettingsController(ctx, (answer) => channel.post(answer), takeShown);
   });
   const channel = bus.openPanel("settings", (message) =>
     loadController().then(
