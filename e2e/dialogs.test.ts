@@ -224,6 +224,22 @@ test("text streams into a preview that can be put aside and brought back", async
   expect(await body.textContent()).toBe(`\n　${"雨".repeat(12_345)}\n夜深了。${"又".repeat(200)}\n\n天亮了。`);
 });
 
+test("a step back puts the preview aside, after the question above it", async () => {
+  const page = await openKit();
+  const answer = ask(page, () => {
+    window.kit.interaction.createPreview("第 3 章").append("夜深了。");
+    return window.kit.interaction.confirm("要停下吗？", ["停下", "取消"]);
+  });
+  const preview = page.getByRole("region", { name: "第 3 章" });
+  await page.getByRole("dialog").waitFor();
+  await page.goBack();
+  expect(await answer).toBe("nothing");
+  expect(await preview.isVisible()).toBe(true);
+  await page.goBack();
+  await page.getByRole("button", { name: /展开生成预览$/ }).waitFor();
+  expect(await preview.isVisible()).toBe(false);
+});
+
 test("a long title of a task hides neither the preview's button nor a notice", async () => {
   const page = await openKit();
   await page.evaluate(() => {

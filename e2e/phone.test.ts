@@ -121,3 +121,29 @@ test("the phone's back button closes what is open, then the app", async () => {
   phone.pressBack();
   await phone.ended;
 });
+
+test("the back button ends no chapter that is being written without a word", { timeout: 90_000 }, async () => {
+  const provider = await startScriptedProvider([{ text: "- 节拍：翻墙", finishReason: null, ending: "silence" }]);
+  onTestFinished(() => provider.dispose());
+  const phone = new SimulatedPhone();
+  phone.access = "all files";
+  const changes = { ...BIBLE, "novel.json": "{}", "chapters/003-翻墙.md": undefined };
+  for (const [path, text] of Object.entries(bookFiles(changes))) phone.copyIn(`quillery/${path}`, text);
+  await phone.launch().secureStorage.set("novel.apiKey.deepseek", "sk-0123456789");
+  const page = await open(phone, { baseUrl: provider.baseUrl });
+  await page.getByRole("button", { name: "雨夜", exact: true }).click();
+  const studio = studioOf(page);
+  await studio.getByRole("button", { name: /^下一未写章/ }).click();
+  await studio.getByRole("button", { name: "生成本章正文" }).click();
+  await studio.getByRole("button", { name: "开始生成" }).click();
+  await page.getByRole("button", { name: "开始生成" }).click();
+  await page.getByRole("button", { name: "取消当前任务" }).waitFor();
+
+  phone.pressBack();
+  await page.getByText("我的项目").waitFor();
+  phone.pressBack();
+  await notice(page, "还有任务正在进行");
+  expect(phone.calls.some(({ name }) => name === "app.exit")).toBe(false);
+  phone.pressBack();
+  await phone.ended;
+});

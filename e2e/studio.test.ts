@@ -398,6 +398,18 @@ test("every line of a chapter begins at the same place, however its paragraphs a
   expect(copied.trim()).toBe(text);
 });
 
+test("a chapter that can't be read says so, and is asked for once more", async () => {
+  const opened = await openStudio({ state: { volumes: outline(1) }, texts: { 1: null } }, STUDIO_PHONE);
+  const { studio, say, heard } = opened;
+  await openChapter(opened, 1);
+  await studio.getByText("本章暂时读不出来").waitFor();
+  expect(await studio.getByRole("button", { name: "生成本章正文" }).count()).toBe(0);
+  await studio.getByRole("button", { name: "重试" }).click();
+  await expect.poll(async () => (await heard("getChapter")).length).toBe(2);
+  await say({ type: "chapter", id: "chapter01", index: 1, found: true, text: "他走了。" });
+  await studio.locator(".reader").getByText("他走了。").waitFor();
+});
+
 test("a conflict is never settled with another chapter's text", async () => {
   const opened = await openStudio({ state: { volumes: outline(13) }, texts: { 12: "甲", 13: "乙" } });
   const { studio, say, heard } = opened;

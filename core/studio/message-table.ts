@@ -6,6 +6,7 @@ import { continueChapter, receiveCommand, revise } from "./commands/receive-comm
 import {
   openSource,
   openTemplate,
+  reportUnreadChapter,
   revealPlace,
   sendChapter,
   sendContextSnapshot,
@@ -65,7 +66,7 @@ const saves: { readonly [Kind in "chapter" | "material"]: BookHandler } = {
 
 /** Without "ready" and "syncDrafts", which belong to the page and not to the open book. */
 export const ANSWERS: { readonly [Type in Exclude<StudioRequest["type"], "ready" | "syncDrafts">]: Answer } = {
-  getChapter: { withBook: sendChapter, withoutBook: sendMissingChapter },
+  getChapter: { withBook: sendChapter, withoutBook: sendMissingChapter, failed: reportUnreadChapter },
   getContextSnapshot: { withBook: sendContextSnapshot, withoutBook: sendMissingSnapshot },
   getMaterial: { ...material(sendMaterial), withoutBook: sendMissingMaterial },
   getCraftTips: { always: sendCraftTips },

@@ -11,11 +11,12 @@ import {
   TEARDOWN_REPORT_FILE,
   TEMPLATES_DIR,
 } from "../../src/platform/project-layout.ts";
-import { childPath, joinPath } from "../../src/platform/store-paths.ts";
+import { baseName, childPath, joinPath } from "../../src/platform/store-paths.ts";
 import { type ChapterReference, findOutlineChapter, findOwnFile } from "../chapters/chapter-reference.ts";
 import { chapterTraceKey, getGenerationTrace } from "../chapters/trace/generation-traces.ts";
 import { loadCraftTips } from "../craft/tips/tip-library.ts";
 import { sanitizeBenchmarkName } from "../project/review/teardown-text.ts";
+import { failureText } from "../text/failure-text.ts";
 import { isMaterialFileName, isPosition, isPositiveInteger } from "./message-checks.ts";
 import type { BookDesk, Fields, StudioDesk } from "./studio-desk.ts";
 import { materialPath } from "./writing/material-path.ts";
@@ -39,6 +40,12 @@ async function chapterFile({ project }: BookDesk, message: Fields): Promise<Chap
 export async function sendChapter(desk: BookDesk, message: Fields): Promise<void> {
   const text = (await chapterFile(desk, message))?.content ?? "";
   desk.post({ type: "chapter", ...askedChapter(message), found: text.trim() !== "", text });
+}
+
+/** Or the page would go on loading for good. */
+export function reportUnreadChapter(desk: StudioDesk, message: Fields, error: unknown): void {
+  desk.reportOperationError("操作失败", error);
+  desk.post({ type: "chapter", ...askedChapter(message), found: false, text: "", isUnread: true });
 }
 
 export function sendMissingChapter(desk: StudioDesk, message: Fields): void {
@@ -91,7 +98,7 @@ async function readIfThere({ project }: BookDesk, path: string): Promise<{ found
     return { found: true, text: await project.fs.readFile(path) };
   } catch (error) {
     if (isMissingFileError(error)) return { found: false, text: "" };
-    throw error;
+    throw new Error(failureText(error, `「${baseName(path)}」这份文件读不出来，请稍后重试。`), { cause: error });
   }
 }
 

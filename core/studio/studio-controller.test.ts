@@ -461,8 +461,14 @@ test("the page reads chapters, and is told when there is nothing to read", async
   ]);
   expect(await ask({ type: "getChapter", id: "", index: 9 })).toMatchObject([{ found: false, text: "" }]);
   store.readTextMany = undefined;
-  vi.spyOn(store, "readFile").mockRejectedValue(new Error("EIO"));
-  expect(types(await ask({ type: "getChapter", id: "cccccccc", index: 3 }))).toEqual(["notice"]);
+  vi.spyOn(store, "readFile").mockRejectedValue(new Error("EIO (I/O error)"));
+  expect(await ask({ type: "getChapter", id: "cccccccc", index: 3 })).toMatchObject([
+    { type: "notice", message: expect.stringContaining("「003-翻墙.md」这份文件读不出来") },
+    { type: "chapter", id: "cccccccc", index: 3, isUnread: true },
+  ]);
+  expect(await ask({ type: "getMaterial", name: "兵器.md" })).toMatchObject([
+    { type: "notice", message: "操作失败：「兵器.md」这份文件读不出来，请稍后重试。" },
+  ]);
 });
 
 test("a chapter that was put between two others doesn't show its neighbour's text", async () => {

@@ -295,7 +295,8 @@ export type StudioMessage =
   | { type: "notice"; level: "info" | "error"; message: string }
   /** `isRefused`: another task's lock has turned the request away. */
   | { type: "operationDone"; reqId: string; isRefused?: true }
-  | { type: "chapter"; id: string; index?: number; found: boolean; text: string }
+  /** `isUnread`: the device doesn't give its text just now. */
+  | { type: "chapter"; id: string; index?: number; found: boolean; text: string; isUnread?: true }
   | {
       type: "material";
       name: string;

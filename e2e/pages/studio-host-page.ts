@@ -8,8 +8,8 @@ import { createTestContext } from "../../testing/test-context.ts";
 
 export interface StudioBook {
   state?: Partial<StudioState>;
-  /** What the files say: of chapters by their number, of materials by their name. */
-  texts?: Record<string, string>;
+  /** What the files say: of chapters by their number, of materials by their name. `null` is a chapter that can't be read. */
+  texts?: Record<string, string | null>;
   drafts?: StudioDrafts;
 }
 
@@ -27,7 +27,8 @@ async function openStudio({ state = {}, texts = {}, drafts }: StudioBook) {
     } else if (request.type === "getChapter") {
       const { id, index } = request;
       const text = texts[index] ?? "";
-      studio.say({ type: "chapter", id, index, text, found: text.trim() !== "" });
+      const isUnread = texts[index] === null && { isUnread: true as const };
+      studio.say({ type: "chapter", id, index, text, found: text.trim() !== "", ...isUnread });
     } else if (request.type === "getMaterial") {
       studio.say({ type: "material", name: request.name, found: true, text: texts[request.name] ?? "" });
     }

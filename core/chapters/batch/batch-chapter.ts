@@ -259,8 +259,6 @@ async function saveBatchChapter(
     notify.warn(`第${index}章在生成期间有了正文，你写的保持不变；生成稿已存档到 ${path}。`);
     return "kept";
   }
-  const blocking = blockingDegeneration(index, text, project.meta.ignoredIssues).length;
-  if (blocking > 0) notify.warn(`第${index}章命中 ${blocking} 处退化硬伤（已照常落盘，可在检查中心定位）。`);
   await keepNotesDue(project, chapter, baseline, notes);
   await saveGeneratedChapter(project, index, title, text, {
     ...(id && { id }),
@@ -269,5 +267,7 @@ async function saveBatchChapter(
       return "trash";
     },
   });
+  const blocking = blockingDegeneration(index, text, project.meta.ignoredIssues).length;
+  if (blocking > 0) notify.warn(`第${index}章命中 ${blocking} 处退化硬伤（已照常落盘，可在检查中心定位）。`);
   return "saved";
 }

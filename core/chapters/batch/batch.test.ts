@@ -250,11 +250,12 @@ test("what had arrived of a chapter is in a file, too, when he stops it behind t
 });
 
 test("a full disk costs no text, and the run stops", async () => {
+  const faulty = Array(7).fill("雨一直下到天亮才停。").join("\n");
   const desk = await openWritingDesk({
     chapters: chapters(3, 1),
     settings: unattended,
     answers: [START, "先停下"],
-    replies: proseFor,
+    replies: () => `${faulty}\n${LEDGER}`,
     run: runBatch,
   });
   desk.store.beforeCall = ({ operation, path }) => {
@@ -262,8 +263,9 @@ test("a full disk costs no text, and the run stops", async () => {
   };
   await batchGenerate(desk.context, desk.batch);
   const files = Object.entries(desk.store.snapshot()).filter(([path]) => path.endsWith(".raw.md"));
-  expect(files.map(([, text]) => text)).toEqual(["他走了2里。"]);
+  expect(files.map(([, text]) => text)).toEqual([faulty]);
   expect(desk.told()).toContain("批量生成中断：磁盘已满");
+  expect(desk.told().join()).not.toContain("已照常落盘");
 });
 
 test("a stop cancels the request under way and asks for no resumption", async () => {

@@ -112,7 +112,9 @@ function openWhatWaits(): void {
 function takeChapter(message: MessageOf<"chapter">): void {
   const { chapter } = panel;
   if (!chapter || chapterKey({ id: message.id, index: message.index ?? chapter.index }) !== chapterKey(chapter)) return;
-  takeText(chapter, message);
+  chapter.isUnread = message.isUnread === true;
+  if (chapter.isUnread) redraw();
+  else takeText(chapter, message);
 }
 
 function takeMaterial(message: MessageOf<"material">): void {

@@ -27,6 +27,17 @@ test("files that an older outline left behind are no progress", async () => {
   expect(appearances.currentIndex).toBe(3);
 });
 
+test("a chapter that the device doesn't give is none that waits to be written", async () => {
+  studio = await openTestStudio({ files: bookFiles({ "chapters/003-翻墙.md": undefined }), projectRoot: ROOT });
+  const { store, ask, state } = studio;
+  const readFile = store.readFile.bind(store);
+  store.readTextMany = undefined;
+  store.readFile = (path) =>
+    path.endsWith("002-追兵.md") ? Promise.reject(new Error("EIO (I/O error)")) : readFile(path);
+  await ask({ type: "ready" });
+  expect(state().volumes?.[0]?.chapters.map(({ written }) => written)).toEqual([true, true, false]);
+});
+
 test.each([
   ["a death alone is no list of people", "", 0, []],
   ["others of a list are counted beside the dead", "\n## 林舟\n- 类型：人物\n", 2, ["黄伯", "林舟"]],

@@ -10,7 +10,7 @@ import { outlineChapters } from "../../project/outline/outline-model.ts";
 export interface BookChapters {
   /** By the chapter's number in the outline; only chapters that have a file. */
   files: ReadonlyMap<number, ChapterFile>;
-  /** Those whose text is not blank. */
+  /** Those whose text is not blank, and those that can't be read just now: nobody is to write them anew. */
   written: ReadonlySet<number>;
   words: ReadonlyMap<number, number>;
   totalWords: number;
@@ -40,7 +40,8 @@ export async function glanceAtChapters(project: Project): Promise<BookChapters |
 
 export function matchChapterFiles(project: Project, listed: readonly ChapterFile[]): BookChapters {
   const files = new Map([...ownChapterFiles(project, listed)].map(([{ index }, file]) => [index, file]));
-  const written = new Set([...files].filter(([, { content }]) => content.trim() !== "").map(([index]) => index));
+  const isWritten = ({ content, isUnread }: ChapterFile) => isUnread || content.trim() !== "";
+  const written = new Set([...files].flatMap(([index, file]) => (isWritten(file) ? [index] : [])));
   const words = new Map([...files].map(([index, file]) => [index, chapterWordCount(project, file)]));
   const totalWords = [...written].reduce((sum, index) => sum + (words.get(index) ?? 0), 0);
   return { files, written, words, totalWords, current: Math.max(0, ...written) };

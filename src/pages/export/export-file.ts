@@ -1,5 +1,6 @@
 /** Finished files on their way to the author: into the browser's downloads, or into the phone's documents folder. */
 import { isNativeBuild } from "../../platform/native-build.ts";
+import { mapFullDevice } from "../../platform/quota-error.ts";
 import type { Bytes } from "../../platform/zip/zip-writer.ts";
 
 export interface SavedExport {
@@ -34,7 +35,7 @@ export async function saveExportFile(
     return await file.finish();
   } catch (error) {
     await file.discard();
-    throw error;
+    throw mapFullDevice(error);
   }
 }
 

@@ -56,7 +56,7 @@ test("a failed export is cleared away", async () => {
   phone.beforeCall = ({ name }) => {
     if (name === "files.appendFile") throw new Error("No space left on device");
   };
-  await expect(save("雨夜.zip", "灯".repeat(400_000))).rejects.toThrow("No space");
+  await expect(save("雨夜.zip", "灯".repeat(400_000))).rejects.toThrow("手机存储空间已满");
   expect(phone.snapshot()).toEqual({});
 });
 

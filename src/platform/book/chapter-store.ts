@@ -45,6 +45,8 @@ export interface ChapterFile {
   content: string;
   /** "" when the file carries none. */
   id: string;
+  /** The device didn't give its text: it only looks empty. */
+  isUnread?: true;
 }
 
 /** What chapters need of the open book. */
@@ -288,14 +290,17 @@ async function readChapterFiles(
   const titleOf = chapterTitleResolver(book);
   return files.map(({ path, index }, at) => {
     const read = chapters[at];
-    if (read?.status === "rejected" && strict) throw unreadableChapters(read.reason);
+    const isUnread = read?.status === "rejected" && !isMissingFileError(read.reason);
+    if (read?.status === "rejected" && strict) {
+      throw unreadableChapters(read.reason, `「${baseName(path)}」这份文件读不出来，请稍后重试。`);
+    }
     const { content, id } = read?.status === "fulfilled" ? read.value : { content: "", id: "" };
-    return { index, title: titleOf(id, index, baseName(path)), path, content, id };
+    return { index, title: titleOf(id, index, baseName(path)), path, content, id, ...(isUnread && { isUnread }) };
   });
 }
 
-function unreadableChapters(cause: unknown): Error {
-  return new Error(`读取章节目录失败（chapters/）：${failureText(cause, "未知错误")}`, { cause });
+function unreadableChapters(cause: unknown, otherwise = "未知错误"): Error {
+  return new Error(`读取章节目录失败（chapters/）：${failureText(cause, otherwise)}`, { cause });
 }
 
 /** The file at a chapter's number belongs, by its id, to another chapter. */

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { SimulatedPhone } from "../../../testing/simulated-device.ts";
 import { memoryPageStorage } from "../../../testing/test-context.ts";
 import { createNativeAdapter } from "./native-adapter.ts";
@@ -49,4 +49,30 @@ test("a full page storage warns once in a run", async () => {
   await kv.set("a", 1);
   await kv.set("b", 2);
   expect(notices).toEqual(["warn 本地存储已满，草稿镜像可能丢失；建议导出 zip 备份项目。"]);
+});
+
+test("a storage that never answers is told of, one that was only slow or asleep is not", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const phone = new SimulatedPhone();
+  vi.stubGlobal("quilleryDevice", phone.launch());
+  const notices: string[] = [];
+  const { fs } = createNativeAdapter({ storage: memoryPageStorage(), onNotice: (_, text) => void notices.push(text) });
+  let answer = () => {};
+  phone.beforeCall = () =>
+    new Promise((resolve) => {
+      answer = resolve;
+    });
+  const slow = fs.listNames?.("");
+  await vi.advanceTimersByTimeAsync(21_000);
+  phone.beforeCall = undefined;
+  answer();
+  await expect(slow).rejects.toThrow();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(notices).toEqual([]);
+
+  phone.beforeCall = () => new Promise(() => {});
+  void fs.writeFile("雨夜/a.md", "他走了。");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(notices).toEqual([expect.stringContaining("手机存储很久没有回应")]);
 });

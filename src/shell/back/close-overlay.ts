@@ -7,6 +7,7 @@
 const OVERLAY_SELECTOR = [
   ".assistant-sheet-backdrop",
   ".ui-sheet-overlay",
+  ".ui-preview:not([hidden])",
   // Inside the studio's page: its guide, its navigation, its reading preferences, an open ⋯ menu.
   ".og-root",
   ".nav-sheet.open",
@@ -15,6 +16,9 @@ const OVERLAY_SELECTOR = [
   // Dialogs that a panel's page draws itself.
   ".modal-overlay",
 ].join();
+
+/** Leaves the focus where the author writes, and so hears its keys only in its own text. Sheets above it hear them first. */
+const PREVIEW_TEXT_SELECTOR = ".ui-preview:not([hidden]) .ui-preview__body";
 
 const OVERLAY_PANEL_FRAME_SELECTOR = "iframe[data-overlay-panel]";
 
@@ -47,5 +51,6 @@ function sendEscapeKey(page: Document): void {
   const view = page.defaultView;
   if (!view) return;
   const event = new view.KeyboardEvent("keydown", { key: "Escape", code: "Escape", bubbles: true, cancelable: true });
-  (page.activeElement ?? page.body ?? page.documentElement).dispatchEvent(event);
+  const target = page.querySelector(PREVIEW_TEXT_SELECTOR) ?? page.activeElement ?? page.body ?? page.documentElement;
+  target.dispatchEvent(event);
 }

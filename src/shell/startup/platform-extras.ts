@@ -5,14 +5,25 @@ import type { AppShell } from "../router/app-shell.ts";
 
 const BAR_COLOUR = "#1a1915";
 
+/** As long as the warning can be read. */
+const LEAVE_AGAIN_MS = 5000;
+
 /** Never fails: the app works without either. */
-export async function installNativeExtras(shell: AppShell): Promise<void> {
+export async function installNativeExtras(shell: AppShell, toasts: Pick<ToastStack, "warn">): Promise<void> {
   const connect = async () => (await import("../../platform/native/connected-device.ts")).connectedDevice();
   const listenForBack = async () => {
     const { app } = await connect();
+    let warnedAt = Number.NEGATIVE_INFINITY;
+    /** With the app ends what it is at, as an import, or a chapter that is being paid for. */
+    const leave = () => {
+      const isAtWork = document.body.classList.contains("has-progress");
+      if (!isAtWork || Date.now() - warnedAt < LEAVE_AGAIN_MS) return void app.exit();
+      warnedAt = Date.now();
+      toasts.warn("还有任务正在进行，现在退出会中断它。确定要退出，请再按一次返回键。");
+    };
     await app.onBackButton(() => {
       if (closeTopOverlay()) return;
-      if (location.hash === "" || location.hash === "#/") void app.exit();
+      if (location.hash === "" || location.hash === "#/") leave();
       else if (history.length > 1) history.back();
       else shell.navigate("home");
     });

@@ -105,7 +105,7 @@ export async function startApp(): Promise<void> {
   wireStudio({ ctx, bus, views, shell, loadCandidates, loadRankscan });
 
   // Going back works from the first question on.
-  if (isPhone) await installNativeExtras(shell);
+  if (isPhone) await installNativeExtras(shell, toasts);
   else installBackGuard();
   const drawn = shell.start();
   const started = drawn.then(() => fadeBootScreen());

@@ -23,7 +23,7 @@ import { linkifyEntities } from "./entity-names.ts";
 function drawChapter(): Markup | Markup[] {
   const { chapter } = panel;
   if (!chapter) return html`<p class="loading">请从书架选择一章。</p>`;
-  if (!chapter.loaded) return LOADING;
+  if (!chapter.loaded) return chapter.isUnread ? drawUnread(chapter) : LOADING;
   if (chapter.mode === "edit") return drawEditor();
   const around = [chapterContext(chapter) ?? html``, craftTips()];
   if (!chapter.found) return [wholeTitle(chapter), drawEmpty(chapter), ...around, chapterTurns(chapter)];
@@ -48,6 +48,11 @@ function wholeTitle({ index }: ChapterSession): Markup {
 
 function drawEditor(): Markup {
   return html`<section class="reader-editor">${editorBar("chapter", readingSettingsButton())}<textarea class="paper chapter-paper" data-editor="chapter" aria-label="正文" placeholder="在这里写正文，或先让 AI 生成本章。" spellcheck="false" autocomplete="off"></textarea></section>`;
+}
+
+function drawUnread({ id, index }: ChapterSession): Markup {
+  const retry = actionButton("重试", "openChapter", { data: { id, index } });
+  return html`<section class="empty-card"><h2>本章暂时读不出来</h2><p>书稿原封不动，请稍后重试。</p><div class="btn-row">${retry}</div></section>`;
 }
 
 function drawEmpty({ id, index }: ChapterSession): Markup {

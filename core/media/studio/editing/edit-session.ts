@@ -32,6 +32,8 @@ export interface ChapterSession extends EditSession {
   index: number;
   /** The text has arrived, or was brought back from an earlier visit. */
   loaded: boolean;
+  /** The device didn't give it when it was last asked for. */
+  isUnread?: boolean;
   /** The chapter has a text that is not blank. */
   found: boolean;
   /** Where the author is in its text, reading or writing: the next page goes on there. */
