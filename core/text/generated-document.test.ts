@@ -104,6 +104,13 @@ test.each([
   ],
   ["numbered titles", "## 一、地理\n旧都\n## 二、风俗", "", "## 地理\n旧都\n## 风俗"],
   ["one title with a number", "## 1. 地理\n旧都", "", "## 1. 地理\n旧都"],
+  ["a table", "## 地理\n| 城 | 人口 |\n|---|---|\n| 青州 | 三万 |", "", "## 地理\n- 青州：人口 三万"],
+  [
+    "a table that the author has set himself",
+    "## 地理\n| 城 | 人口 |\n|---|---|\n| 青州 | 三万 |",
+    "## 地理\n|城|人口|\n|-|-|\n|青州|一万|",
+    "## 地理\n| 城 | 人口 |\n|---|---|\n| 青州 | 三万 |",
+  ],
 ])("%s", (_, reply, current, text) => expect(generatedSections(reply, current)).toBe(text));
 
 test.each([
@@ -135,6 +142,11 @@ test("entries in a list get their headings, but not the groups below one", () =>
     ledger("# 词表\n- **阿瑶**\n  - 类型：人物\n  - 别名：\n    - 瑶儿\n    - 苏瑶\n1. 祠堂\n   - 类型：地点"),
   ).toBe("# 词表\n## 阿瑶\n- 类型：人物\n- 别名：瑶儿、苏瑶\n## 祠堂\n- 类型：地点");
   expect(ledger("## 阿瑶\n- 基本：\n  - 类型：人物")).toBe("## 阿瑶\n- 基本：\n- 类型：人物");
+});
+
+test("what stands below a label is its value, with a dash in it or not", () => {
+  const reply = "- 位置：祠堂\n- 状态：\n  - 断了左臂——不能握剑";
+  expect(replyLines(reply)).toEqual(["- 位置：祠堂", "- 状态：断了左臂——不能握剑"]);
 });
 
 test("bare labels get their dash, but not beside a line that has one", () => {

@@ -26,7 +26,7 @@ export function generatedDocument(reply: string, titles: readonly string[] = [])
 
 /** The same for a reply that holds the sections alone: the document keeps the title that it has. */
 export function generatedSections(reply: string, current: string): string {
-  const text = generatedDocument(withListedRows(reply), sectionTitles(current) ?? []);
+  const text = generatedDocument(withListedRows(reply, current), sectionTitles(current) ?? []);
   const title = /^#\s[^\r\n]*/.exec(current.trimStart())?.[0].trimEnd();
   return title && !/^#\s/.test(text) ? `${title}\n\n${text}` : text;
 }
@@ -176,16 +176,16 @@ export function replyLines(reply: string, folding?: Folding): string[] {
 }
 
 /**
- * "- 位置——祠堂" and "- **位置** 祠堂", where no line of the list has a colon. What stands indented is a list of its own; there,
- * 他不说话——却记得 is a sentence, unless all lines have this form.
+ * "- 位置——祠堂" and "- **位置** 祠堂", where no line of the list has a colon. What stands indented may be the value of the label
+ * above it: 断了左臂——不能握剑 is a sentence, unless all lines have this form and no label a colon.
  */
 function withColons(lines: readonly string[]): readonly string[] {
   const isIndented = (line: string) => /^\s/.test(line);
   const isField = (line: string) => DASHED_FIELD_RE.test(line) || BOLD_FIELD_RE.test(line);
   const listed = lines.filter((line) => /^\s*(?:[-*]|[0-9]{1,2}[.、．)])/.test(line));
-  const isColoned = (line: string) => /^[^：:—–]+[：:]\s*\S/.test(line);
+  const isColoned = (line: string) => /^[^：:]+[：:]\s*\S/.test(line);
   const [top, inner] = [listed.filter((line) => !isIndented(line)), listed.filter(isIndented)];
-  const isRead = { top: !top.some(isColoned), inner: inner.every(isField) };
+  const isRead = { top: !top.some(isColoned), inner: inner.every(isField) && !listed.some(isColoned) };
   return lines.map((line) =>
     isRead[isIndented(line) ? "inner" : "top"]
       ? line.replace(DASHED_FIELD_RE, "$1：").replace(BOLD_FIELD_RE, "$1：")

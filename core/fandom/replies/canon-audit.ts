@@ -56,7 +56,9 @@ function stripCorrectionNotes(text: string): string {
   while (/[）)]$/.test(rest)) {
     const opening = Math.max(rest.lastIndexOf("（"), rest.lastIndexOf("("));
     const note = rest.slice(opening + 1, -1);
-    const isNote = REASON_RE.test(note) || CORRECTION_NOTE_WORDS.some((word) => note.includes(word));
+    // 说明 may tell more of the person.
+    const isNote =
+      (REASON_RE.test(note) && !note.startsWith("说明")) || CORRECTION_NOTE_WORDS.some((word) => note.includes(word));
     if (opening < 0 || /[）)]/.test(note) || !isNote) break;
     rest = rest.slice(0, opening).trimEnd();
   }
@@ -82,7 +84,7 @@ export function parseCanonAudit(
     if (title !== null || isNoChangeSection(item)) continue;
     if (section === "总体判断") audit.verdict ||= item;
     else if (section === "遗漏人物") {
-      const entry = readEntry(item);
+      const entry = readEntry(item, { isPerson: true });
       if (subFieldLabel(item)) {
         const person = isAboutMissing && entry ? audit.missing.pop() : undefined;
         if (person) audit.missing.push(`${person}\n- ${item}`);
@@ -96,7 +98,7 @@ export function parseCanonAudit(
       const bar = item.indexOf("｜");
       const named = AUDIT_KINDS.get(item.slice(0, Math.max(0, bar)).trim());
       const corrected = named ? item.slice(bar + 1) : item.replace("｜", "：");
-      const entry = readEntry(corrected);
+      const entry = readEntry(corrected, { isPerson: named === "roster" });
       // Behind the name of what is to go there may be a reason.
       const name = entry?.name ?? entryNameOf(corrected);
       const kind = named ?? (marker && name ? kindOf(name) : undefined);

@@ -17,13 +17,15 @@ export const DOUBT_WORDS: ReadonlySet<string> = new Set(["存疑", "待查", "�
 
 const NAME_BEFORE_DASH_RE = /^([^：:—，。；！？]{0,23}[^：:—，。；！？\s0-9])(?:\s?——|\s—\s)\s?(?=\S)/;
 
-/** The entry that a list line holds; undefined for prose, and where nothing is said. */
-export function readEntry(line: string): ArchiveEntry | undefined {
+/**
+ * The entry that a list line holds; undefined for prose, and where nothing is said. In 沈白——塔中药师：话只说半句 the dash ends
+ * a person's name, while an event may have it in its own: 第一部——火之晨曦：入学.
+ */
+export function readEntry(line: string, { isPerson = false } = {}): ArchiveEntry | undefined {
   const written = line.replaceAll("**", "").replace(/^[-*]/, "").trim();
-  // 沈白——塔中药师：话只说半句
-  const [opening = "", name = ""] = NAME_BEFORE_DASH_RE.exec(written) ?? [];
-  if (name) return createEntry(name, written.slice(opening.length));
   const colon = colonAfterName(written);
+  const [opening = "", name = ""] = NAME_BEFORE_DASH_RE.exec(written) ?? [];
+  if (name && (isPerson || colon <= 0)) return createEntry(name, written.slice(opening.length));
   return colon > 0 ? createEntry(written.slice(0, colon), written.slice(colon + 1)) : undefined;
 }
 

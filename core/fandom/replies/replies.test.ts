@@ -253,11 +253,20 @@ test("people stay whose names stand before a dash, and a sentence without a name
 
 test("a review takes nobody out whom it keeps, and adds nobody of whom it says nothing", () => {
   const reply =
-    "## 遗漏人物\n- 塔灵：无\n## 错误修正\n- 事件｜塔祭：塔倒（理由：原文如此）\n## 误收条目\n- 名单｜老柯：不是误收";
+    "## 遗漏人物\n- 塔灵：无\n- 阿芷：徒弟（说明：怕火）\n## 错误修正\n- 事件｜塔祭：塔倒（理由：原文如此）\n## 误收条目\n- 名单｜老柯：不是误收";
   expect(parseCanonAudit(reply)).toEqual({
     verdict: "",
-    missing: [],
+    missing: ["- 阿芷：徒弟（说明：怕火）"],
     fixes: [{ kind: "events", name: "塔祭", line: "塔倒" }],
     removals: [],
   });
+});
+
+test("an event keeps a name with a dash in it, and is corrected under that name", () => {
+  const events = "- 第一部——入学：坐船\n- 第一部——下江：找门";
+  expect(sanitizeRosterLines(archivistReply(events)).join("\n")).toBe(events);
+  const audit = parseCanonAudit("## 错误修正\n- 事件｜第一部——下江：找青铜门");
+  expect(applyCanonAudit({ roster: "", settings: "", events }, audit).events).toBe(
+    "- 第一部——入学：坐船\n- 第一部——下江：找青铜门",
+  );
 });

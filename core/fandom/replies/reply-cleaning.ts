@@ -36,11 +36,12 @@ interface RosterCleaning {
 
 export function sanitizeRosterLines(text: string, { keepNotes, orphanSubfields }: RosterCleaning = {}): string[] {
   const kept: string[] = [];
-  let hasOwner = orphanSubfields !== "drop";
+  const isRoster = orphanSubfields === "drop";
+  let hasOwner = !isRoster;
   for (const written of splitLines(text)) {
     const line = stripCitationMarks(written.trim().replaceAll("**", ""));
     const note = line.replace(/^[-*]\s*/, "");
-    const entry = /^[-*]/.test(line) && !subFieldLabel(line) ? readEntry(line) : undefined;
+    const entry = /^[-*]/.test(line) && !subFieldLabel(line) ? readEntry(line, { isPerson: isRoster }) : undefined;
     if (subFieldLabel(line)) {
       if (hasOwner) kept.push(line.replace(/([：:])\s+/, "$1"));
     } else if (entry) {
@@ -49,7 +50,7 @@ export function sanitizeRosterLines(text: string, { keepNotes, orphanSubfields }
     } else if (keepNotes && note.startsWith(KNOWLEDGE_NOTICE)) {
       kept.push(note);
       hasOwner = false;
-    } else if (orphanSubfields === "drop" && /^(?:[-*#]|\d+\s*[.、)])/.test(line)) {
+    } else if (isRoster && /^(?:[-*#]|\d+\s*[.、)])/.test(line)) {
       // Somebody who is left out: what follows is about him, not about the one above.
       hasOwner = false;
     }

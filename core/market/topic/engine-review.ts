@@ -88,6 +88,8 @@ const EDITOR_NOTE_FIELDS: readonly (readonly [NoteField, RegExp])[] = [
   ["question", /^(?:追问|一句追问|问题)\s*(?:[：:]|[—–]+|$)/],
 ];
 
+/** 总结：先做候选 1。 But 总体节奏快 is one of its strengths. */
+const LAST_WORD_RE = /^(?:总结|综合|总体|总的)(?:(?:来[看说]|而言|建议|评价|意见|结论).{0,2})?(?:[：:，,]|$)/;
 const NOTE_OPENING_RE = /^(?:#{1,4}\s*)?候选\s*(?:#\s*)?([0-9]+)(?![a-z0-9_])/i;
 
 function candidateNotes(lines: readonly string[], indexes: readonly number[]): CandidateNote[] {
@@ -106,7 +108,7 @@ function candidateNotes(lines: readonly string[], indexes: readonly number[]): C
     const content = line.replace(/^(?:[\s>*#-]+|[0-9]+[.、．]\s*)/, "");
     const found = EDITOR_NOTE_FIELDS.find(([, label]) => label.test(content));
     if (found) field = found[0];
-    else if (/^(?:总结|综合|总体|总的)/.test(content)) field = undefined;
+    else if (LAST_WORD_RE.test(content)) field = undefined;
     const text = found ? content.replace(found[1], "").trim() : content;
     if (texts && field && text) texts[field].push(text);
   }

@@ -236,9 +236,9 @@ describe("the editor's order", () => {
 
 test("an editor's words count without a colon behind their label, and his last word on all is about none", () => {
   const reply =
-    "## 推荐顺序\n1 > 2\n## 候选 1\n- 强项\n  - 开局抓人\n- 风险 —— 主线松\n- 追问：棺材里是谁？\n总结：先做候选 1。";
+    "## 推荐顺序\n1 > 2\n## 候选 1\n- 强项\n  - 开局抓人\n  - 总体节奏快\n- 风险 —— 主线松\n- 追问：棺材里是谁？\n总结：先做候选 1。";
   expect(parseEditorRanking(reply, [1, 2]).notes).toMatchObject([
-    { strengths: ["开局抓人"], risks: ["主线松"], question: "棺材里是谁？" },
+    { strengths: ["开局抓人", "总体节奏快"], risks: ["主线松"], question: "棺材里是谁？" },
   ]);
 });
 

@@ -17,3 +17,11 @@ test.each([
     "- 身份：验药吏\n\n### 与其他人的关系\n- 裴素娥 → 韩仲：欠他三年",
   );
 });
+
+test("a relation may change, nobody has one to himself, and the author's own table stays", () => {
+  const table = "| 年份 | 去处 |\n|---|---|\n| 十二 | 药市 |";
+  const reply = `## 裴素娥\n\n${table}\n\n### 与其他人的关系\n- 韩仲：敌 → 友\n- 裴素娥：自责`;
+  expect(takeCardBody(reply, { name: "裴素娥", blurb: "", tier: "" }, ROSTER, `## 裴素娥\n\n${table}`)).toBe(
+    `${table}\n\n### 与其他人的关系\n- 裴素娥 → 韩仲：敌 → 友\n- 裴素娥：自责`,
+  );
+});

@@ -27,8 +27,13 @@ export const CARD_MAX_TOKENS = 2048;
  * The text of the card, without its heading; nothing when the reply doesn't hold it. A heading alone is no card: the model
  * went on with "## " for a part of it, and writing it would empty the card that is there.
  */
-export function takeCardBody(reply: string, entry: CastEntry, roster: readonly CastEntry[] = []): string | undefined {
-  const { sections } = splitSections(generatedDocument(withListedRows(reply), castEntryNames(entry)));
+export function takeCardBody(
+  reply: string,
+  entry: CastEntry,
+  roster: readonly CastEntry[] = [],
+  current = "",
+): string | undefined {
+  const { sections } = splitSections(generatedDocument(withListedRows(reply, current), castEntryNames(entry)));
   const names = new Set(castEntryNames(entry).map(nameKey));
   const at = sections.findIndex(({ heading }) => names.has(nameKey(heading)));
   const card = sections[at];
@@ -37,7 +42,8 @@ export function takeCardBody(reply: string, entry: CastEntry, roster: readonly C
   const closing = sections.findIndex(({ heading }, i) => i > at && heading.endsWith("关系"));
   const parts = sections.slice(at + 1, closing + 1).map(({ block }) => `#${block}`);
   const body = [afterFirstLine(card.block), ...parts].join("\n\n");
-  return withRelationLines(body, entry.name, new Set(roster.flatMap(castEntryNames))) || undefined;
+  const others = roster.flatMap(castEntryNames).filter((name) => !names.has(nameKey(name)));
+  return withRelationLines(body, entry.name, new Set(others)) || undefined;
 }
 
 const RELATION_MARK_RE = /^\s*(?:[-*•]|[0-9]{1,2}[.、．)])?\s*/;
@@ -47,16 +53,16 @@ const NAMED_RE = /^([^→↔：:—–]{1,24}?)\s*(?:[：:]|—{1,2}|–)\s*(?=\
  * The relation graph knows "- 裴素娥 → 韩仲：欠他三年" alone. A model may number these lines, set a dash behind the names, or
  * leave out whose card it is.
  */
-function withRelationLines(body: string, owner: string, people: ReadonlySet<string>): string {
+function withRelationLines(body: string, owner: string, others: ReadonlySet<string>): string {
   let isRelations = false;
   return splitLines(body.replace(BARE_RELATION_RE, "- "))
     .map((line) => {
       if (line.startsWith("#")) isRelations = line.trimEnd().endsWith("关系");
       if (!isRelations || line.startsWith("#") || !line.trim()) return line;
       const text = withoutBold(line).replace(RELATION_MARK_RE, "");
-      if (/[→↔]/.test(text)) return `- ${/[：:]/.test(text) ? text : text.replace(/ ?(?:—{1,2}|–) ?/, "：")}`;
+      if (/^[^：:]*[→↔]/.test(text)) return `- ${/[：:]/.test(text) ? text : text.replace(/ ?(?:—{1,2}|–) ?/, "：")}`;
       const [opening = "", name = ""] = NAMED_RE.exec(text) ?? [];
-      return people.has(name) ? `- ${owner} → ${name}：${text.slice(opening.length)}` : line;
+      return others.has(name) ? `- ${owner} → ${name}：${text.slice(opening.length)}` : line;
     })
     .join("\n");
 }

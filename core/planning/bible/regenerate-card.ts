@@ -57,8 +57,9 @@ async function rewriteCard(
   const existingCard = characterCardBlock(current, name) ?? "";
   const pack = await usableDevPack(ctx, project);
   const label = `重生成人物卡 · ${name}`;
+  const bodyOf = (reply: string) => takeCardBody(reply, { ...entry, name }, roster, existingCard);
   const asSaved = (reply: string) => {
-    const body = takeCardBody(reply, { ...entry, name }, roster);
+    const body = bodyOf(reply);
     return body ? `## ${name}\n\n${body}` : reply;
   };
   await runCandidates(ctx, showAsSaved(openCandidates, asSaved), {
@@ -82,7 +83,7 @@ async function rewriteCard(
         await rejectToRawFile(ctx, project, "characters-cards", text, messageFor);
         return true;
       };
-      const body = takeCardBody(text, { ...entry, name }, roster);
+      const body = bodyOf(text);
       if (!body) {
         return keepAside(
           (path) => `采用的候选稿里没有「## ${name}」人物卡（模型可能写错了名字），未写入；原样保存到 ${path}。`,

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { mergeForeshadowPatch, mergeTimelinePatch } from "./ledger-patches.ts";
+import { mergeForeshadowPatch, mergeTimelinePatch, unmatchedClues } from "./ledger-patches.ts";
 
 const LEDGER = "# 伏笔与悬念台账\n\n## 伏笔：玉佩（残）\n- 状态：回收\n- 埋设章：1\n- 最近提及：4\n还没想好\n";
 
@@ -26,6 +26,12 @@ describe("the foreshadowing ledger", () => {
     expect(mergeForeshadowPatch(ledger, "## 更新：「断剑」\n- 状态：已回收（林舟接上了它）", 9)).toBe(
       "## 伏笔：断剑\n- 状态：回收\n- 最近提及：9\n- 回收章：9\n",
     );
+  });
+
+  test("a new clue keeps its status, and is none that is to be closed", () => {
+    const patch = "## 新增伏笔：玉佩\n- 状态：铺垫\n- 埋设章：3\n- 打算：回收（第9章）";
+    expect(mergeForeshadowPatch("", patch, 3)).toContain(`## 伏笔：玉佩\n${patch.slice(patch.indexOf("- "))}`);
+    expect(unmatchedClues("", patch)).toEqual([]);
   });
 
   test("stays as it is where nothing happened", () => expect(mergeForeshadowPatch(LEDGER, "无", 9)).toBe(LEDGER));

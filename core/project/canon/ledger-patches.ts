@@ -13,6 +13,7 @@ import {
   type NewLedgerEntry,
   parseForeshadowUpdates,
   tabledUpdate,
+  UPDATE_LINE_RE,
 } from "../ledgers/foreshadow-edits.ts";
 import {
   FORESHADOW_FIELD_LABELS,
@@ -73,7 +74,7 @@ function readForeshadowPatch(patch: string): { added: NewLedgerEntry[]; updates:
       updated = updatedTitle(heading);
     } else if (updated && STATUS_LINE_RE.test(line)) {
       updates.push(line.replace(STATUS_LINE_RE, (_, status) => `- ${status === "埋设" ? "提及" : status}：${updated}`));
-    } else if (open && parseForeshadowUpdates(line).length === 0) {
+    } else if (open && !UPDATE_LINE_RE.test(line.trim())) {
       if (line.trim()) open.lines.push(line.trimEnd());
     } else {
       updates.push(line);

@@ -138,8 +138,18 @@ test.each([
   ["（原有内容不变）\n- 关系：师徒\n- 外号：药渍", "- 身份：伙计\n- 关系：师徒\n- 外号：药渍"],
   ["原内容保留，补充：\n他怕火——从小就怕。", "- 身份：伙计\n- 关系：无\n他怕火——从小就怕。"],
   ["他说原有的规矩不变。", "他说原有的规矩不变。"],
+  [
+    "（其余不变）\n- 关系：阿芷（师徒）\n- 关系：老秤（债主）",
+    "- 身份：伙计\n- 关系：无\n- 关系：阿芷（师徒）\n- 关系：老秤（债主）",
+  ],
 ])("an update that refers to what is there leaves it there: %s", (patch, body) => {
   const doc = (text: string) => `## 周满\n\n${text}\n`;
   const ops = parseCanonSectionPatches(`## 更新：周满\n${patch}`);
   expect(mergeCanonSections(doc("- 身份：伙计\n- 关系：无"), ops)).toBe(doc(body));
+});
+
+test("a line of the author's own doesn't refer to what is there", () => {
+  const doc = (rule: string) => `## 门规\n\n- 其他不变\n- ${rule}\n`;
+  const ops = parseCanonSectionPatches("## 更新：门规\n- 其他不变\n- 夜里可以出门");
+  expect(mergeCanonSections(doc("夜里不出门"), ops)).toBe(doc("夜里可以出门"));
 });

@@ -145,13 +145,15 @@ const REST_STAYS_RE =
 /** A model was to give the whole section, and refers to what is there instead: without that the author's words would go. */
 function withKeptRest(old: string, next: string): string {
   const written = splitLines(next);
-  const changed = written.filter((line) => !REST_STAYS_RE.test(line));
-  if (changed.length === written.length || !old.trim()) return next;
   const kept = splitLines(old.trimEnd());
+  const changed = written.filter((line) => !REST_STAYS_RE.test(line) || kept.includes(line));
+  if (changed.length === written.length || !old.trim()) return next;
+  const placesOf = (lines: readonly string[], label?: string) =>
+    lines.flatMap((line, at) => (label && fieldLine(line)?.label === label ? at : []));
   const added = changed.filter((line) => {
     const label = fieldLine(line)?.label;
-    const same = kept.flatMap((other, at) => (label && fieldLine(other)?.label === label ? at : []));
     // Of several relations none is surely the one that has changed.
+    const same = placesOf(changed, label).length === 1 ? placesOf(kept, label) : [];
     const [at = -1] = same.length === 1 ? same : [];
     if (at >= 0) kept[at] = line;
     return at < 0 && !(line.trim() && kept.includes(line));

@@ -24,7 +24,7 @@ test("a note is read line by line, and what has another form is left out", () =>
 test.each([
   ["below what they have in common", "**已知**\n- 林青｜密信、玉佩\n**未知**\n- 苏瑶：密信、北境"],
   ["below the person", "- 林青（医女）\n  - 已知：密信、玉佩\n- **苏瑶**：\n  - 未知：密信、北境"],
-  ["behind the person", "- 林青已知：密信、玉佩\n- 苏瑶（不知道）：密信、北境"],
+  ["behind the person", "- 林青已经知道：密信、玉佩\n- 苏瑶（不知道）：密信、北境"],
   ["with a label for the keywords", "1. 已知：林青\n   - 关键词：密信、玉佩\n2. 未知：苏瑶（配角）｜密信、北境"],
 ])("who knows what is read %s", (_, note) =>
   expect(parseKnowledgeNote(note)).toEqual({

@@ -58,7 +58,7 @@ function withListedFacts(text: string): string {
 
 /** "- 林青已知：密信", "- 林青（未知）：玉佩" */
 const PERSON_FIRST_RE =
-  /^([-*]\s*)(?!不知道)([^-\s*：:｜|][^：:｜|]{0,11}?)\s*[（(]?(已知|未知|知道|不知道)[）)]?\s*[：:]\s*(?=\S)/;
+  /^([-*]\s*)(?!不知道)([^-\s*：:｜|][^：:｜|]{0,11}?)\s*[（(]?(?:已经|[都还仍])?(已知|未知|知道|不知道)[）)]?\s*[：:]\s*(?=[^\s｜|][^｜|]*$)/;
 
 /** Each line as "- 未知：林青｜密信、玉佩", with what stands above it put in. */
 function noteLines(text: string): string[] {

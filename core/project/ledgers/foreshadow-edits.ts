@@ -58,11 +58,13 @@ const FORESHADOW_STATUS_RANK: ReadonlyMap<string, number> = new Map([
   ["回收", 2],
 ]);
 
-const UPDATE_LINE_RE = /^(?:[-*]|[0-9]{1,2}[.、．)])\s*(提及|铺垫|回收|废弃)\s*[：:]\s*(.+)$/s;
+export const UPDATE_LINE_RE = /^(?:[-*]|[0-9]{1,2}[.、．)])\s*(提及|铺垫|回收|废弃)\s*[：:]\s*(.+)$/s;
 
-/** "- 玉佩：铺垫（他摸了一下）" */
-const TITLE_FIRST_RE =
-  /^([-*]\s*)(?!(?:提及|铺垫|回收|废弃)\s*[：:])([^\s：:][^：:]{0,39}?)\s*[：:]\s*已?(提及|铺垫|回收|废弃)了?(?![\p{L}\p{N}]).*$/su;
+/** "- 玉佩：铺垫（他摸了一下）". But "- 状态：铺垫" is a field of an entry. */
+const TITLE_FIRST_RE = new RegExp(
+  `^([-*]\\s*)(?!(?:提及|铺垫|回收|废弃|${Object.values(FORESHADOW_FIELD_LABELS).join("|")})\\s*[：:])([^\\s：:][^：:]{0,39}?)\\s*[：:]\\s*已?(提及|铺垫|回收|废弃)了?(?![\\p{L}\\p{N}]).*$`,
+  "su",
+);
 
 /** A model may copy the whole line of the checklist: 「玉佩」（伏笔，第3章埋设，当前状态：埋设）. */
 const LISTED_TITLE_RE = /^「([^「」]+)」\s*（.*$/s;

@@ -101,6 +101,18 @@ test("two volumes change places and one gains a chapter: neither summary is lost
   );
 });
 
+test("three volumes change places and two gain a chapter: no summary is lost", () => {
+  const text = "## 第1卷 甲（第1~2章）\n\n一。\n\n## 第2卷 乙（第3~4章）\n\n二。\n\n## 第3卷 丙（第5~6章）\n\n三。\n";
+  // Now 乙 with a new chapter, 丙, 甲 with a new chapter.
+  const numbers = new Map([6, 7, 1, 2, 4, 5].map((now, at) => [at + 1, now]));
+  const volumes = [volume(1, 3), volume(4, 5), volume(6, 8)];
+  expect(renumberVolumeSummaries(text, numbers, { title: "", volumes }).match(/^##.*/gm)).toEqual([
+    "## 第3卷 甲",
+    "## 第1卷 乙",
+    "## 第2卷 丙（第4~5章）",
+  ]);
+});
+
 test("a volume can be summarised once it is written whole and lies behind the chapter", () => {
   const volumes = [volume(1, 2), volume(3, 4), { title: "", chapters: [] }, volume(5, 6)];
   const indexes = (written: number[], chapter: number) =>

@@ -89,7 +89,7 @@ export function hasMisplacedSummary(summaries: readonly VolumeSummary[], { volum
  * "volume-summaries.md" after a change of the outline. `numbers` gives the new number of an old chapter, or null. A summary
  * belongs to the volume that has exactly its chapters, wherever that stands now and whatever their numbers are. One that
  * belongs to none loses its range when its chapters have moved: with one gone and another one come, the old range would fit
- * again. Where another one takes its number, it goes to the volume that has most of its chapters.
+ * again. It goes to the volume that has most of its chapters, unless that has another one.
  */
 export function renumberVolumeSummaries(
   text: string,
@@ -100,7 +100,7 @@ export function renumberVolumeSummaries(
     const [, written, rest = ""] = VOLUME_SUMMARY_HEADING_RE.exec(section.heading) ?? [];
     const number = Number(written);
     const { title, fromChapter, toChapter } = parseVolumeSummaryTitle(rest);
-    const entry = { ...section, number, title, now: number, fits: false, mostly: 0 };
+    const entry = { ...section, number, now: number, fits: false, ending: "" };
     if (fromChapter === null || toChapter === null || toChapter - fromChapter >= numbers.size) return entry;
     const told = new Set<number | null | undefined>();
     let isSame = true;
@@ -114,31 +114,31 @@ export function renumberVolumeSummaries(
     );
     const [first, last] = [volumes[at]?.chapters[0], volumes[at]?.chapters.at(-1)];
     const fits = first !== undefined && last !== undefined;
-    const now = fits ? at + 1 : number;
-    if (isSame && now === number) return { ...entry, fits };
+    if (isSame && (!fits || at + 1 === number)) return { ...entry, fits };
     const range = fits ? formatChapterRange({ fromChapter: first.index, toChapter: last.index }) : "";
     const mostly = volumes.findIndex(
       ({ chapters }) => chapters.filter(({ index }) => told.has(index)).length * 2 > told.size,
     );
-    return { ...entry, heading: `## 第${now}卷 ${title}${range}`, now, fits, mostly: mostly + 1 };
+    return { ...entry, ending: ` ${title}${range}`, now: (fits ? at : mostly) + 1 || number, fits };
   });
+  for (const entry of entries) {
+    const isContested = entries.some((other) => other !== entry && other.now === entry.now);
+    if (!entry.fits && isContested) entry.now = entry.number;
+  }
 
   let renumbered = text;
   for (const entry of [...entries].reverse()) {
-    const { start, headingEnd, title, now, mostly } = entry;
-    let { heading } = entry;
+    const { start, headingEnd, heading, now, ending } = entry;
     const others = entries.filter((other) => other.now === now);
     const isTaken = others.some(({ number }) => number !== now);
-    const owner = others.findLast(({ fits, number }) => fits && number === now) ?? others.findLast(({ fits }) => fits);
-    if (isTaken && entry !== owner) {
-      // Its volume may have moved, too, with a chapter more or less.
-      const hasPlace = mostly > 0 && !entries.some((other) => other.now === mostly);
-      if (hasPlace) entry.now = mostly;
-      heading = hasPlace ? `## 第${mostly}卷 ${title}` : "";
-    }
-    renumbered = heading
-      ? renumbered.slice(0, start) + heading + renumbered.slice(headingEnd)
-      : renumbered.slice(0, start) + renumbered.slice(withoutOwnText(text, entry).end);
+    const owner =
+      others.findLast(({ fits, number }) => fits && number === now) ??
+      others.findLast(({ fits }) => fits) ??
+      others.find(({ number }) => number !== now);
+    renumbered =
+      isTaken && entry !== owner
+        ? renumbered.slice(0, start) + renumbered.slice(withoutOwnText(text, entry).end)
+        : renumbered.slice(0, start) + (ending ? `## 第${now}卷${ending}` : heading) + renumbered.slice(headingEnd);
   }
   return renumbered;
 }

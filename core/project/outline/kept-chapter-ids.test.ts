@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import { withKeptChapterIds } from "./kept-chapter-ids.ts";
 
 const OLD = [
@@ -52,7 +53,13 @@ test.each([
   ["no blank behind the marks", "###第2章 夜 <!-- cid:bbbbbbbb -->", "### 第2章 夜 <!-- cid:bbbbbbbb -->"],
   ["a mark too few", "## 第2章 夜 <!-- cid:bbbbbbbb -->", "### 第2章 夜 <!-- cid:bbbbbbbb -->"],
   ["blanks in front", "　### 第2章 夜 <!-- cid:bbbbbbbb -->", "### 第2章 夜 <!-- cid:bbbbbbbb -->"],
+  ["unless it is to be a volume's", "## 第二卷 夜 <!-- cid:bbbbbbbb -->", "## 第二卷 夜"],
 ])("a heading with its id stays one: %s", (_, typed, kept) => {
   const heading = "### 第2章 夜 <!-- cid:bbbbbbbb -->";
   expect(withKeptChapterIds(OLD, OLD.replace(heading, typed))).toBe(OLD.replace(heading, kept));
+});
+
+test("many blanks around an id don't hold the author up", async () => {
+  const typed = OLD.replace("### 第2章 夜 <!-- cid:bbbbbbbb -->", `$&${" ".repeat(100_000)}（已发）`);
+  expect(await cpuTime(() => withKeptChapterIds(OLD, typed))).toBeLessThan(500);
 });

@@ -3,12 +3,13 @@
  * text somewhere else and pastes it without any. What he left of a chapter tells which one it is.
  */
 import { lineSpans } from "../../text/lines.ts";
+import { stripVolumePrefix } from "../ledgers/volume-summaries.ts";
 import { isChapterId, readHeadingChapterId, withHeadingChapterId } from "./chapter-id.ts";
 import { hasSameSigns, ownersOfIds, pairChapters } from "./chapter-identity.ts";
 import { chapterIdsInOrder, parseOutlineBlocks, plannedChapters } from "./outline-blocks.ts";
 import { readHeading } from "./outline-headings.ts";
 
-const ANY_MARKER_RE = /[ \t]*<!-- cid:([a-z0-9]{8}) -->/g;
+const ANY_MARKER_RE = /<!-- cid:([a-z0-9]{8}) -->/;
 
 const readLine = (line: string) => readHeading(line.replace(/^\uFEFF/, ""));
 
@@ -23,12 +24,17 @@ export function withMendedHeadings(text: string): string {
   return spans
     .map(({ start, end, next }) => {
       const line = text.slice(start, end);
-      const ids = line.includes("<!-- cid:") ? [...line.matchAll(ANY_MARKER_RE)] : [];
-      const id = ids.at(-1)?.[1];
-      const [, title] = /^#+(.*)$/.exec(line.replace(ANY_MARKER_RE, "").trim()) ?? [];
-      const isWhole = ids.length === 1 && readLine(line)?.level === level && readHeadingChapterId(line).id;
-      if (!id || title === undefined || isWhole) return text.slice(start, next);
-      return withHeadingChapterId(`${"#".repeat(level)} ${title.trim()}`, id) + text.slice(end, next);
+      // What stands around the ids, and between any two the id.
+      const parts = line.includes("<!-- cid:") ? line.split(ANY_MARKER_RE) : [];
+      const id = parts.at(-2);
+      const isWhole = parts.length === 3 && readLine(line)?.level === level && readHeadingChapterId(line).id;
+      const heading = parts.flatMap((part, at) => (at % 2 === 0 ? part.trimEnd() : [])).join("");
+      if (!id || isWhole || !heading.trimStart().startsWith("#")) return text.slice(start, next);
+      const title = heading.trimStart().replace(/^#+/, "").trim();
+      // "## 第二卷 出城": he makes a volume of it.
+      const isVolume = level === 3 && readLine(line)?.level === 2 && stripVolumePrefix(title) !== title;
+      const mended = isVolume ? `## ${title}` : withHeadingChapterId(`${"#".repeat(level)} ${title}`, id);
+      return mended + text.slice(end, next);
     })
     .join("");
 }

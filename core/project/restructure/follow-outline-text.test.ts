@@ -3,7 +3,7 @@ import { readChapterText } from "../../../src/platform/book/chapter-store.ts";
 import { saveRecapEntry, updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { saveChapter } from "../../../src/platform/book/save-chapter.ts";
 import type { ScriptedAnswer } from "../../../testing/scripted-author.ts";
-import { bookFiles, openTestBook, textsByChapter } from "../../../testing/written-book.ts";
+import { BOOK, type BookChanges, bookFiles, openTestBook, textsByChapter } from "../../../testing/written-book.ts";
 import { followOutlineText } from "./follow-outline-text.ts";
 
 const TYPED = "### 渡口\n\n船没来。\n\n";
@@ -38,6 +38,51 @@ test("a chapter whose file lost its id in another program doesn't become the tex
   await saveChapter(project, { index: 2, title: "渡口" }, "新写的", {});
   expect(await followOutlineText(context, project)).toBe(true);
   expect(Object.values(textsByChapter(store))).toEqual(["正文一", "新写的", "正文二", "正文三"]);
+});
+
+const withoutId = (path: keyof typeof BOOK) => ({ [path]: BOOK[path].replace(/^<!--.*-->\n/, "") });
+const [FIRST, SECOND, THIRD] = ["chapters/001-开端.md", "chapters/002-追兵.md", "chapters/003-翻墙.md"] as const;
+
+test.each<[string, BookChanges, (outline: string) => string, string[]]>([
+  [
+    "the last one moves",
+    withoutId(THIRD),
+    (text) => text.replace("### 第3章", `${TYPED}### 第3章`),
+    ["正文一", "正文二", "", "正文三"],
+  ],
+  [
+    "the only one that has its id is cut out",
+    { ...withoutId(FIRST), ...withoutId(THIRD) },
+    (text) => text.replace(/### 第2章[^#]*/, ""),
+    ["正文一", "正文三"],
+  ],
+  [
+    "two have one title",
+    { [SECOND]: undefined, "chapters/002-翻墙.md": "正文二", ...withoutId(THIRD) },
+    (text) => text.replace("追兵", "翻墙").replace("### 第1章", `${TYPED}### 第1章`),
+    ["", "正文一", "正文二", "正文三"],
+  ],
+  [
+    "the outline has lost its ids, too",
+    withoutId(SECOND),
+    (text) => text.replace(/ <!--.*-->/g, "").replace("### 第1章", `${TYPED}### 第1章`),
+    ["", "正文一", "正文二", "正文三"],
+  ],
+])("files that lost their ids stay with their chapters: %s", async (_, files, edit, texts) => {
+  const { context, project, store } = await openTestBook(bookFiles(files), "继续");
+  await updateProjectDoc(project, "outline", edit);
+  const read = texts.map((_, at) => readChapterText(project, at + 1));
+  expect((await Promise.all(read)).map((text = "") => text.trim())).toEqual(texts);
+  expect(await followOutlineText(context, project)).toBe(true);
+  expect(Object.values(textsByChapter(store))).toEqual(texts);
+});
+
+test("a file without an id doesn't hide the chapter's own, which has another number", async () => {
+  const outline = BOOK["outline.md"].replace("追兵", "翻墙");
+  const files = { "outline.md": outline, [SECOND]: undefined, "chapters/002-翻墙.md": "正文二" };
+  const { project } = await openTestBook(bookFiles(files));
+  await updateProjectDoc(project, "outline", (text) => text.replace(/### 第1章[^#]*/, ""));
+  expect(await readChapterText(project, 2)).toBe("正文三\n");
 });
 
 test("chapters that can't be listed don't pass for chapters in their places", async () => {

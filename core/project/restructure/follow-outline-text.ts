@@ -22,7 +22,7 @@ export async function chaptersInStep(ctx: ProjectContext, project: Project): Pro
   const { notify } = ctx.adapter;
   try {
     const chapters = currentChapters(project, await listChapters(project, { strict: true }));
-    const isMoved = chapters.some(({ id, index, path }) => id && chapterIndexFromFileName(baseName(path)) !== index);
+    const isMoved = chapters.some(({ index, path }) => chapterIndexFromFileName(baseName(path)) !== index);
     if (!isMoved && !hasMisplacedSummary(project.volumeSummaries, project.outline)) return chapters;
     if (isMoved) notify.info("大纲里的章节有增删或移动，先让章节文件和各份台账跟上新的章号。");
     const prepared = await prepareSaveOutline(ctx, project, await readOutlineBlocks(project));

@@ -41,12 +41,7 @@ export function lostChapterIds<Chapter extends { id?: string; title: string }>(
   ];
   for (const keyOf of carried.size > 0 ? keys.slice(0, 1) : keys) {
     if (open.length === 0) break;
-    const byKey = new Map<string | undefined, typeof open>();
-    for (const entry of open) {
-      const same = byKey.get(keyOf(entry.name));
-      if (same) same.push(entry);
-      else byKey.set(keyOf(entry.name), [entry]);
-    }
+    const byKey = groupBy(open, ({ name }) => keyOf(name));
     byKey.delete(undefined);
     const given = new Set<(typeof open)[number]>();
     for (const { name, markerId } of unclaimed) {
@@ -62,34 +57,34 @@ export function lostChapterIds<Chapter extends { id?: string; title: string }>(
 
 /**
  * A file that was worked on elsewhere may have lost its first line, and then goes by its number. Once the author has typed
- * chapters into the outline's text, or moved some, another chapter stands there: the file is that of the one chapter with its
- * title. Of each such file the name, with its chapter.
+ * chapters into the outline's text, or moved some, another chapter stands there: the file is that of the chapter with its
+ * title, and of several each is that of the next one. Of each such file the name, with its chapter. `lost` has the chapters to
+ * which other files go back.
  */
 export function movedUnmarkedFiles<Chapter extends { id?: string; title: string }>(
   chapters: readonly Chapter[],
   files: readonly { fileName: string; markerId: string }[],
+  lost: ReadonlyMap<string, Chapter> = new Map(),
 ): Map<string, Chapter> {
   const nameAt = (number: number) => chapterFileName(number, chapters[number - 1]?.title ?? "");
   const isInPlace = (name: string) => titleIn(nameAt(numberIn(name))) === titleIn(name);
   const unmarked = files.flatMap(({ fileName, markerId }) => (isChapterId(markerId) ? [] : [fileName]));
   const moved = new Map<string, Chapter>();
-  if (unmarked.every(isInPlace)) return moved;
-  const marked = new Set(files.map(({ markerId }) => markerId).filter(isChapterId));
   // Where no file has an id, all go by their numbers until the first change of structure.
-  if (!chapters.some(({ id = "" }) => marked.has(id))) return moved;
-  const places = new Map<string, number[]>();
-  for (const [at, { id = "", title }] of chapters.entries()) {
-    if (marked.has(id) || !stripChapterPrefix(title)) continue;
-    const key = titleIn(nameAt(at + 1));
-    places.set(key, [...(places.get(key) ?? []), at + 1]);
-  }
-  const namesakes = countTitles(unmarked.map((name) => ({ name })));
+  if (unmarked.length === files.length || unmarked.every(isInPlace)) return moved;
+  const marked = new Set(files.map(({ markerId }) => markerId).filter(isChapterId));
+  const hasFile = new Set([...chapters.filter(({ id = "" }) => marked.has(id)), ...lost.values()]);
+  const open = chapters.flatMap((chapter, at) =>
+    hasFile.has(chapter) || !stripChapterPrefix(chapter.title) ? [] : at + 1,
+  );
+  const places = groupBy(open, (place) => titleIn(nameAt(place)));
   const claims = new Map<number, string>();
   const staying: string[] = [];
-  for (const name of unmarked) {
-    const [place, another] = places.get(titleIn(name)) ?? [];
-    if (place && !another && namesakes.get(titleIn(name)) === 1) claims.set(place, name);
-    else staying.push(name);
+  for (const [title, names] of groupBy(unmarked, titleIn)) {
+    names.sort((a, b) => numberIn(a) - numberIn(b));
+    const own = places.get(title) ?? [];
+    if (own.length !== names.length) staying.push(...names);
+    else for (const [at, place] of own.entries()) claims.set(place, names[at] ?? "");
   }
   // One that stays where it is keeps others from its place, and these stay, too.
   for (const name of staying) {
@@ -103,6 +98,16 @@ export function movedUnmarkedFiles<Chapter extends { id?: string; title: string 
     if (chapter && place !== numberIn(name)) moved.set(name, chapter);
   }
   return moved;
+}
+
+function groupBy<Key, Item>(items: readonly Item[], keyOf: (item: Item) => Key): Map<Key, Item[]> {
+  const groups = new Map<Key, Item[]>();
+  for (const item of items) {
+    const group = groups.get(keyOf(item));
+    if (group) group.push(item);
+    else groups.set(keyOf(item), [item]);
+  }
+  return groups;
 }
 
 function countTitles(named: readonly { name: string }[]): Map<string, number> {

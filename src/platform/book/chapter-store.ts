@@ -84,7 +84,7 @@ export function currentChapters(
   const named = chapters.map(({ id, path }) => ({ markerId: id, fileName: baseName(path) }));
   const planned = [...byIndex.values()];
   const lost = lostChapterIds(planned, named);
-  const moved = movedUnmarkedFiles(planned, named);
+  const moved = movedUnmarkedFiles(planned, named, lost);
   const placeOf = ({ id, path }: ChapterFile) => byId.get(id) ?? lost.get(id) ?? moved.get(baseName(path));
   const placed = new Map<OutlineChapter, ChapterFile>();
   for (const chapter of chapters) {
@@ -128,10 +128,12 @@ async function lookAtIndex(
   const numbered = files.filter((file) => file.index === index);
   const isAsked = (chapter: ChapterFile) => chapter.index === index;
   const found = currentChapters(book, await readChapterFiles(book, numbered, options)).find(isAsked);
-  const { id = "", title = "" } = outlineLookup(book.outline).byIndex.get(index) ?? {};
-  // A file without an id goes by its number, unless it is called as another chapter.
-  const isOwn = found && (found.id || pathKey(baseName(found.path)) === pathKey(chapterFileName(index, title)));
-  if (isOwn && ["", id].includes(found.id)) return found;
+  const { byId, byIndex } = outlineLookup(book.outline);
+  const { id = "", title = "" } = byIndex.get(index) ?? {};
+  // A file without an id may be another chapter's, and the chapter's own lie under another number. Only all files tell.
+  const isOwn =
+    id !== "" || (byId.size === 0 && pathKey(baseName(found?.path ?? "")) === pathKey(chapterFileName(index, title)));
+  if (found?.id === id && isOwn) return found;
   return currentChapters(book, await listAll()).find(isAsked);
 }
 
