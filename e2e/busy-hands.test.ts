@@ -105,6 +105,20 @@ test("his last line stays where it is when a task gives its room back", async ()
   expect(await paper.evaluate(({ scrollTop }) => scrollTop)).toBe(place);
 });
 
+/** On a phone, while a batch waits for the model. */
+async function openAtBatch() {
+  const page = await shelf.openWithKey(PHONE);
+  await putBook(page, bookFiles(UNWRITTEN));
+  await press(page, /^雨夜$/);
+  const studio = studioOf(page);
+  await holdAnswers(page);
+  await press(studio, /^批量生成全部/);
+  await press(page, /开始/);
+  const card = page.locator(".ui-progress");
+  await card.waitFor();
+  return { page, studio, card };
+}
+
 /** What lies at points all over the control, in whichever frame: false for each that belongs to something else. */
 async function isFree(page: Page, name: string): Promise<boolean> {
   const control = studioOf(page).getByRole("button", { name, exact: true }).filter({ visible: true }).last();
@@ -121,15 +135,7 @@ async function isFree(page: Page, name: string): Promise<boolean> {
 }
 
 test("on a phone, what says that a batch runs lies on no button that the author needs", async () => {
-  const page = await shelf.openWithKey(PHONE);
-  await putBook(page, bookFiles(UNWRITTEN));
-  await press(page, /^雨夜$/);
-  const studio = studioOf(page);
-  await holdAnswers(page);
-  await press(studio, /^批量生成全部/);
-  await press(page, /开始/);
-  const card = page.locator(".ui-progress");
-  await card.waitFor();
+  const { page, studio, card } = await openAtBatch();
   const bottom = async () => ((await card.boundingBox())?.y ?? 0) > 370;
   expect(await bottom()).toBe(true);
   await press(studio, "更多");
@@ -152,15 +158,7 @@ test("on a phone, what says that a batch runs lies on no button that the author 
 });
 
 test("on a phone, the page ends above what says that a task runs", async () => {
-  const page = await shelf.openWithKey(PHONE);
-  await putBook(page, bookFiles(UNWRITTEN));
-  await press(page, /^雨夜$/);
-  const studio = studioOf(page);
-  await holdAnswers(page);
-  await press(studio, /^批量生成全部/);
-  await press(page, /开始/);
-  const card = page.locator(".ui-progress");
-  await card.waitFor();
+  const { page, studio, card } = await openAtBatch();
   const endsAbove = async (control: Locator) => {
     const [own, other] = [await control.boundingBox(), await card.boundingBox()];
     return own !== null && other !== null && own.y + own.height <= other.y;

@@ -152,8 +152,10 @@ async function renumberFindings(project: Project, { renumbering }: RestructurePl
   for (const kind of REPORTS) {
     const renumber = (text: string) => {
       const report = renumberMentions(text, renumbering);
-      const now = deviationProposalIds(report);
-      for (const [at, id] of deviationProposalIds(text).entries()) proposals.set(id, now[at] ?? id);
+      if (kind === "canonDeviation") {
+        const now = deviationProposalIds(report);
+        for (const [at, id] of deviationProposalIds(text).entries()) proposals.set(id, now[at] ?? id);
+      }
       return report;
     };
     await updateProjectDoc(project, kind, renumber).catch(() => {});

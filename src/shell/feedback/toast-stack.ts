@@ -61,7 +61,10 @@ export class ToastStack {
     const toast = element("div", `ui-toast ui-toast--${level}`);
     toast.setAttribute("role", level === "error" ? "alert" : "status");
     toast.setAttribute("aria-atomic", "true");
-    toast.append(button(text, "ui-toast__text", () => toast.remove()));
+    const putAside = button(text, "ui-toast__text", () => toast.remove());
+    // It is read out, and goes by itself: who moves on by key stays within the page or the question that he is at.
+    putAside.tabIndex = -1;
+    toast.append(putAside);
     this.#stack.append(toast);
     const shortest = level === "error" ? TOAST_ERROR_MS : TOAST_DURATION_MS;
     setTimeout(() => toast.remove(), Math.max(shortest, readingTime(text)));
