@@ -92,12 +92,14 @@ function openConsole(ctx: ProjectContext, { platformUrl, platformLabel }: Provid
 /** "again": the author wants to correct the key. */
 type KeyOutcome = "saved" | "again" | "given up";
 
-async function checkAndSave(ctx: ProjectContext, { label }: ProviderPreset, key: string): Promise<KeyOutcome> {
+async function checkAndSave(ctx: ProjectContext, { id, label }: ProviderPreset, key: string): Promise<KeyOutcome> {
   const { interaction, notify } = ctx.adapter;
   if (key.length < MIN_KEY_LENGTH) {
     notify.warn("API Key 看起来太短（不足 10 位），请检查后重新输入。");
     return "again";
   }
+  // Another window may have chosen another provider since the question was put: its server would get this key.
+  await switchProvider(ctx, id);
   const verdict = await interaction.withProgress({ title: "正在验证 API Key…" }, () => verifyApiKey(ctx, key));
   if (verdict === "invalid") {
     notify.warn("API Key 无效（服务器拒绝，HTTP 401/403），未保存。请检查后重新输入。");
@@ -109,6 +111,8 @@ async function checkAndSave(ctx: ProjectContext, { label }: ProviderPreset, key:
     const answer = await interaction.confirm(message, choices, { level: "warn", modal: true });
     if (answer !== "先保存，稍后再验证") return answer ? "again" : "given up";
   }
+  // Or it has done so since then, and the key would be stored as that one's.
+  await switchProvider(ctx, id);
   await saveApiKey(ctx, key);
   notify.info(verdict === "ok" ? `${label} API Key 已保存，验证通过。` : "API Key 已保存（未验证）。");
   return "saved";

@@ -4,6 +4,7 @@ import { createTestContext, type TestContextOptions } from "../../testing/test-c
 import { promptForApiKey, requireApiKey, switchProvider } from "./api-key-dialog.ts";
 import { getApiKey, maskApiKey, verifyApiKey } from "./api-keys.ts";
 import { llmOptionsFromConfig, modelWebSearchKind } from "./provider-options.ts";
+import { providerPreset } from "./provider-presets.ts";
 import { DEFAULT_SETTINGS, getSettings } from "./settings/settings-model.ts";
 
 let provider: ScriptedProvider;
@@ -91,6 +92,26 @@ test("a generation without a key leads to the dialog, and a key that cannot be c
   expect(secrets.get("novel.apiKey.kimi")).toBe("sk-1234567890");
   expect(notices).toEqual([{ level: "info", text: "API Key 已保存（未验证）。" }]);
   expect(author.questions[0]?.text).toBe("尚未配置 DeepSeek API Key，无法生成内容。");
+});
+
+test("a key stays with its provider when another window chooses another one before it is sent, or before it is stored", async () => {
+  const { context, author, notices, secrets } = await createTestContext({
+    fetch: async (url) => new Response(null, { status: url === "https://api.deepseek.com/models" ? 502 : 200 }),
+  });
+  const { baseUrl } = providerPreset("glm");
+  const whileAsked = (answer: string) => () => {
+    void context.adapter.config.update({ provider: "glm", baseUrl });
+    return answer;
+  };
+  author.expect("DeepSeek（当前）", whileAsked("sk-1234567890"), undefined);
+  author.expect(whileAsked("先保存，稍后再验证"), "回填默认值");
+  expect(await promptForApiKey(context)).toBe("sk-1234567890");
+  expect([...secrets]).toEqual([["novel.apiKey.deepseek", "sk-1234567890"]]);
+  expect(getSettings(context)).toMatchObject({ provider: "deepseek", baseUrl: "https://api.deepseek.com" });
+  expect(notices.map(({ text }) => text)).toEqual([
+    "API 基址已改为 https://api.deepseek.com",
+    "API Key 已保存（未验证）。",
+  ]);
 });
 
 test("changing the provider offers its address and model, unless they are set already", async () => {

@@ -5,14 +5,17 @@ export interface WordPlace {
   start: number;
 }
 
+/** No name and no word of a list is as long. One from a stranger's file may be, and looking for it would take minutes. */
+const MAX_WORD_LENGTH = 1000;
+
 /**
  * For any number of texts. Places come in the order of the text; those of one word don't overlap, those of different words
- * may. An empty word is nowhere.
+ * may. An empty word is nowhere, nor is an endless one.
  */
 export function wordSearch(words: Iterable<string>): (text: string) => WordPlace[] {
   const byFirst = new Map<number, string[]>();
   for (const word of new Set(words)) {
-    if (word === "") continue;
+    if (word === "" || word.length > MAX_WORD_LENGTH) continue;
     const first = word.charCodeAt(0);
     const alike = byFirst.get(first);
     if (alike) alike.push(word);

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { createTestContext, type TestContextOptions } from "../../../testing/test-context.ts";
+import { providerPreset } from "../provider-presets.ts";
 import { SettingsController } from "./settings-controller.ts";
 import { DEFAULT_SETTINGS } from "./settings-model.ts";
 import type { SettingsAnswer, SettingsPayload } from "./settings-protocol.ts";
@@ -157,7 +158,8 @@ test("a profile writes what differs from the defaults, and no foreign model", as
 
   await controller.handleMessage({ type: "applyProfile", profileId: "general", keys });
   expect(answers[3]).toMatchObject({ type: "profileApplied", applied: 18, skipped: [] });
-  expect(config.get()).toEqual({ ...DEFAULT_SETTINGS, provider: "kimi", reviewTier: "planning" });
+  const kept = { provider: "kimi", baseUrl: providerPreset("kimi").baseUrl, reviewTier: "planning" };
+  expect(config.get()).toEqual({ ...DEFAULT_SETTINGS, ...kept });
 });
 
 test.each([

@@ -140,11 +140,10 @@ export class SettingsController {
     if (await this.#report(key, () => this.#restore(key))) await this.pushValues();
   }
 
-  /** Address and model have the default of the provider in use: that of another would get its key. */
+  /** No other provider knows the model that is the default of all. */
   async #restore(key: SettingKey): Promise<void> {
     if (key === "provider") await switchProvider(this.#ctx, DEFAULT_PROVIDER_ID);
-    const { id, baseUrl, defaultModel } = currentProvider(this.#ctx);
-    if (id !== DEFAULT_PROVIDER_ID && key === "baseUrl") return this.#store(key, baseUrl);
+    const { id, defaultModel } = currentProvider(this.#ctx);
     if (id !== DEFAULT_PROVIDER_ID && key === "model") return this.#store(key, defaultModel);
     return this.#ctx.adapter.config.reset(key);
   }

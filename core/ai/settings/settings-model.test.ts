@@ -6,6 +6,10 @@ test("whatever the store holds, a reader gets every setting", () => {
   expect(normalizeSettings({ gone: 1, model: null, lintPairing: [], provider: {} })).toEqual(DEFAULT_SETTINGS);
 });
 
+test.each([undefined, " "])("without an address the key goes to the provider that it belongs to (%s)", (baseUrl) => {
+  expect(normalizeSettings({ provider: "glm", baseUrl }).baseUrl).toBe("https://open.bigmodel.cn/api/paas/v4");
+});
+
 test.each<[SettingKey, unknown, unknown]>([
   ["targetWordsPerChapter", "3500", 3500],
   ["targetWordsPerChapter", " 2999.9 ", 2999],

@@ -179,9 +179,15 @@ export function isSettingKey(key: unknown): key is SettingKey {
   return typeof key === "string" && Object.hasOwn(SETTINGS, key);
 }
 
-/** The complete record for what the store holds: each missing or unusable value reads as its default. */
+/**
+ * The complete record for what the store holds: each missing or unusable value reads as its default. That of the address
+ * is the server of the provider in use: any other would get its key.
+ */
 export function normalizeSettings(overrides: Readonly<Record<string, unknown>>): Settings {
-  return Object.fromEntries(SETTINGS_KEYS.map((key) => [key, SETTINGS[key].read(overrides[key])])) as Settings;
+  const settings = Object.fromEntries(
+    SETTINGS_KEYS.map((key) => [key, SETTINGS[key].read(overrides[key])]),
+  ) as Settings;
+  return { ...settings, baseUrl: nonEmptyTextOr(overrides.baseUrl, providerPreset(settings.provider).baseUrl) };
 }
 
 export const DEFAULT_SETTINGS: Readonly<Settings> = Object.freeze(normalizeSettings({}));

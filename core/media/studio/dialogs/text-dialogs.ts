@@ -6,7 +6,7 @@ import { html, type Markup } from "../../../text/markup.ts";
 import { canStart, postCommand, requireSaved } from "../commands.ts";
 import { DOC_LABELS } from "../doc-table.ts";
 import type { Feature } from "../feature.ts";
-import { anyBusy, beginBusy, whenRefused } from "../frame/busy.ts";
+import { anyBusy, beginBusy, whenDone } from "../frame/busy.ts";
 import { actionButton } from "../frame/controls.ts";
 import { withdrawToast } from "../frame/toasts.ts";
 import { chapters, genRunning, panel, post, toast } from "../panel.ts";
@@ -30,8 +30,10 @@ export function sendText(
   const keepSent = keeperOfSent();
   const reqId = send();
   if (isHostBusy || !reqId) return "keep";
-  whenRefused(reqId, () => {
+  whenDone(reqId, (isRefused) => {
+    // Beside a failure it would promise what won't come.
     if (said) withdrawToast(said);
+    if (!isRefused) return;
     keepSent();
     refused();
   });

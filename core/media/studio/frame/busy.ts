@@ -2,8 +2,7 @@
 
 interface Request {
   key: string;
-  /** Takes back what the page did on the strength of it. */
-  refused?: () => void;
+  done?: (isRefused: boolean) => void;
 }
 
 const requests = new Map<string, Request>();
@@ -16,16 +15,16 @@ export function beginBusy(key: string): string {
   return reqId;
 }
 
-/** Another task may hold the host, of which this page knows nothing. */
-export function whenRefused(reqId: string, act: () => void): void {
+/** `isRefused`: another task held the host, of which this page knew nothing. */
+export function whenDone(reqId: string, act: (isRefused: boolean) => void): void {
   const request = requests.get(reqId);
-  if (request) request.refused = act;
+  if (request) request.done = act;
 }
 
 export function endBusy(reqId: string, isRefused = false): void {
   const request = requests.get(reqId);
   requests.delete(reqId);
-  if (isRefused) request?.refused?.();
+  request?.done?.(isRefused);
 }
 
 export function isBusy(key: string): boolean {
