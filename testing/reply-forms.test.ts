@@ -6,7 +6,7 @@ import { applyStateChanges, parseCharacterState, parseStateChanges } from "../co
 import { applyForeshadowUpdates, parseForeshadowUpdates } from "../core/project/ledgers/foreshadow-edits.ts";
 import { parseForeshadowLedger } from "../core/project/ledgers/foreshadow-ledger.ts";
 import { placesOfWords, plantWords, type ReadReply, wordsIn } from "./planted-words.ts";
-import { GROUPED_FORMS, REPLY_FORMS, type ReplyForm } from "./reply-forms.ts";
+import { GROUPED_FORMS, MARKED_FORMS, REPLY_FORMS, type ReplyForm } from "./reply-forms.ts";
 import { MARKET_SAMPLES } from "./reply-samples/market-samples.ts";
 import type { ReplySample } from "./reply-samples/reply-sample.ts";
 import { REPORT_SAMPLES } from "./reply-samples/report-samples.ts";
@@ -75,7 +75,7 @@ test("whatever form a model gives its reply, nearly every value comes to its pla
   const fates = fatesIn(REPLY_FORMS);
   const misplaced = fates.filter(({ isMisplaced }) => isMisplaced);
   const gone = fates.filter(({ isGone }) => isGone);
-  expect.soft(misplaced.length / fates.length, storiesOf(misplaced)).toBeLessThanOrEqual(0.04);
+  expect.soft(misplaced.length / fates.length, storiesOf(misplaced)).toBeLessThanOrEqual(0.005);
   expect.soft(gone.length / fates.length, storiesOf(gone)).toBeLessThanOrEqual(0.0025);
 });
 
@@ -83,4 +83,10 @@ test("a list below the name of a group is still a list", () => {
   const fates = fatesIn(GROUPED_FORMS);
   const misplaced = fates.filter(({ isMisplaced }) => isMisplaced);
   expect(misplaced.length / fates.length, storiesOf(misplaced)).toBeLessThanOrEqual(0.01);
+});
+
+test("a list is one whatever its marks", () => {
+  const fates = fatesIn(MARKED_FORMS);
+  const misplaced = fates.filter(({ isMisplaced }) => isMisplaced);
+  expect(misplaced.length / fates.length, storiesOf(misplaced)).toBeLessThanOrEqual(0.005);
 });

@@ -162,3 +162,22 @@ export const GROUPED_FORMS: readonly ReplyForm[] = ["- 分组甲：", "- **分�
   name: `lists below 「${name}」`,
   write: inGroups(name),
 }));
+
+/** Each line of a list with such a mark. */
+const withMarks = (mark: (count: number) => string): ReplyForm["write"] => {
+  return (reply) => {
+    let count = 0;
+    return eachLine((line) => {
+      if (/^#|^$/.test(line)) count = 0;
+      return line.replace(/^(\s*)(?:- (?:[0-9]+\. )?|[0-9]+\. )(?=\S)/, (_, indent) => indent + mark(++count));
+    })(reply);
+  };
+};
+
+export const MARKED_FORMS: readonly ReplyForm[] = [
+  { name: "lists with 1、", write: withMarks((count) => `${count}、`) },
+  { name: "lists with 1）", write: withMarks((count) => `${count}）`) },
+  { name: "lists with （1）", write: withMarks((count) => `（${count}）`) },
+  { name: "lists with ①", write: withMarks((count) => String.fromCharCode(0x245f + Math.min(count, 20))) },
+  { name: "lists with +", write: withMarks(() => "+ ") },
+];

@@ -33,9 +33,16 @@ export function refusalIn(text: string): string | undefined {
   return isRefusal ? splitLines(content)[0] : undefined;
 }
 
-/** True when the text may be saved. */
-export async function confirmDegenerationGate(ctx: ProjectContext, index: number, text: string): Promise<boolean> {
-  const issues = blockingDegeneration(index, text);
+/** True when the text may be saved. What the text `before` had already is the author's own. */
+export async function confirmDegenerationGate(
+  ctx: ProjectContext,
+  index: number,
+  text: string,
+  before = "",
+): Promise<boolean> {
+  const keyOf = ({ kind, quote }: DegenerationIssue) => (kind === "truncated" ? kind : quote);
+  const own = new Set(blockingDegeneration(index, before).map(keyOf));
+  const issues = blockingDegeneration(index, text).filter((issue) => !own.has(keyOf(issue)));
   if (issues.length === 0) return true;
   const lines = issues.slice(0, LISTED).map(({ kind, quote, occurrences: [place] }) => {
     return `· 第${(place?.line ?? 0) + 1}行 ${DEGENERATION_KIND_LABELS[kind] ?? kind}：${cutToLength(quote, QUOTE_CHARS)}`;

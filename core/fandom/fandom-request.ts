@@ -9,6 +9,7 @@ import { isAboutPerson, isNameAlone, withFieldsBelowNames, withPersonPart } from
 import type { Folding } from "../text/folded-lines.ts";
 import { replyLines } from "../text/generated-document.ts";
 import { splitLines } from "../text/lines.ts";
+import { listItem, withPlainMarks } from "../text/list-marks.ts";
 import { withKnownTitles } from "../text/reply-headings.ts";
 import { withEntryLines } from "./replies/entry-tables.ts";
 import { plainSectionTitle } from "./replies/reply-cleaning.ts";
@@ -34,7 +35,7 @@ const TITLE_LINE_RE = new RegExp(`^(?:- )?(${SECTION_TITLES.join("|")})(?:[：:]
 
 /** The title of a section with a list below it. */
 const LIST_TITLE_RE = new RegExp(
-  `^\\s*(?:[-*]\\s+|[0-9]{1,2}[.、．]\\s*)?(?:\\*\\*)?(${SECTION_TITLES.join("|")})(?:\\*\\*|[：:])*$`,
+  `^\\s*(?:(?:-|\\d{1,2}\\.)\\s+)?(?:\\*\\*)?(${SECTION_TITLES.join("|")})(?:\\*\\*|[：:])*$`,
 );
 
 /** Nobody is called so: above it stands the name of an entry. */
@@ -69,7 +70,7 @@ function withListedLimits(lines: readonly string[]): string[] {
   return lines.map((line) => {
     const [, limit] = /^(?:#{1,6}\s?)?\**(必须|绝不)\**[：:]?\**$/.exec(line) ?? [];
     if (limit) isBelow = true;
-    else if (line.trim() && !/^(?:[-*•]|\d{1,2}[.、])/.test(line)) isBelow = false;
+    else if (line.trim() && listItem(line) === undefined) isBelow = false;
     if (limit) return `- ${limit}：`;
     return isBelow ? `  ${line}` : line;
   });
@@ -79,13 +80,13 @@ const BARE_ENTRY_RE = /^\p{L}[^：:，。！？]{0,30}[：:]\s*\S/u;
 
 /** "沈青禾：青灯观弟子" above an indented list about her is an entry like the others, though none has a dash. */
 function withListedNames(lines: readonly string[]): readonly string[] {
-  const isBare = lines.some((line, at) => BARE_ENTRY_RE.test(line) && /^\s+[-*•]\s/.test(lines[at + 1] ?? ""));
+  const isBare = lines.some((line, at) => BARE_ENTRY_RE.test(line) && /^\s+-\s/.test(lines[at + 1] ?? ""));
   return isBare ? lines.map((line) => (BARE_ENTRY_RE.test(line) ? `- ${line}` : line)) : lines;
 }
 
 /** The reply as it was asked for: its readers know sections by their titles, entries by their dash, parts by "｜" alone. */
 export function archivistReply(reply: string): string {
-  const listed = withListedNames(splitLines(withEntryLines(reply)));
+  const listed = withListedNames(splitLines(withEntryLines(withPlainMarks(reply))));
   const titled = withListedLimits(splitLines(withFieldsBelowNames(listed.join("\n")))).map((line) =>
     line.replace(LIST_TITLE_RE, "## $1"),
   );
@@ -126,7 +127,7 @@ function joinParts(line: string): string {
 
 /** "1. 楚子航：会长", "- （2）诺诺：师姐", "3. 路明非——新生" */
 function bulletedEntry(line: string): string {
-  return line.replace(/^(?:- )?[（(]?[0-9]{1,2}[.、．)）]\s*(?=[^0-9\s：:｜][^：:｜]{0,29}(?:[：:｜]|——))/, "- ");
+  return line.replace(/^(?:- )?\d{1,2}\.\s*(?=[^0-9\s：:｜][^：:｜]{0,29}(?:[：:｜]|——))/, "- ");
 }
 
 /** The reply, where the author has not cancelled: that ends the whole pass, so it is thrown. */

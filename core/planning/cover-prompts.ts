@@ -8,6 +8,7 @@ import { formatLlmError } from "../ai/llm-errors.ts";
 import { getSettings } from "../ai/settings/settings-model.ts";
 import { releaseTaskLock, tryAcquireTaskLock } from "../ai/task-lock.ts";
 import type { Prompt } from "../craft/prompt.ts";
+import { withoutMark } from "../text/list-marks.ts";
 import { collapseBlanks } from "../text/one-line.ts";
 import { trimEndOf } from "../text/trim-end.ts";
 import { cutToLength } from "../text/word-count.ts";
@@ -134,6 +135,6 @@ export function parseCoverPromptCandidates(reply: string): string[] {
 }
 
 function cleanCoverPrompt(text: string): string {
-  const unnumbered = text.trim().replace(/^\d{1,3}\s*[.、．)]\s*/, "");
+  const unnumbered = withoutMark(text);
   return collapseBlanks(trimEndOf(unnumbered.replace(/^[「『"“”'‘’]+/, "").trimEnd(), "」』\"“”'‘’"));
 }

@@ -33,7 +33,7 @@ interface WrittenLine {
 
 /** A list that goes deeper is no list of values. */
 const LEVELS = 4;
-const LIST_LINE_RE = /^([ \t\u3000]*)((?:[-+•●▪◦·]|\*(?!\*)|\d{1,2}[.、．)）](?!\d))[ \t]*)(.*)$/s;
+const LIST_LINE_RE = /^([ \t\u3000]*)((?:-|\d{1,3}(?:\.(?!\d)|[)）]))[ \t]*)(.*)$/s;
 
 /** Each of several lines below such a label is one with this label. */
 const SHARED_LABELS: readonly string[] = ["已知", "知道", "未知", "不知道", "节拍"];

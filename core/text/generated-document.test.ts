@@ -64,6 +64,10 @@ test.each([
   ["## 第三章 灯下\n\n---", "（全文约 3000 字）", false],
   ["好的，接着上一章继续写：", "希望这一章符合你的期待！", false],
   ["【改写后】", "需要我继续调整其他部分吗？", false],
+  ["好的，接着写：", "如果你愿意，我可以继续写第四章，把顾家的冲突展开。", false],
+  ["（接上文）", "是否需要我继续创作下一章？\n\n您也可以直接进入第四章。", false],
+  ["编辑的信只有一行。", "如果这个故事有下一章，我希望是你来写。", true],
+  ["以下是她的回信：", "“要不要我帮你写第三章？”", true],
   ["他点开公告。", "调整说明：\n1. 副本延长一小时。\n\n他关掉公告。\n\n外面还在下雨。", true],
   ["第三章他背得出来。", "他在纸上写了三个字，又修改了说明。", true],
 ])("a chapter between %j and %j keeps both: %j", (first, last, keeps) => {
@@ -78,6 +82,20 @@ test("a title that the author has in his text stays when it is rewritten", () =>
     reply,
     "灯灭了。",
   ]);
+});
+
+test("（其余段落保持不变） goes behind a shorter version of a chapter, and stays below a part of it", () => {
+  const chapter = "雨下了一夜，城门外的火把灭了大半。\n\n林舟站在墙下，听见城楼上有人咳嗽。";
+  const remark = "\n\n（其余段落保持不变）";
+  const shorter = "雨下了一夜，火把灭了。林舟听见有人咳嗽。";
+  expect(rewrittenProse(shorter + remark, chapter)).toBe(shorter);
+  const part = `${chapter.slice(0, chapter.indexOf("\n"))}${remark}`;
+  expect(rewrittenProse(part, chapter)).toBe(part);
+});
+
+test("what the old chapter has already is the author's, however much it sounds like a model", () => {
+  const chapter = "以下为审讯笔录正文：\n\n他站在墙下。\n\n希望大家会喜欢这一章。求收藏！";
+  expect(rewrittenProse(`${chapter}\n\n希望这个版本符合你的要求！`, chapter)).toBe(chapter);
 });
 
 test("what a screen in the story shows costs no line around it", () => {

@@ -8,11 +8,14 @@ import { stripCodeFence, withoutFenceLines } from "./code-fence.ts";
 import { escapeRegExp } from "./escape-regexp.ts";
 import { fieldLine } from "./field-lines.ts";
 import { type Folding, foldedLines } from "./folded-lines.ts";
+import { isRestLeftAsIs, isStoryLeftOut } from "./left-as-is.ts";
 import { splitLines } from "./lines.ts";
+import { withPlainMarks, withPlainOuterMarks } from "./list-marks.ts";
 import { sectionTitles } from "./markdown-sections.ts";
 import { isOwnAside, isOwnOpening, isOwnRemark } from "./own-remarks.ts";
 import { headingLevel, titleOf, withKnownTitles, withPlainHeadings } from "./reply-headings.ts";
 import { withListedRows, withTabledEntries, withTabledFields } from "./reply-tables.ts";
+import { missingShare } from "./text-overlap.ts";
 import { trimEndOf } from "./trim-end.ts";
 
 // Documents
@@ -119,8 +122,11 @@ function beginsWithTitle(lines: readonly string[]): boolean {
  * the chapter's title, which the outline has.
  */
 export function generatedProse(reply: string): string {
-  const story = proseLines(reply);
-  const text = beginsWithTitle(story) ? withoutFirstLine(story) : story;
+  return proseOf(proseLines(reply), true);
+}
+
+function proseOf(story: readonly string[], dropsTitle: boolean): string {
+  const text = dropsTitle && beginsWithTitle(story) ? withoutFirstLine(story) : story;
   // Below # 灯下 there may be the number, too.
   const isRepeated = text !== story && CHAPTER_TITLE_RE.test(text[0]?.trim() ?? "");
   return (isRepeated ? withoutFirstLine(text) : text).join("\n").trim();
@@ -135,17 +141,34 @@ function withoutFirstLine(lines: readonly string[]): readonly string[] {
 
 /** The same for a passage that takes the place of `before`, where the author may have a title in his text. */
 export function rewrittenProse(reply: string, before: string): string {
-  return beginsWithTitle(splitLines(before)) ? proseLines(reply).join("\n").trim() : generatedProse(reply);
+  const own = splitLines(before);
+  return proseOf(proseLines(reply, own), !beginsWithTitle(own));
 }
 
-function proseLines(reply: string): readonly string[] {
+/** A shorter version leaves out some lines, too. */
+const MISSING_MAX = 0.25;
+
+/** What stands in the author's `own` text already, such as 希望大家喜欢这一章！, is no remark of the model. */
+function proseLines(reply: string, own: readonly string[] = []): readonly string[] {
   // 屏幕亮了： above a fenced message is the story's own.
   const lines = unwrappedLines(reply, (line) => REMARK_START_RE.test(line) || OFFER_RE.test(line));
   const first = nextWritten(lines);
-  const isAnnounced = isAnnouncement(withoutBold(lines[first] ?? "").trim());
+  const isOwn = lastOfOwn(own, lines.slice(first, first + 1)) > 0;
+  const isAnnounced = !isOwn && isAnnouncement(withoutBold(lines[first] ?? "").trim());
   const second = nextWritten(lines, first + 1);
   const start = isAnnounced && second < lines.length ? second + Number(RULE_LINE_RE.test(lines[second] ?? "")) : first;
-  return withoutWordCount(withoutChangeNotes(withoutOffer(lines.slice(start), isStoryOffer, isOwnAside)));
+  const story = lines.slice(start);
+  // （其余段落保持不变） goes behind a whole new version. Below a part it stays: else nobody would see that the rest is missing.
+  const isWhole = own.length > 0 && missingShare(own.join("\n"), story.join("\n")) <= MISSING_MAX;
+  const isAside = (line: string) => (isStoryLeftOut(line) ? isWhole : isOwnAside(line));
+  const told = withoutWordCount(withoutChangeNotes(withoutOffer(story, isStoryOffer, isAside)));
+  return story.slice(0, Math.max(told.length, lastOfOwn(own, story)));
+}
+
+/** How many lines there are up to the last that the author's text has, too. */
+function lastOfOwn(own: readonly string[], lines: readonly string[]): number {
+  const written = new Set(own.filter((line) => !isOut(line)).map((line) => line.trim()));
+  return lines.findLastIndex((line) => written.has(line.trim())) + 1;
 }
 
 /** The reply without its fence and the model's offers behind it, in the marks that it has. */
@@ -155,11 +178,24 @@ export function withoutRemarks(reply: string): string {
     .trim();
 }
 
+/** The same for changes to a text, also without the notes on them. What tells that the rest of it stays is still needed. */
+export function withoutOwnWords(reply: string, current = ""): string {
+  const lines = unwrappedLines(reply);
+  const isRemark = (line: string) => isOwnRemark(line) && !isRestLeftAsIs(line);
+  const told = withoutChangeNotes(withoutOffer(lines, (line) => OFFER_RE.test(line), isRemark));
+  return lines
+    .slice(0, Math.max(told.length, lastOfOwn(splitLines(current), lines)))
+    .join("\n")
+    .trim();
+}
+
 // Replies that are read line by line
 
 /** Without marks that would become part of a name or a value, each entry in one line, and with a dash before each label. */
 export function replyLines(reply: string, folding?: Folding): string[] {
-  const written = splitLines(tidyReply(withTabledFields(reply))).map((line) => line.replace(QUOTED_LABEL_RE, "$1$2"));
+  const written = splitLines(tidyReply(withPlainMarks(withTabledFields(reply)))).map((line) =>
+    line.replace(QUOTED_LABEL_RE, "$1$2"),
+  );
   const lines = foldedLines(withColons(written), folding).map((line) =>
     withoutBold(withoutCount(line).replace(BOLD_LABEL_RE, "- $1："))
       .replaceAll("`", "")
@@ -168,7 +204,7 @@ export function replyLines(reply: string, folding?: Folding): string[] {
   let section = { isBulleted: false };
   const sections = lines.map((line) => {
     if (line.startsWith("#")) section = { isBulleted: false };
-    section.isBulleted ||= /^(?:[-*]|[0-9]{1,2}[.、．)])/.test(line);
+    section.isBulleted ||= /^(?:-|\d{1,2}\.)/.test(line);
     return section;
   });
   // Where one line of a section has a dash, the others have none on purpose.
@@ -182,7 +218,7 @@ export function replyLines(reply: string, folding?: Folding): string[] {
 function withColons(lines: readonly string[]): readonly string[] {
   const isIndented = (line: string) => /^\s/.test(line);
   const isField = (line: string) => DASHED_FIELD_RE.test(line) || BOLD_FIELD_RE.test(line);
-  const listed = lines.filter((line) => /^\s*(?:[-*]|[0-9]{1,2}[.、．)])/.test(line));
+  const listed = lines.filter((line) => /^\s*(?:-|\d{1,2}\.)/.test(line));
   const isColoned = (line: string) => /^[^：:]+[：:]\s*\S/.test(line);
   const [top, inner] = [listed.filter((line) => !isIndented(line)), listed.filter(isIndented)];
   const isRead = { top: !top.some(isColoned), inner: inner.every(isField) && !listed.some(isColoned) };
@@ -194,26 +230,25 @@ function withColons(lines: readonly string[]): readonly string[] {
 }
 
 const DASHED_FIELD_RE =
-  /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s*[^\s：:｜|，。！？—–][^：:｜|，。！？—–]{0,11}?)\s?(?:—{1,2}|–)\s?(?=\S)/;
+  /^(\s*(?:-|\d{1,2}\.)\s*[^\s：:｜|，。！？—–][^：:｜|，。！？—–]{0,11}?)\s?(?:—{1,2}|–)\s?(?=\S)/;
 
-const BOLD_FIELD_RE = /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s*\*\*[^*：:]{1,24}\*\*)[ \u3000]{1,4}(?=[^\s（(])/;
+const BOLD_FIELD_RE = /^(\s*(?:-|\d{1,2}\.)\s*\*\*[^*：:]{1,24}\*\*)[ \u3000]{1,4}(?=[^\s（(])/;
 
 /** "1. 位置：祠堂" is a field, however the model counts its lines. */
 export function withoutCount(line: string): string {
   return line.replace(COUNTED_LABEL_RE, "- ");
 }
 
-const COUNTED_LABEL_RE = /^\s*[0-9]{1,2}[.、．)）]\s*(?=[^\s0-9：:｜|，。！？][^：:｜|，。！？]{0,23}[：:]\s*\S)/;
+const COUNTED_LABEL_RE = /^\s*\d{1,2}[.)）]\s*(?=[^\s0-9：:｜|，。！？][^：:｜|，。！？]{0,23}[：:]\s*\S)/;
 const BOLD_LABEL_RE = /^\s*(?:[-*]\s*)?\*\*([^*：:]{1,24})(?:\*\*\s*[：:]|[：:]\s*\*\*)\s*/;
 const BARE_LABEL_RE = /^\s*([^#\s|＝=【][^：:｜|，。！？]{0,11})[：:]\s*(?=\S)/;
 
 /** The whole reply, in the marks that our documents have. */
 export function tidyReply(reply: string): string {
   const lines = splitLines(withoutRemarks(unquoted(reply))).filter((line) => !RULE_LINE_RE.test(line));
-  return withPlainHeadings(lines)
+  return splitLines(withPlainOuterMarks(withPlainHeadings(lines).join("\n")))
     .map((line) =>
       line
-        .replace(/^(\s*)(?:[•●▪◦·]\s*|\*\s+|[+–]\s+(?![0-9])|-(?![\s\->0-9]))(?=\S)/, "$1- ")
         .replace(BRACKETED_LABEL_RE, "$1$2：")
         .replace(DASHED_LABEL_RE, "$1：")
         .replace(/^(\s*- [^：:\n]{1,24}?)[ \u3000]{1,4}(?=[：:])/, "$1"),
@@ -231,14 +266,13 @@ function unquoted(reply: string): string {
 }
 
 /** "- 「目标」：拿到药方", as the request has them. */
-const QUOTED_LABEL_RE =
-  /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s*(?:\*\*)?)[「“"]([^「」“”"：:\n]{1,24})[」”"](?=(?:\*\*)?\s?[：:])/;
+const QUOTED_LABEL_RE = /^(\s*(?:-|\d{1,2}\.)\s*(?:\*\*)?)[「“"]([^「」“”"：:\n]{1,24})[」”"](?=(?:\*\*)?\s?[：:])/;
 /** "- **目标** — 拿到药方", "- **沈白**（药师）——守着药市" */
 const DASHED_LABEL_RE =
-  /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s+\*\*[^*：:\n]{1,24}\*\*(?:[（(][^（()）\n]{1,24}[）)])?)(?:\s?(?:—{1,2}|–)\s?|\s-{1,2}\s)(?=\S)/;
+  /^(\s*(?:-|\d{1,2}\.)\s+\*\*[^*：:\n]{1,24}\*\*(?:[（(][^（()）\n]{1,24}[）)])?)(?:\s?(?:—{1,2}|–)\s?|\s-{1,2}\s)(?=\S)/;
 /** "- 【目标】拿到药方". 【注意】 is a mark of its own, and 【3】 a source. */
 const BRACKETED_LABEL_RE =
-  /^(\s*(?:[-*]|[0-9]{1,2}[.、．)])\s*)(?:\*\*)?【(?!注意】)([^【】：:\s0-9][^【】：:]{0,11})】(?![、，。；）)的])(?:\*\*)?\s*[：:]?(?:\*\*)?/;
+  /^(\s*(?:-|\d{1,2}\.)\s*)(?:\*\*)?【(?!注意】)([^【】：:\s0-9][^【】：:]{0,11})】(?![、，。；）)的])(?:\*\*)?\s*[：:]?(?:\*\*)?/;
 const RULE_LINE_RE = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;
 const REMARK_MAX_LENGTH = 120;
 const LIST_LINE_RE = /^\s*(?:[-*•|#【]|[0-9]{1,2}[.、．)])/;
@@ -258,11 +292,18 @@ const OFFERS = [
 ];
 const OFFER_RE = new RegExp(OFFERS.join("|"));
 const STORY_OFFER_RE =
-  /^[（(*]*(?:(?:如|若|欢迎).*(?:告诉我|告知|随时)|希望.*(?:喜欢|满意|符合)|(?:是否)?需要我(?:(?:继续|再|进一步|[帮为对]).*|(?:直接|[把将按]).*(?:[改续重]写|润色|修改|本章|这一?章).*)[吗？]|以上[是为就])/;
+  /^[（(*]*(?:(?:如|若|欢迎).*(?:告诉我|告知|随时)|希望.*(?:喜欢|满意|符合|满足)|(?:是否)?需要我(?:(?:继续|再|进一步|[帮为对]).*|(?:直接|[把将按]).*(?:[改续重]写|润色|修改|本章|这一?章).*)[吗？]|以上[是为就])/;
+
+const TO_AUTHOR_RE = /^.{0,8}[你您]|(?:需要|要不要|让|帮)我|告诉我/;
+/** 我可以继续写第四章, 对本章进行润色, 直接进入下一章 */
+const CHAPTER_WORK_RE = new RegExp(
+  `我.{0,20}(?:写|创作|生成|润色|输出).{0,12}(?:章|大结局|番外)|(?:[改重扩]写|创作|润色).{0,12}章|(?:继续|进入|开始).{0,10}(?:下一?|第\\s?${NUMERAL_PATTERN}\\s?)章`,
+);
 
 /** Somebody in the story may hope that his gift is liked. */
 function isStoryOffer(line: string): boolean {
-  return STORY_OFFER_RE.test(line) && (OWN_TEXT_RE.test(line) || /调整|修改/.test(line));
+  const isAboutText = OWN_TEXT_RE.test(line) || /调整|修改/.test(line);
+  return (STORY_OFFER_RE.test(line) && isAboutText) || (TO_AUTHOR_RE.test(line) && CHAPTER_WORK_RE.test(line));
 }
 
 const CHANGE_NOTES_RE =
@@ -412,7 +453,7 @@ export function withListedEntries(
   return lines.map((line, at) => {
     const own = headingLevel(line);
     if (own > 0) isInEntry = own >= level;
-    const [, indent = "", title = ""] = /^(\s*)(?:[-*]|\d{1,2}[.、．)）])\s*(\S.*)$/s.exec(line) ?? [];
+    const [, indent = "", title = ""] = /^(\s*)(?:-|\d{1,2}\.)\s*(\S.*)$/s.exec(line) ?? [];
     const next = lines.slice(at + 1, at + 3).find((other) => other.trim()) ?? "";
     const isAbove = title !== "" && next.search(/\S/) > indent.length && isField(next.trimStart());
     if (isInEntry || !isAbove || isField(line.trimStart())) return line;

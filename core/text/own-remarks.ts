@@ -3,16 +3,13 @@
  * too, about their books: 以上人物不得入城。 What the model says names what was asked for, or the parts of a document.
  */
 
+import { areOthersLeftAsIs } from "./left-as-is.ts";
+
 const WORK = "控制在|压缩|整理|修改|改动|调整|补充|更新|精简|改写|输出|生成|扩写|完善|新增|删减|优化";
 /** 其余卷宗原样封存 speaks of something else. */
 const SECTIONS = "小节|章节|字段|卷块|各[章节卷]|[章节卷](?=[均都皆也保维不未无])";
 const PARTS = `${SECTIONS}|条目|内容|部分|设定|人物|角色|段落|大纲|主线|世界观|档案`;
-const UNCHANGED =
-  "不变|原样|照旧|同原文|与原[文稿](?:一致|相同)|从?略(?=[。）)]|$)|[未无没](?:有|作|做|需)?(?:任何)?(?:改动|修改|变动|变化|调整)";
 
-/** 其余小节保持不变 */
-const othersStay = (parts: string) =>
-  `(?:其[余他它]|未提及|未列出)的?(?:所有|全部)?(?:${parts})[^，。；]{0,8}(?:${UNCHANGED})`;
 /** 已按你的要求整理, 已按要求压缩 */
 const AS_ASKED = `已经?[按照依据根]+(?:[你您]|(?:作者|修改|字数|格式|约定)?的?要求.{0,6}(?:${WORK}))`;
 /** 以上为本次全部内容, 以上是需要改动的两个小节 */
@@ -27,10 +24,10 @@ const COUNTED =
   "(?:全书|全卷|本卷|以上)共计?[ 0-9一二三四五六七八九十两]{1,5}[卷章][，,](?:合计|共计?|总计|已).{1,16}$";
 
 const REMARK_RE = new RegExp(
-  `^(?:${COUNTED}|${ALL_DONE}|${OF_REPLY}|${OFFER}|(?:以上|上述|本次|全文)[^，。]{0,6}${AS_ASKED}|${othersStay(SECTIONS)}|以上.{1,40}${othersStay(SECTIONS)})`,
+  `^(?:${COUNTED}|${ALL_DONE}|${OF_REPLY}|${OFFER}|(?:以上|上述|本次|全文)[^，。]{0,6}${AS_ASKED})`,
 );
 const ASIDE_RE = new RegExp(
-  `^其[余他它][均都皆]?保持(?:不变|原样)|^以上[^，。]{0,8}未(?:超出|脱离|偏离)|^${othersStay(PARTS)}|${othersStay(`${SECTIONS}|内容|设定`)}|${AS_ASKED}|[未没]有?(?:改动|修改|变动|调整)(?:其[余他它]|未提及)`,
+  `^其[余他它][均都皆]?保持(?:不变|原样)|^以上[^，。]{0,8}未(?:超出|脱离|偏离)|${AS_ASKED}|[未没]有?(?:改动|修改|变动|调整)(?:其[余他它]|未提及)`,
 );
 /** In brackets, or behind 注：. */
 const ASIDE_START_RE = /^[*>\s]{0,4}(?:[（(【][*]{0,2}(?:(?:备?注|说明)[：:]\s?)?|(?:备?注|说明)[：:]\s?)/;
@@ -52,12 +49,23 @@ export function isOwnAside(line: string): boolean {
   return !/^[*>\s]{0,4}【(?!(?:备?注|说明)[：:])/.test(line) && isAside(line);
 }
 
+const PARTS_RE = new RegExp(PARTS);
+const SECTIONS_RE = new RegExp(SECTIONS);
+const TOLD_PARTS_RE = new RegExp(`${SECTIONS}|内容|设定`);
+
+/** 以上是改动的小节，其余小节保持不变。 Some part of the line names what stays. */
+function saysOthersStay(line: string, parts = SECTIONS_RE): boolean {
+  return line.split(/[，,；;。]/).some((part) => parts.test(part) && areOthersLeftAsIs(part));
+}
+
 function isAside(line: string): boolean {
   const opening = ASIDE_START_RE.exec(line)?.[0] ?? "";
   const text = line.slice(opening.length);
-  return opening !== "" && (ASIDE_RE.test(text) || REMARK_RE.test(text));
+  if (opening === "") return false;
+  const isRest = PARTS_RE.test(text) && areOthersLeftAsIs(text);
+  return isRest || saysOthersStay(text, TOLD_PARTS_RE) || ASIDE_RE.test(text) || REMARK_RE.test(text);
 }
 
 export function isOwnRemark(line: string): boolean {
-  return isAside(line) || REMARK_RE.test(line.replace(/^[*>\s]{0,4}/, ""));
+  return isAside(line) || saysOthersStay(line) || REMARK_RE.test(line.replace(/^[*>\s]{0,4}/, ""));
 }

@@ -11,8 +11,8 @@ export interface ReplyText {
   truncated: boolean;
 }
 
-/** What ends a sentence, also within quotation marks. */
-const SENTENCE_END_RE = new RegExp(`[${SENTENCE_END_MARKS}${SENTENCE_CLOSERS}]$`);
+/** What ends a sentence, also within quotation marks. A straight one alone may as well open what follows. */
+const SENTENCE_END_RE = new RegExp(`(?:[${SENTENCE_END_MARKS}${SENTENCE_CLOSERS}]|[${SENTENCE_END_MARKS}.]["'])$`);
 const HEADING_RE = /^(?:#{1,6}\s|\*\*)/;
 
 const breakIn = (blanks: string) => (blanks.includes("\n\n") ? "\n\n" : blanks.includes("\n") ? "\n" : "");

@@ -4,8 +4,9 @@ import { withTabledBeats } from "../../project/outline/outline-tables.ts";
 import { formatBeatLine, splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { type Folding, foldedLines } from "../../text/folded-lines.ts";
 import { splitLines } from "../../text/lines.ts";
+import { withPlainMark } from "../../text/list-marks.ts";
 
-const BEAT_RE = /^(?:[-*•]\s?)?(?:\d+\s?[.、)]\s?)?(?:\*\*)?[【「]?节拍/;
+const BEAT_RE = /^(?:-\s?)?(?:\d+\.\s?)?(?:\*\*)?[【「]?节拍/;
 
 const FOLDING: Folding = { between: withBeatPart, standsAlone: isBeat };
 
@@ -19,16 +20,17 @@ export function splitBeatsReply(reply: string): { lines: string[]; prose: string
 
 /** Around the beats there may be the story itself, whose lines are left alone. */
 function withWholeBeats(lines: readonly string[]): string[] {
-  const written: string[] = [];
+  const whole: string[] = [];
   let beats: string[] = [];
-  for (const line of [...lines, ""]) {
+  for (const written of [...lines, ""]) {
+    const line = withPlainMark(written);
     if (isBeat(line) || (beats.length > 0 && isPart(line))) beats.push(line);
     else {
-      written.push(...foldedLines(beats, FOLDING), line);
+      whole.push(...foldedLines(beats, FOLDING), written);
       beats = [];
     }
   }
-  return written.slice(0, -1);
+  return whole.slice(0, -1);
 }
 
 function isBeat(line: string): boolean {
@@ -38,7 +40,7 @@ function isBeat(line: string): boolean {
 /** An indented line of a list, or one with bars. A paragraph of the story may be indented, too. */
 function isPart(line: string): boolean {
   const text = line.trimStart();
-  return text.length < line.length && /^(?:[-*•]|\d+[.、)])|[｜|]/.test(text);
+  return text.length < line.length && /^(?:-|\d+\.)|[｜|]/.test(text);
 }
 
 function withBeatPart(line: string, part: string): string {

@@ -5,6 +5,7 @@
 import type { DegenerationIssue } from "../../project/review/check-issue.ts";
 import { type ChapterText, occurrenceAt } from "../../project/review/issue-occurrence.ts";
 import { NUMERAL_PATTERN } from "../../text/chinese-number.ts";
+import { isStoryLeftOut } from "../../text/left-as-is.ts";
 import { lineSpans } from "../../text/lines.ts";
 import { SENTENCE_CLOSERS, SENTENCE_END_MARKS, splitSentences } from "../../text/sentences.ts";
 import { cutToLength } from "../../text/word-count.ts";
@@ -112,7 +113,10 @@ export function scanDegeneration(chapter: ChapterText): DegenerationIssue[] {
   for (const { start, end } of repeatedLines(content, mayRepeat)) {
     report("repeatLine", "blocking", "相邻两行完全重复（≥2 行逐字相同），疑似复读，请删掉重复的一行。", start, end);
   }
-  const cut = content.search(PLACEHOLDER.pattern) < 0 ? cutOffEnding(content) : undefined;
+  const leftOut = linesLeftOut(content);
+  for (const { start, end } of leftOut) report(PLACEHOLDER.kind, "blocking", PLACEHOLDER.message, start, end);
+  const isWhole = leftOut.length === 0 && content.search(PLACEHOLDER.pattern) < 0;
+  const cut = isWhole ? cutOffEnding(content) : undefined;
   if (cut) {
     const message = "正文结尾没有句末标点（。！？…），疑似写到一半被截断。";
     report("truncated", "blocking", message, cut.start, cut.end);
@@ -134,6 +138,14 @@ export function scanDegeneration(chapter: ChapterText): DegenerationIssue[] {
   for (const pattern of ENGINEERING_WORDS) reportWord(pattern, false);
   for (const pattern of DOUBTFUL_WORDS) reportWord(pattern, true);
   return issues;
+}
+
+/** （其余段落保持不变） */
+function linesLeftOut(content: string): { start: number; end: number }[] {
+  return lineSpans(content).filter(({ start, end }) => {
+    const line = content.slice(start, end);
+    return isStoryLeftOut(line) && line.search(PLACEHOLDER.pattern) < 0;
+  });
 }
 
 /** Where each of them stands first. */

@@ -8,6 +8,7 @@ import {
 import { type ExtraField, fieldLine, parseLabeledFields } from "../../text/field-lines.ts";
 import { withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
+import { withoutMark } from "../../text/list-marks.ts";
 import { headingSpans, splitSubsections, subsectionTitle } from "../../text/markdown-sections.ts";
 import { shortHash36 } from "../../text/text-hash.ts";
 
@@ -55,7 +56,7 @@ export function parseDeviationReport(text: string): DeviationReport {
 /** Without a label it is a sentence or two. */
 function plainConclusion(lines: readonly string[]): string {
   const first = lines.findIndex((line) => fieldLine(line));
-  const written = lines.slice(0, first < 0 ? undefined : first).map((line) => line.trim().replace(/^[-*]\s*/, ""));
+  const written = lines.slice(0, first < 0 ? undefined : first).map(withoutMark);
   return written.filter(Boolean).join("");
 }
 
@@ -76,7 +77,7 @@ function firstLine(value: string): string {
 }
 
 function readNormalEvent(line: string): { event: string; note: string } | undefined {
-  const text = withoutBold(line.trim()).replace(/^[-*]/, "").trim();
+  const text = withoutMark(withoutBold(line));
   const written = /[：:]/.test(text) ? text : text.replace("——", "：");
   const colon = written.search(/[：:]/);
   const event = written.slice(0, Math.max(0, colon)).trim();

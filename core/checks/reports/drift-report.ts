@@ -4,6 +4,7 @@ import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.t
 import type { Folding } from "../../text/folded-lines.ts";
 import { plainChoice } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
+import { withoutMark } from "../../text/list-marks.ts";
 
 export interface DriftItem {
   chapterIndex: number;
@@ -76,11 +77,7 @@ function readItem(written: string): DriftItem | undefined {
   if (first === undefined || second === undefined) return undefined;
   const part = (start: number, end?: number) => line.slice(start, end).trim().replace(LABEL_RE, "");
   // Models copy the title along, 第12章《夜雨》, or have one finding for two chapters, 第12~13章.
-  const chapter = CHAPTER_RE.exec(
-    part(0, first)
-      .replace(/^(?:[-*•]|\d+[.、)])/, "")
-      .trim(),
-  )?.[1];
+  const chapter = CHAPTER_RE.exec(withoutMark(part(0, first)))?.[1];
   const wanted = plainChoice(part(first + 1, second), DRIFT_KINDS);
   const kind = DRIFT_KINDS.find((name) => name === wanted);
   const detail = part(second + 1, third);

@@ -14,6 +14,7 @@ import { longestReply } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile, reportAdoptedTruncated } from "../../ai/task-reports.ts";
 import { findOutlineChapter, findOwnFile, sanitizeChapterRef } from "../../chapters/chapter-reference.ts";
+import { confirmDegenerationGate, openForMending } from "../../chapters/degeneration-gate.ts";
 import { runChapterLedger } from "../../chapters/ledger/chapter-ledger.ts";
 import { forgetNotesDue, keepNotesDue } from "../../chapters/ledger/due-notes.ts";
 import { confirmChapterOverwrite } from "../../chapters/overwrite-guard.ts";
@@ -97,6 +98,10 @@ export async function runChapterRevision(
       if (!(await confirmChapterOverwrite(ctx, project, chapter, text))) {
         notify.info("已放弃本次修改，你的改动保持不变。");
         return false;
+      }
+      if (!(await confirmDegenerationGate(ctx, index, next, text))) {
+        const draft = { id: chapter.id ?? "", index, current: next, baseline: text };
+        return openForMending(ctx, draft, "已按退化检查暂停写入。修改稿仍在存档中，可先改掉硬伤再写入。");
       }
       const onIdConflict = (conflict: ChapterIdConflict) => askChapterIdConflict(ctx, conflict);
       const ownId = chapter.id ? { id: chapter.id } : {};

@@ -17,6 +17,7 @@ import type { Prompt } from "../../craft/prompt.ts";
 import { type OutlineCommitHooks, reviewOutlinePlan } from "../../planning/outline/commit-outline.ts";
 import { syncOutlineForeshadowFromBeats } from "../../planning/outline/foreshadow-sync.ts";
 import { autoOutlineRecheck } from "../../planning/outline/outline-recheck.ts";
+import { readOmissions, restoreOmittedChapters } from "../../project/outline/omitted-chapters.ts";
 import { parseOutlineBlocks, serializeOutlineBlocks } from "../../project/outline/outline-blocks.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import { isPlaceholderOutline, type Outline, outlineChapters } from "../../project/outline/outline-model.ts";
@@ -25,7 +26,6 @@ import { failureText } from "../../text/failure-text.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { promptWithinRoom } from "../passage-canon.ts";
 import { dropPatchCopy, generatePatch } from "./generate-patch.ts";
-import { readOmissions, restoreOmittedChapters } from "./omitted-chapters.ts";
 import {
   mergeOutlinePatch,
   outlineNamedIn,

@@ -373,3 +373,15 @@ test("a chapter that no reply can hold isn't sent", async () => {
   expect(book.told().at(-1)).toBe("第2章太长，AI 一次写不完整章，正文没有改动。请在正文里选中要改的段落，一段段改写。");
   expect(book.requests).toEqual([]);
 });
+
+test("a chapter of which the model gives a part asks before it takes the whole one's place", async () => {
+  const whole = "<!-- cid:bbbbbbbb -->\n雨下了一夜。\n\n他站在墙下。\n\n没有人来开门。\n\n天快亮了。\n";
+  const book = await openBookAtWork({
+    files: { "chapters/002-追兵.md": whole },
+    replies: ["雨停了。\n\n（其余段落保持不变）"],
+    answers: ["返回修改（先不存）"],
+  });
+  await reviseChapter(book.context, book.openCandidates, idle, 2, "雨要停");
+  expect(book.author.questions[0]?.text).toContain("占位");
+  expect(book.read("chapters/002-追兵.md")).toBe(whole);
+});

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { personaDocs } from "../../../testing/persona-docs.ts";
+import { readOmissions } from "../../project/outline/omitted-chapters.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import { outlineChapters } from "../../project/outline/outline-model.ts";
-import { readOmissions } from "./omitted-chapters.ts";
 import { mergeOutlinePatch, outlineNamedIn, parseOutlinePatch } from "./outline-patch.ts";
 import { buildRevisionPrompt, type RevisionKind } from "./revision-prompt.ts";
 import { assessRevisionRisk } from "./revision-risk.ts";
@@ -241,6 +241,14 @@ test("the lines that a reply leaves out stay with their chapter", () => {
     purpose: "进城",
     hook: "悬念未解｜门开了",
   });
+});
+
+test.each([
+  ["（已删除第3、4章，其余章节保持不变）", [3, 4]],
+  ["（第二章～第四章《渡口》已按要求删除；其他章同原文）", [2, 3, 4]],
+  ["（第3章删去了打斗，其余章节保持不变）", []],
+])("chapters that a reply calls gone: %s", (remark, removed) => {
+  expect(readOmissions(remark)).toMatchObject({ omits: true, removed });
 });
 
 test("a hook below the summary takes the place of the old one, and what a volume's note leaves out stays", () => {

@@ -9,8 +9,7 @@ import {
   updatesWithoutSection,
 } from "../../project/canon/section-patches.ts";
 import { withChangeHeadings } from "../../project/ledgers/change-headings.ts";
-import { withoutChangeNotes, withoutRemarks } from "../../text/generated-document.ts";
-import { splitLines } from "../../text/lines.ts";
+import { withoutOwnWords } from "../../text/generated-document.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
 import { hasVolumeBlocks, type RevisableDoc } from "./revision-prompt.ts";
 import { changesOfShown, type ShownSections } from "./shown-sections.ts";
@@ -42,7 +41,7 @@ export function mergeSectionPatchDraft(
   kind: Exclude<RevisableDoc, "outline">,
   shown?: ShownSections,
 ): string {
-  const { reply, ops: all } = readSectionPatch(draft, kind);
+  const { reply, ops: all } = readSectionPatch(current, draft, kind);
   let ops = shown ? changesOfShown(current, all, shown) : all;
   if (kind !== "synopsis") return mergeCanonSections(current, ops);
   if (ops.length === 0 && findBoldLabelBlocks(reply).length > 0) ops = [{ op: "update", name: MAINLINE, body: reply }];
@@ -55,14 +54,15 @@ export function unmatchedChanges(
   draft: SectionReply,
   kind: Exclude<RevisableDoc, "outline">,
 ): string[] {
-  return updatesWithoutSection(current, readSectionPatch(draft, kind).ops);
+  return updatesWithoutSection(current, readSectionPatch(current, draft, kind).ops);
 }
 
 function readSectionPatch(
+  current: string,
   { text, truncated }: SectionReply,
   kind: Exclude<RevisableDoc, "outline">,
 ): { reply: string; ops: CanonSectionOp[] } {
-  const unfenced = withChangeHeadings(withoutChangeNotes(splitLines(withoutRemarks(text))).join("\n"));
+  const unfenced = withChangeHeadings(withoutOwnWords(text, current));
   const reply = truncated ? withoutBrokenPart(unfenced) : unfenced;
   const ops = parseCanonSectionPatches(reply)
     .filter(({ name }) => !REMARKS_RE.test(name))

@@ -5,6 +5,7 @@ import { sameCharacterName, splitNameParts } from "../../project/bible/person-na
 import { isNoChangeSection } from "../../project/canon/section-patches.ts";
 import { fieldLine } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
+import { listItem, withoutMark } from "../../text/list-marks.ts";
 import { entryNameOf, formatEntry, readEntry } from "./entry-line.ts";
 import { plainSectionTitle, stripCitationMarks } from "./reply-cleaning.ts";
 
@@ -79,8 +80,8 @@ export function parseCanonAudit(
     const title = plainSectionTitle(written);
     if (title !== null) section = title;
     const line = stripCitationMarks(written.trim().replaceAll("**", ""));
-    const marker = /^(?:[-*]|\d+[.、．])/.exec(line)?.[0] ?? "";
-    const item = stripCorrectionNotes(line.slice(marker.length).trim());
+    const isListed = listItem(line) !== undefined;
+    const item = stripCorrectionNotes(withoutMark(line));
     if (title !== null || isNoChangeSection(item)) continue;
     if (section === "总体判断") audit.verdict ||= item;
     else if (section === "遗漏人物") {
@@ -92,7 +93,7 @@ export function parseCanonAudit(
       }
       const isMissing = entry !== undefined && !isNoChangeSection(entry.text);
       if (isMissing) audit.missing.push(formatEntry(entry));
-      else if (marker && !entry) unplaced.push(item);
+      else if (isListed && !entry) unplaced.push(item);
       isAboutMissing = isMissing;
     } else if (section === "错误修正" || section === "误收条目") {
       const bar = item.indexOf("｜");
@@ -101,11 +102,11 @@ export function parseCanonAudit(
       const entry = readEntry(corrected, { isPerson: named === "roster" });
       // Behind the name of what is to go there may be a reason.
       const name = entry?.name ?? entryNameOf(corrected);
-      const kind = named ?? (marker && name ? kindOf(name) : undefined);
+      const kind = named ?? (isListed && name ? kindOf(name) : undefined);
       if (kind && entry && section === "错误修正") audit.fixes.push({ kind, name: entry.name, line: entry.text });
       else if (section === "误收条目" && /(?:不是|不算|并非|没有)误收/.test(item)) continue;
       else if (kind && name && section === "误收条目") audit.removals.push({ kind, name });
-      else if ((marker || bar > 0) && !REASON_RE.test(item) && !/[：:]$/.test(item)) unplaced.push(item);
+      else if ((isListed || bar > 0) && !REASON_RE.test(item) && !/[：:]$/.test(item)) unplaced.push(item);
     }
   }
   return unplaced.length > 0 ? { ...audit, unplaced } : audit;

@@ -2,8 +2,8 @@
 import { KNOWLEDGE_NOTICE, subFieldLabel } from "../../project/bible/fandom-roster.ts";
 import { splitNameParts } from "../../project/bible/person-names.ts";
 import { isNoChangeSection } from "../../project/canon/section-patches.ts";
-import { LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
+import { listItem } from "../../text/list-marks.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
 import { formatEntry, readEntry } from "./entry-line.ts";
 
@@ -65,7 +65,7 @@ const TOLD_MIN_LENGTH = 10;
 export function unreadEntryLines(text: string): string[] {
   return splitLines(text).flatMap((written) => {
     const line = written.trim().replaceAll("**", "");
-    const item = LIST_MARKER_RE.test(line) ? line.replace(LIST_MARKER_RE, "").trim() : "";
+    const item = listItem(line) ?? "";
     const isRead = subFieldLabel(line) !== null || item.startsWith(KNOWLEDGE_NOTICE) || readEntry(`- ${item}`);
     return item.length < TOLD_MIN_LENGTH || isRead ? [] : item;
   });
@@ -75,7 +75,7 @@ export function unreadEntryLines(text: string): string[] {
 export function sanitizeListLines(text: string): string[] {
   return splitLines(text).flatMap((written) => {
     const line = stripCitationMarks(written.trim().replaceAll("**", ""));
-    const item = LIST_MARKER_RE.test(line) ? line.replace(LIST_MARKER_RE, "") : "";
+    const item = listItem(line) ?? "";
     return isNoChangeSection(item) || /[：:]$/.test(item) ? [] : `- ${item}`;
   });
 }

@@ -9,6 +9,7 @@ import { callSearchTool } from "../../ai/web-search/search-tool.ts";
 import { buildFactCheckPrompt, type FactCheckEntry } from "../../craft/prompts/fandom-checks.ts";
 import { splitNameParts } from "../../project/bible/person-names.ts";
 import { splitLines } from "../../text/lines.ts";
+import { withoutMark } from "../../text/list-marks.ts";
 import { askArchivist, unlessCancelled } from "../fandom-request.ts";
 import { AUDIT_KINDS } from "../replies/canon-audit.ts";
 import { stripCitationMarks } from "../replies/reply-cleaning.ts";
@@ -115,7 +116,7 @@ function placeVerdicts(
     return entry ? { verdict: { ...verdict, name: entry.name }, written: verdict.name } : [];
   });
   const unplaced = splitLines(reply)
-    .map((line) => line.trim().replace(/^[-*]\s*/, ""))
+    .map(withoutMark)
     .filter(
       (line) => /^矛盾\s*[｜：:]|[｜：:]\s*矛盾/.test(line) && !placed.some(({ written: name }) => line.includes(name)),
     );
@@ -139,10 +140,7 @@ const VERDICTS = ["矛盾", "相符", "查不到"] as const;
 export function parseFactCheckReply(reply: string): FactVerdict[] {
   const verdicts = new Map<string, FactVerdict>();
   for (const written of splitLines(reply)) {
-    const parts = written
-      .replaceAll("**", "")
-      .trim()
-      .replace(/^[-*]\s*/, "")
+    const parts = withoutMark(written.replaceAll("**", ""))
       // 【名单】陆守拙｜矛盾
       .replace(/【(名单|事件)】\s*(?=[^\s｜])/, "$1｜")
       .split("｜")

@@ -3,8 +3,8 @@
 import { bareTitle } from "../../text/bare-title.ts";
 import type { Folding } from "../../text/folded-lines.ts";
 import { replyLines } from "../../text/generated-document.ts";
+import { listItem } from "../../text/list-marks.ts";
 import {
-  bulletText,
   endsSection,
   findHeadingLine,
   HOT_LIST_SECTIONS,
@@ -81,7 +81,7 @@ function readEntries(lines: readonly string[]): HotListEntry[] {
       if (heading < 0 || endsSection(line, lines[heading])) break;
       isFurtherGroup = true;
     }
-    const text = bulletText(line) ?? "";
+    const text = listItem(line) ?? "";
     // The last group may be the model's notes on its list.
     const entry = isFurtherGroup && !/^《|[｜|]/.test(text) ? undefined : readEntry(text);
     if (entry) entries.push(entry);

@@ -1,6 +1,7 @@
 /** Takes out of a teardown report what another book could use: short ideas, each in the category that it belongs to. */
 
 import { splitLines } from "../../text/lines.ts";
+import { listItem } from "../../text/list-marks.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import {
   mentionedText,
@@ -32,8 +33,6 @@ const CATEGORY_WORDS: readonly (readonly [ParadigmCategory, RegExp])[] = [
   ["pacing", /节奏|频率|间距|曲线|密度|快慢|每[\s\d]*章/],
 ];
 
-const LIST_LINE_RE = /^(?:[-*·•]|\d+[.、])\s/;
-
 /** Everything of use in the report of one book. */
 export function extractParadigmEntries(report: { title: string; genre: string; text: string }): ParadigmCandidate[] {
   const insight = extractTeardownInsight(report.text, report.title);
@@ -46,7 +45,10 @@ export function extractParadigmEntries(report: { title: string; genre: string; t
     ...all("mechanism", [insight.mechanism]),
     ...all("payoff", [insight.payoff, plot.payoffSpacing]),
     ...all("pacing", [plot.emotionCurve]),
-    ...all("avoid", listItems(avoid)),
+    ...all(
+      "avoid",
+      splitLines(avoid).flatMap((line) => listItem(line) || []),
+    ),
   ];
   // Entries name their books in 《》, so a name can't hold these marks.
   const book = (report.title.split("》", 1)[0] ?? "").replaceAll("《", "").trim();
@@ -75,10 +77,4 @@ function clauses(text: string): string[] {
     pieces.length > 1 &&
     pieces.every((piece, at) => /^(\d+)(?!\d|\s*[章卷回节次个天年])/.exec(piece)?.[1] === `${at + 1}`);
   return isCounted ? pieces.map((piece) => piece.replace(/^\d+/, "")) : pieces;
-}
-
-function listItems(text: string): string[] {
-  return splitLines(text)
-    .map((line) => line.trim())
-    .filter((line) => LIST_LINE_RE.test(line));
 }

@@ -165,3 +165,8 @@ test.each([
   expect(review.items[0]?.status).toBe(status);
   expect(validatePayoffReview(review)).toContain("核对结果解析不完整：已保留原文，可按原文手动判断。");
 });
+
+test.each(["1. ", "- ", "① "])("what to mend first is a list, whatever its marks: %j", (mark) => {
+  const review = parsePayoffReview(`## 最该补的三件事\n${mark}让药铺重开\n  - 第 4 章就写\n${mark}交出方子`);
+  expect(review.priorities).toEqual(["让药铺重开", "交出方子"]);
+});

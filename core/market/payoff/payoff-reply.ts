@@ -1,6 +1,7 @@
 /** Reads which promises of the development pack the first volume has kept. */
 
 import { splitLines } from "../../text/lines.ts";
+import { listItem, withoutMark } from "../../text/list-marks.ts";
 import {
   findLabelValue,
   labelledListLines,
@@ -41,8 +42,9 @@ export function parsePayoffReview(reply: string): PayoffReview {
   const items = payoffItems(lines);
   const verdict = payoffVerdict(lines);
   const count = (status: PayoffStatus) => items.filter((item) => item.status === status).length;
-  const priorities = splitLines(nestedReplySection(lines, "最该补的三件事")).flatMap(
-    (line) => /^\s*[0-9]+\s*[.、．](.*)$/s.exec(line)?.[1]?.trim() || [],
+  // Below each there may be how.
+  const priorities = splitLines(nestedReplySection(lines, "最该补的三件事")).flatMap((line) =>
+    /^\s/.test(line) ? [] : listItem(line) || [],
   );
   return {
     verdict,
@@ -68,10 +70,7 @@ function payoffItems(lines: readonly string[]): PayoffItem[] {
     const title = /^###\s(.*)$/s.exec(line)?.[1];
     if (title !== undefined) {
       blocks.push({
-        label: title
-          .trim()
-          .replace(/^[0-9]+\s*[.、．]/, "")
-          .trim(),
+        label: withoutMark(title),
         lines: [],
       });
     } else blocks.at(-1)?.lines.push(line);

@@ -2,12 +2,12 @@
 
 import type { ChapterBeat } from "../../craft/prompts/outline-prompt-sections.ts";
 import { splitLines } from "../../text/lines.ts";
+import { listItem } from "../../text/list-marks.ts";
 import {
   findLabelValue,
   inlineLabelPairs,
   type LabelledValue,
   labelledListLines,
-  listItem,
   splitSemicolons,
 } from "./reply-reading.ts";
 

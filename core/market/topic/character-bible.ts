@@ -1,6 +1,7 @@
 /** The people of a new book, as the model worked them out of its story engine. */
 
 import { splitLines } from "../../text/lines.ts";
+import { listItem } from "../../text/list-marks.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
 import {
   escalationSteps,
@@ -10,7 +11,6 @@ import {
   labelledLine,
   labelledListLines,
   linesWithoutBold,
-  listItem,
   replySection,
   splitSemicolons,
   stripReplyFence,

@@ -1,5 +1,6 @@
 /** An editor compares the story engines of one round and says in which order he would take them. He only advises. */
 
+import { withoutMark } from "../../text/list-marks.ts";
 import { headingIndex, linesWithoutBold, narrowDigits, splitSemicolons, stripReplyFence } from "./reply-reading.ts";
 
 export interface CandidateNote {
@@ -105,7 +106,7 @@ function candidateNotes(lines: readonly string[], indexes: readonly number[]): C
       if (indexes.includes(index)) notes.push({ index, texts });
       continue;
     }
-    const content = line.replace(/^(?:[\s>*#-]+|[0-9]+[.、．]\s*)/, "");
+    const content = withoutMark(line.replace(/^[\s>#]+/, ""));
     const found = EDITOR_NOTE_FIELDS.find(([, label]) => label.test(content));
     if (found) field = found[0];
     else if (LAST_WORD_RE.test(content)) field = undefined;
@@ -127,7 +128,7 @@ function candidateNotes(lines: readonly string[], indexes: readonly number[]): C
 function notePoints(texts: readonly string[]): string[] {
   return texts
     .flatMap((text) => splitSemicolons(text.replaceAll("、", "；")))
-    .map((point) => point.replace(/^[\s*·•-]+/, ""))
+    .map(withoutMark)
     .filter((point) => point.length >= 2);
 }
 

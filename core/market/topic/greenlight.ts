@@ -4,6 +4,7 @@
  */
 
 import { splitLines } from "../../text/lines.ts";
+import { withoutMark } from "../../text/list-marks.ts";
 import type { StoryEngine } from "../story-engine.ts";
 import {
   labelledListLines,
@@ -136,7 +137,7 @@ const ITEMS_MIN = 4;
 export function parseGreenlightDoctor(reply: string): GreenlightReview {
   const raw = reply.trim();
   const lines = linesWithoutBold(raw);
-  const conclusion = withoutPictures(replySection(lines, "结论").replace(/^[-*]\s*/, ""));
+  const conclusion = withoutPictures(withoutMark(replySection(lines, "结论")));
   const items = labelledListLines(splitLines(replySection(lines, "逐项"))).flatMap(({ label, value }) =>
     label && value ? { label, status: itemStatus(value), reason: itemReason(value) } : [],
   );

@@ -6,6 +6,7 @@ import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.t
 import type { Folding } from "../../text/folded-lines.ts";
 import { replyLines, withEntryHeadings, withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
+import { withPlainMarks } from "../../text/list-marks.ts";
 import { headingLevel, titleOf } from "../../text/reply-headings.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
 import { withoutPlannerTables } from "./planner-tables.ts";
@@ -39,7 +40,7 @@ const FOLDING: Folding = {
 const BRACKETED_FIELD_RE = /^【([^【】：:\s]{1,14})】\s?[：:]?\s?(?=\S)/;
 
 export function plannerReply(reply: string): string {
-  const labelled = splitLines(reply).map((line) => line.replace(BRACKETED_FIELD_RE, "- $1："));
+  const labelled = splitLines(withPlainMarks(reply)).map((line) => line.replace(BRACKETED_FIELD_RE, "- $1："));
   const listed = withoutPlannerTables(labelled.join("\n"));
   const written = replyLines(withListedTitles(withNamedEntries(listed)), FOLDING);
   // With the sections on the level of their parts, none of them would end where the next begins.
@@ -103,7 +104,7 @@ function withNamedEntries(text: string): string {
       // A rule is a sentence, in bold as well.
       const bold = BOLD_LINE_RE.exec(line)?.[1]?.trim();
       const title = titleOf(line) || bold || (/[：:]./.test(listed) ? "" : listed);
-      const [, label] = /^\s*(?:[-*•]\s?|(?=\*\*))([^：:]*)/.exec(below) ?? [];
+      const [, label] = /^\s*(?:-\s?|(?=\*\*))([^：:]*)/.exec(below) ?? [];
       // "- 姓名：沈掌柜" below it: it is the name of a group.
       if (!title || label === undefined || withoutBold(label).trim() === section.label) return indent + line;
       indent = /^\s/.test(below) ? "" : "  ";
@@ -113,7 +114,7 @@ function withNamedEntries(text: string): string {
 }
 
 const BOLD_LINE_RE = /^\s*\*\*([^*]+)\*\*[：:]?\s*$/;
-const LIST_TITLE_RE = /^(?:[-*•]\s*|[0-9]{1,2}[.、．)]\s*)(\S.*)$/s;
+const LIST_TITLE_RE = /^(?:-|\d{1,2}\.)\s*(\S.*)$/s;
 const NUMBERED_TITLE_RE = new RegExp(`^(?:候选|问题)\\s*${NUMERAL_PATTERN}`);
 
 /** "- **候选 1**" above its indented fields is a heading, and so is every such title in a reply that has no others. */
@@ -131,7 +132,7 @@ function withListedTitles(text: string): string {
       const title = withoutBold(LIST_TITLE_RE.exec(line)?.[1] ?? "").trim();
       const next = lines[at + 1] ?? "";
       if (!title || !/^\s+\S/.test(next)) return line;
-      const label = withoutBold(next.split(/[：:]/, 1)[0] ?? "").replace(/^[\s\-*•]+/, "");
+      const label = withoutBold(next.split(/[：:]/, 1)[0] ?? "").replace(/^[\s-]+/, "");
       const isPromise = label === "承诺" && !lines[at - 1]?.startsWith("###");
       return isPromise || isTitle(title, label) ? `### ${title}` : line;
     })

@@ -1,7 +1,8 @@
 /** What a red team holds against a text: 问题, 为什么, 怎么改, in one line or in a line each. */
 
 import { splitLines } from "../../text/lines.ts";
-import { labelledLine, listItem, splitSemicolons } from "./reply-reading.ts";
+import { listItem } from "../../text/list-marks.ts";
+import { labelledLine, splitSemicolons } from "./reply-reading.ts";
 
 export interface RedTeamIssue {
   problem: string;

@@ -4,6 +4,7 @@
  */
 
 import { splitLines } from "../../text/lines.ts";
+import { listItem, withoutMark } from "../../text/list-marks.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
 
 /** Shorter than any sentence that happens to hold a colon. */
@@ -90,8 +91,7 @@ export function headingIndex(lines: readonly string[], words: readonly string[],
 }
 
 export function firstReplyLine(text: string): string {
-  const line = splitLines(text).find((candidate) => candidate.replace(/^\s*[-*]/, "").trim());
-  return line?.replace(/^\s*[-*]/, "").trim() ?? "";
+  return splitLines(text).map(withoutMark).find(Boolean) ?? "";
 }
 
 /**
@@ -117,13 +117,6 @@ export function withoutPictures(text: string): string {
 /** The items of a list, numbered or not. */
 export function replyListItems(text: string): string[] {
   return splitLines(text).flatMap((line) => listItem(line) || []);
-}
-
-/** What stands behind the mark of a list line; nothing for another line. */
-export function listItem(line: string): string | undefined {
-  const text = line.trim();
-  const mark = /^(?:[-*]|[0-9]+[.、．])/.exec(text)?.[0];
-  return mark === undefined ? undefined : text.slice(mark.length).trim();
 }
 
 /** For a labelled line: a list within its value would pass for lines of their own. */

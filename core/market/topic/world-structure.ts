@@ -2,6 +2,7 @@
 
 import type { ChapterBeat } from "../../craft/prompts/outline-prompt-sections.ts";
 import { splitLines } from "../../text/lines.ts";
+import { listItem } from "../../text/list-marks.ts";
 import type { StructurePrescription } from "../story-engine.ts";
 import { FIRST_BEATS, parseBeatLines } from "./beat-lines.ts";
 import {
@@ -9,7 +10,6 @@ import {
   type LabelledValue,
   labelledListLines,
   linesWithoutBold,
-  listItem,
   nestedReplySection,
   replySection,
   splitSemicolons,

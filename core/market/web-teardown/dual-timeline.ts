@@ -1,8 +1,9 @@
 /** When a secret happens, when the reader learns it and when a character does: the gaps are what keeps people reading. */
 
 import { splitLines } from "../../text/lines.ts";
+import { listItem } from "../../text/list-marks.ts";
 import { type TableCell, withListedRows, withoutTables } from "../../text/reply-tables.ts";
-import { bulletText, reportLines, sectionText, TEARDOWN_SECTIONS } from "./report-sections.ts";
+import { reportLines, sectionText, TEARDOWN_SECTIONS } from "./report-sections.ts";
 
 export interface DualTimelineRow {
   secret: string;
@@ -19,7 +20,7 @@ const LABEL_RE = /^(?:秘密|效果|实际发生|实际|读者|角色(?:（[^（
 export function parseDualTimeline(report: string): DualTimelineRow[] {
   const section = withoutTables(sectionText(reportLines(report), TEARDOWN_SECTIONS.timeline), tabledRow, hasSecrets);
   return splitLines(section).flatMap((line) => {
-    const text = bulletText(line) ?? line;
+    const text = listItem(line) ?? line;
     if (!/[｜|]/.test(text)) return [];
     const [secret = "", actual = "", reader = "", character = "", effect = ""] = text.split(/[｜|]/).map(withoutLabel);
     return secret ? [{ secret, actual, reader, character, effect }] : [];

@@ -6,6 +6,7 @@
 import { type ChapterProfileId, chapterProfileOf } from "../../craft/genre/genre-matching.ts";
 import { replyLines } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
+import { listItem, withoutMark } from "../../text/list-marks.ts";
 
 /** The section on what drives the book and how it pays off, by the kind of book. */
 const PAYOFF_SECTION_TITLES: Readonly<Record<ChapterProfileId, string>> = {
@@ -113,26 +114,13 @@ export function payoffSectionText(lines: readonly string[]): string {
   return sectionText(lines, ...Object.values(PAYOFF_SECTION_TITLES));
 }
 
-/** Models like to number what they were asked to list. "3.5 倍" is no number of an item. */
-const BULLET_RE = /^(?:[-*•·]|\d{1,2}[.、)）](?!\d))/;
-
-/** The text of a list line without its mark; nothing for any other line. */
-export function bulletText(line: string): string | undefined {
-  const text = line.trim();
-  const mark = BULLET_RE.exec(text)?.[0];
-  return mark && text.slice(mark.length).trim();
-}
-
-/** Digits go only where they number the items of a list: "3 章之内" begins with a fact. */
-const LIST_MARKS_RE = /^(?:[\s\-*·•.、]|\d+[.、)）](?!\d))+/;
-
 /** An idea of a report without the marks of its list and of bold text. */
 export function plainIdea(line: string): string {
-  return line.replaceAll("**", "").replace(LIST_MARKS_RE, "").trim();
+  return withoutMark(withoutMark(line.replaceAll("**", "")));
 }
 
 export function teardownInspirationItems(lines: readonly string[]): string[] {
-  const items = splitLines(sectionText(lines, TEARDOWN_SECTIONS.inspirations)).map(bulletText);
+  const items = splitLines(sectionText(lines, TEARDOWN_SECTIONS.inspirations)).map(listItem);
   return items.flatMap((item = "") => mentionedText(item) || []).slice(0, INSPIRATIONS_MAX);
 }
 

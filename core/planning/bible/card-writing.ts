@@ -14,6 +14,7 @@ import {
 import { nameKey } from "../../project/ledgers/name-keys.ts";
 import { generatedDocument, withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
+import { withoutMark } from "../../text/list-marks.ts";
 import { afterFirstLine, splitSections } from "../../text/markdown-sections.ts";
 import { withListedRows } from "../../text/reply-tables.ts";
 
@@ -46,7 +47,6 @@ export function takeCardBody(
   return withRelationLines(body, entry.name, new Set(others)) || undefined;
 }
 
-const RELATION_MARK_RE = /^\s*(?:[-*•]|[0-9]{1,2}[.、．)])?\s*/;
 const NAMED_RE = /^([^→↔：:—–]{1,24}?)\s*(?:[：:]|—{1,2}|–)\s*(?=\S)/;
 
 /**
@@ -59,7 +59,7 @@ function withRelationLines(body: string, owner: string, others: ReadonlySet<stri
     .map((line) => {
       if (line.startsWith("#")) isRelations = line.trimEnd().endsWith("关系");
       if (!isRelations || line.startsWith("#") || !line.trim()) return line;
-      const text = withoutBold(line).replace(RELATION_MARK_RE, "");
+      const text = withoutMark(withoutBold(line));
       if (/^[^：:]*[→↔]/.test(text)) return `- ${/[：:]/.test(text) ? text : text.replace(/ ?(?:—{1,2}|–) ?/, "：")}`;
       const [opening = "", name = ""] = NAMED_RE.exec(text) ?? [];
       return others.has(name) ? `- ${owner} → ${name}：${text.slice(opening.length)}` : line;

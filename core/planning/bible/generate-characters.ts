@@ -21,7 +21,8 @@ import { withoutEmptyForm } from "../../project/bible/new-book-documents.ts";
 import { withFieldsBelowNames } from "../../project/bible/person-lines.ts";
 import { withoutAliasLabel } from "../../project/bible/person-names.ts";
 import { LIST_MARKER_RE } from "../../text/field-lines.ts";
-import { replyLines } from "../../text/generated-document.ts";
+import { replyLines, withoutBold } from "../../text/generated-document.ts";
+import { withPlainMarks } from "../../text/list-marks.ts";
 import { headingLevel, titleOf } from "../../text/reply-headings.ts";
 import { type TableCell, withoutTables } from "../../text/reply-tables.ts";
 import { generateCharacterCards } from "./character-cards-run.ts";
@@ -131,9 +132,10 @@ function castLine([name, ...cells]: readonly TableCell[]): string[] {
 
 /** The people alone, a line each, whatever the model said around them and however it marked the list. */
 export function rosterLines(reply: string): string {
-  const lines = replyLines(withFieldsBelowNames(withoutTables(reply, castLine)), CAST_FOLDING).map((line) =>
-    line.trim(),
-  );
+  const lines = replyLines(
+    withFieldsBelowNames(withoutTables(withPlainMarks(withoutBold(reply)), castLine)),
+    CAST_FOLDING,
+  ).map((line) => line.trim());
   const listed = listedPeople(lines);
   return (listed.length > 0 ? listed : lines.flatMap(personIn)).map(formatCastEntry).join("\n");
 }

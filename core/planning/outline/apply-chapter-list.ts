@@ -1,13 +1,16 @@
 /** Has a volume's chapters planned and puts them into the outline, where every other volume keeps its lines. */
 import { writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
 import { runGenerationAuto } from "../../ai/generation/run-generation.ts";
 import { rejectToRawFile, reportFailure } from "../../ai/task-reports.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { toldChapters } from "../../project/ledgers/recap.ts";
 import { formatFidelityLines, replaceChapterSummary } from "../../project/outline/chapter-header.ts";
 import { inheritIds } from "../../project/outline/chapter-identity.ts";
+import { readOmissions, withOmittedChapters } from "../../project/outline/omitted-chapters.ts";
 import {
   type ChapterBlock,
+  type ChapterListEntry,
   chapterIdsInOrder,
   chapterIndexList,
   newChapterBlock,
@@ -16,7 +19,7 @@ import {
   volumeBlockAt,
 } from "../../project/outline/outline-blocks.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
-import type { Fidelity, VolumeNote } from "../../project/outline/outline-model.ts";
+import type { Fidelity, OutlineChapter, VolumeNote } from "../../project/outline/outline-model.ts";
 import { setVolumeNote } from "../../project/outline/structure-ops.ts";
 import { parseVolumeChapterList } from "../../project/outline/volume-plan.ts";
 import { type PreparedOutline, prepareSaveOutline } from "../../project/restructure/outline-commit.ts";
@@ -84,19 +87,20 @@ export async function applyVolumeChapterList(
   };
   if (result.truncated) notify.warn("本卷输出被截断，章节列表可能不完整。请在 diff 中确认后再决定是否接受。");
 
-  const planned = parseVolumeChapterList(volumeTitle, result.text).map((chapter) =>
-    plannedChapter(chapter, task.fidelity),
-  );
-  if (!planned.length) {
-    return keepRaw((path) => `AI 输出的本卷章节列表不符合约定格式，未写入；原样保存到 ${path}。`);
-  }
-  const first = located.start + (range?.first ?? 1) - 1;
-  const numbered = planned.map((chapter, at) => ({ ...chapter, index: first + at }));
-  notifyDiversityWarnings(ctx, { volumes: [{ title: volumeTitle, chapters: numbered }] });
-
+  let planned: PlannedChapter[];
   let prepared: SplicedOutline;
   try {
-    prepared = await spliceChapters(material, located, task, planned);
+    const outline = await currentOutline(project, located);
+    planned = readChapters(outline, located, task, result.text).map((chapter) =>
+      plannedChapter(chapter, task.fidelity),
+    );
+    if (!planned.length) {
+      return keepRaw((path) => `AI 输出的本卷章节列表不符合约定格式，未写入；原样保存到 ${path}。`);
+    }
+    const first = located.start + (range?.first ?? 1) - 1;
+    const numbered = planned.map((chapter, at) => ({ ...chapter, index: first + at }));
+    notifyDiversityWarnings(ctx, { volumes: [{ title: volumeTitle, chapters: numbered }] });
+    prepared = await spliceChapters(material, outline, located, task, planned);
   } catch (error) {
     notify.error(`无法规划大纲联动：${failureText(error, "未知错误")}`);
     return keepRaw((path) => `本次排出的章节原样保存到 ${path}。`);
@@ -115,6 +119,38 @@ export async function applyVolumeChapterList(
   return reviewChapterList(material, located, task, plan, { planned: planned.length, total });
 }
 
+interface CurrentOutline {
+  blocks: OutlineBlocks;
+  present: ChapterListEntry[];
+}
+
+/** As it is now: while the model wrote, the author may have saved another chapter's summary. */
+async function currentOutline(project: Project, { expected }: LocatedVolume): Promise<CurrentOutline> {
+  const blocks = await readSettledOutline(project);
+  const present = chapterIndexList(blocks);
+  if (present.length !== expected.length || present.some(({ title }, at) => title !== expected[at]?.title)) {
+    throw new Error("大纲在本次操作期间被外部修改，请重新执行。");
+  }
+  return { blocks, present };
+}
+
+/** A revision may speak of the chapters that stay as they are instead of giving them. */
+function readChapters(
+  { blocks }: CurrentOutline,
+  { volumeTitle, volumeIndex, start }: LocatedVolume,
+  { isRevision }: ChapterListTask,
+  reply: string,
+): OutlineChapter[] {
+  if (!isRevision) return parseVolumeChapterList(volumeTitle, reply);
+  const { text, omits, removed } = readOmissions(reply);
+  const chapters = parseVolumeChapterList(volumeTitle, text);
+  // Where none can be read beside such words, the changes are in a form that nobody knows.
+  if (!omits || (chapters.length === 0 && removed.length === 0)) return chapters;
+  const old = volumeBlockAt(blocks, volumeIndex).chapters.map((block, at) => readChapter(block, start + at));
+  const whole = withOmittedChapters(chapters, old, removed);
+  return whole.length > 0 ? whole : chapters;
+}
+
 interface SplicedOutline {
   plan: PreparedOutline;
   /** How many chapters the new ones take the place of. */
@@ -123,19 +159,14 @@ interface SplicedOutline {
   isLastVolume: boolean;
 }
 
-/** Into the outline as it is now: while the model wrote, the author may have saved another chapter's summary. */
 async function spliceChapters(
   material: PlanMaterial,
-  { volumeIndex, expected, start }: LocatedVolume,
+  { blocks, present }: CurrentOutline,
+  { volumeIndex, start }: LocatedVolume,
   { range, note, isRevision }: ChapterListTask,
   planned: readonly PlannedChapter[],
 ): Promise<SplicedOutline> {
   const { ctx, project } = material;
-  const blocks = await readSettledOutline(project);
-  const present = chapterIndexList(blocks);
-  if (present.length !== expected.length || present.some(({ title }, at) => title !== expected[at]?.title)) {
-    throw new Error("大纲在本次操作期间被外部修改，请重新执行。");
-  }
   const volume = volumeBlockAt(blocks, volumeIndex);
   const from = (range?.first ?? 1) - 1;
   const old = volume.chapters.slice(from, range?.last);

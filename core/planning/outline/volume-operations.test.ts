@@ -327,6 +327,32 @@ test("a revision takes nothing away from the chapters that are worked out furthe
   expect(read("outline.md")).toBe(outline.replace("目的：进城", "目的：出城"));
 });
 
+test.each([
+  ["says that the others stay", "### 追兵\n有人追来。\n\n（其余章节保持不变）"],
+  ["calls each of the others unchanged", "### 开端\n（不变）\n\n### 追兵\n有人追来。\n\n### 翻墙\n同原文"],
+])("a revision of one chapter that %s leaves them alone", async (_, reply) => {
+  const outline = BOOK["outline.md"].replace(
+    "林舟进城。",
+    "林舟进城。\n\n他自己记的：马是借的。\n- 节拍：验身 ｜ 约800字",
+  );
+  const { context, read, told } = await desk({
+    files: { "outline.md": outline.replace("## 第一卷 起\n", "## 第一卷 起\n\n卷走向：出城。\n") },
+    replies: ["卷走向：（不变）", reply],
+    answers: ["accept", "继续"],
+  });
+  const before = read("outline.md");
+  await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "第二章改成有人追来" });
+  expect(read("outline.md")?.trim()).toBe(before?.replace("城门落锁。", "有人追来。").trim());
+  expect(told().at(-1)).toBe("「第一卷 起」已按修改要求更新：3 章。");
+});
+
+test("a volume without a direction is revised without one", async () => {
+  const { context, read } = await desk({ replies: ["不变", REORDERED], answers: ["accept", "继续"] });
+  await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "换个次序" });
+  expect(read("outline.md")).not.toContain("卷走向");
+  expect(read("outline.md")).not.toBe(BOOK["outline.md"]);
+});
+
 test("both steps of a revision know who is dead", async () => {
   const { context, sent } = await desk({
     files: { "entities.md": "## 韩七\n- 类型：人物\n- 状态：死亡\n- 死亡章：2\n" },

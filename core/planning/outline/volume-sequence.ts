@@ -3,6 +3,7 @@ import { VOLUME_SEQUENCE_ACTS } from "../../craft/prompts/outline-roles.ts";
 import { readChapterCount } from "../../project/outline/volume-plan.ts";
 import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { replyLines } from "../../text/generated-document.ts";
+import { withoutMark } from "../../text/list-marks.ts";
 import { type TableCell, withoutTables, withTabledFields } from "../../text/reply-tables.ts";
 
 type SequenceAct = (typeof VOLUME_SEQUENCE_ACTS)[number];
@@ -41,7 +42,7 @@ const FIELD_LABELS = {
 type UnitField = (typeof FIELD_LABELS)[keyof typeof FIELD_LABELS];
 const PLOT_FIELDS: readonly UnitField[] = ["goal", "conflict", "turn", "hook"];
 
-const HEADING_RE = /^(?:#{2,4}\s*|[-*]\s+)?第\s?([0-9]+|[一二三四五六七八九十]+)\s?单元(.*)$/s;
+const HEADING_RE = /^(?:#{2,4}\s*|-\s+)?第\s?([0-9]+|[一二三四五六七八九十]+)\s?单元(.*)$/s;
 /** The act stands before the title, in brackets or not. */
 const ACT_RE = new RegExp(`^[（(【[「]?(${VOLUME_SEQUENCE_ACTS.join("|")})[）)】\\]」]?`);
 const SEPARATORS_RE = /^[：:·\-—\s]+/;
@@ -93,7 +94,7 @@ function readHeading(line: string): Pick<RawUnit, "index" | "heading"> | undefin
 }
 
 function readField(unit: RawUnit, line: string): void {
-  const text = line.replace(/^[-*·]/, "").trim();
+  const text = withoutMark(line);
   const colon = text.search(/[：:]/);
   const label = text.slice(0, Math.max(0, colon)).trim();
   const value = text.slice(colon + 1).trim();

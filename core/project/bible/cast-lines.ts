@@ -1,6 +1,7 @@
 /** The cast of a book as models spread it: what is said of a person stands below him, and people below their group. */
 import { type Folding, foldedLines } from "../../text/folded-lines.ts";
 import { splitLines } from "../../text/lines.ts";
+import { withPlainMarks } from "../../text/list-marks.ts";
 import { parseCastEntry } from "./cast-overview.ts";
 import { subFieldLabel } from "./fandom-roster.ts";
 import { isAboutPerson, withFieldsBelowNames, withPersonPart } from "./person-lines.ts";
@@ -28,5 +29,5 @@ export const CAST_FOLDING: Folding = {
 
 /** The overview with a line for each person: every list line in it is one, and gets a card. */
 export function withWholeCastLines(overview: string): string {
-  return foldedLines(splitLines(withFieldsBelowNames(overview)), CAST_FOLDING).join("\n");
+  return foldedLines(splitLines(withFieldsBelowNames(withPlainMarks(overview))), CAST_FOLDING).join("\n");
 }

@@ -8,14 +8,18 @@ import { colonAfterName } from "./person-names.ts";
 const ABOUT_RE = /^(?:身份|简介|定位)\s?[：:]\s?/;
 const NAME_LABEL_RE = /^(?:姓名|名字)\s?[：:]\s?(?=\S)/;
 
-/** Below "- 姓名：林舟" there may be a line for each of his fields, on the same level. */
+/** Below "- 姓名：林舟", which is "- 林舟：", there may be a line for each of his fields, on the same level. */
 export function withFieldsBelowNames(reply: string): string {
   let indent: string | undefined;
   return splitLines(reply)
     .map((line) => {
-      const [, blanks = "", text = ""] = /^(\s*)(?:[-*•]|\d{1,2}[.、])\s*(?:\*\*)?(\S.*)$/s.exec(line) ?? [];
-      if (NAME_LABEL_RE.test(text.replaceAll("**", ""))) indent = blanks;
-      else if (/^\s*#/.test(line)) indent = undefined;
+      const [, blanks = "", text = ""] = /^(\s*)(?:-|\d{1,2}\.)\s*(?:\*\*)?(\S.*)$/s.exec(line) ?? [];
+      const name = text.replaceAll("**", "");
+      if (NAME_LABEL_RE.test(name)) {
+        indent = blanks;
+        return /[：:；｜|].*[：:；｜|]/.test(name) ? line : `${blanks}- ${name.replace(NAME_LABEL_RE, "").trim()}：`;
+      }
+      if (/^\s*#/.test(line)) indent = undefined;
       else if (text && blanks === indent) return `  ${line}`;
       return line;
     })

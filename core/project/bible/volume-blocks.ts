@@ -3,6 +3,7 @@
  * revision may return only the blocks that it changed.
  */
 
+import { isLeftAsIs } from "../../text/left-as-is.ts";
 import { detectLineEnding, lineSpans, normalizeNewlines } from "../../text/lines.ts";
 
 export interface BoldLabelBlock {
@@ -58,7 +59,7 @@ export function mergeBoldLabelBlocks(current: string, revised: string): string |
     if (!revisions.has(key)) revisions.set(key, { label, body: withEnding(body) });
   }
   // A header alone says nothing about its block.
-  for (const [key, { body }] of revisions) if (!body) revisions.delete(key);
+  for (const [key, { body }] of revisions) if (!body || isLeftAsIs(body)) revisions.delete(key);
 
   let merged = "";
   let position = 0;

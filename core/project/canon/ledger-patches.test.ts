@@ -70,3 +70,9 @@ describe("the timeline", () => {
     expect(mergeTimelinePatch("\n", "## 更新：进城\n- 章：1")).toBe("\n");
   });
 });
+
+test("a field of an event that the reply calls unchanged stays", () => {
+  const timeline = "# 时间线\n\n## 进城\n- 章：1\n- 地点：北门\n- 人物：林舟\n";
+  const next = mergeTimelinePatch(timeline, "## 更新：进城\n- 地点：（不变）\n- 人物：林舟、沈青");
+  expect(next).toBe(timeline.replace("林舟", "林舟、沈青"));
+});

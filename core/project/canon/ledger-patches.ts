@@ -1,6 +1,7 @@
 /** Changes to the foreshadowing ledger and the timeline as a model writes them once it has read new chapters. */
 import { fieldLine } from "../../text/field-lines.ts";
 import { replyLines, withLedgerFields } from "../../text/generated-document.ts";
+import { isLeftAsIs } from "../../text/left-as-is.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
 import { entryWriter, withoutTables, withTabledEntries } from "../../text/reply-tables.ts";
@@ -142,7 +143,8 @@ function mergeFieldLines(body: string, patch: string): string {
   const lines = splitLines(body);
   for (const line of splitLines(patch)) {
     if (!line.trim()) continue;
-    const label = fieldLine(line)?.label;
+    const { label, value = "" } = fieldLine(line) ?? {};
+    if (isLeftAsIs(value)) continue;
     // Of two lines with one label the later is in force.
     const at = label === undefined ? -1 : lines.findLastIndex((old) => fieldLine(old)?.label === label);
     if (at < 0) lines.push(line);

@@ -53,8 +53,9 @@ test.each([
   expect(ops.map(({ body }) => body)).toEqual(["- 身份：剑客", "- 身份：将军"]);
 });
 
-test("what stands below somebody in a new cast list is no person", () => {
-  const reply = "## 更新：人物总览\n- 林舟：学徒（主角）\n  - 性格：倔\n- 苏瑶：船家女（配角）";
+test.each(["-", "*", "•"])("what stands below somebody in a new cast list is no person: %s", (mark) => {
+  const list = "- 林舟：学徒（主角）\n  - 性格：倔\n- 苏瑶：船家女（配角）";
+  const reply = `## 更新：人物总览\n${list.replaceAll("-", mark)}`;
   expect(parseCanonSectionPatches(reply)[0]?.body).toBe("- 林舟：学徒；性格：倔（主角）\n- 苏瑶：船家女（配角）");
 });
 
@@ -146,6 +147,12 @@ test.each([
   const doc = (text: string) => `## 周满\n\n${text}\n`;
   const ops = parseCanonSectionPatches(`## 更新：周满\n${patch}`);
   expect(mergeCanonSections(doc("- 身份：伙计\n- 关系：无"), ops)).toBe(doc(body));
+});
+
+test("a section's own name may stand for its text: 原有规则保留，新增：", () => {
+  const old = "## 规则与禁忌\n1. 写错一字，人死一天。\n2. 墨不能借。\n";
+  const ops = parseCanonSectionPatches("## 更新：规则与禁忌\n原有规则保留，新增：\n3. 雨天不开笔。");
+  expect(mergeCanonSections(old, ops)).toBe(`${old}3. 雨天不开笔。\n`);
 });
 
 test("a line of the author's own doesn't refer to what is there", () => {

@@ -4,13 +4,16 @@
  */
 import { fieldLine, LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { withoutBold } from "../../text/generated-document.ts";
+import { isLeftAsIs, isRestLeftAsIs } from "../../text/left-as-is.ts";
 import { splitLines } from "../../text/lines.ts";
 import { type SectionSpan, sectionSpans } from "../../text/markdown-sections.ts";
 import { joinLines } from "../../text/one-line.ts";
 import { headingLevel } from "../../text/reply-headings.ts";
 import { insertSection, removeSections, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
+import { haveWordsInCommon, missingShare } from "../../text/text-overlap.ts";
 import { withWholeCastLines } from "../bible/cast-lines.ts";
 import { CAST_OVERVIEW_HEADING } from "../bible/cast-overview.ts";
+import { findBoldLabelBlocks } from "../bible/volume-blocks.ts";
 import { CHANGE_VERBS, withChangeHeadings } from "../ledgers/change-headings.ts";
 import { nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "../ledgers/name-keys.ts";
 
@@ -82,7 +85,7 @@ export function parseCanonSectionPatches(
     if (!opened) continue;
     const written = opened.op === "remove" ? "" : withoutNextGroup(sectionBody(text, section));
     const body = written.slice(0, written.length - closingRule(written).length);
-    if (!nameKey(opened.name) || (opened.op !== "remove" && !body)) continue;
+    if (!nameKey(opened.name) || (opened.op !== "remove" && (!body || isLeftAsIs(body)))) continue;
     // "## 新增：无", and "## 新增人物" above a 无.
     const isGroup = opened.op === "upsert" && hasVerb(opened.name);
     if (isNoChangeSection(opened.name) || (isGroup && isNoChangeSection(withoutMarks(body)))) continue;
@@ -138,27 +141,89 @@ export function updatesWithoutSection(
   return ops.flatMap((op) => (op.op === "update" && !isNoChangeSection(op.name) && !find(op) ? op.name : []));
 }
 
-/** （原有内容不变） 原内容保留，补充： */
-const REST_STAYS_RE =
-  /^[\s\-*（(【]*(?:其[余他它]|原有?|现有|已有)的?(?:内容|设定|部分|条目|信息|文字)?[均都皆]?(?:保持)?(?:不变|原样|保留|照旧)(?:[，,；;。]?\s?(?:[仅只]?(?:新增|补充|追加|增加)).{0,8})?[。：:）)】*]*$/;
-
 /** A model was to give the whole section, and refers to what is there instead: without that the author's words would go. */
-function withKeptRest(old: string, next: string): string {
-  const written = splitLines(next);
+function withKeptRest(old: string, next: string, heading: string): string {
+  if (!old.trim()) return next;
   const kept = splitLines(old.trimEnd());
-  const changed = written.filter((line) => !REST_STAYS_RE.test(line) || kept.includes(line));
-  if (changed.length === written.length || !old.trim()) return next;
-  const placesOf = (lines: readonly string[], label?: string) =>
-    lines.flatMap((line, at) => (label && fieldLine(line)?.label === label ? at : []));
+  const written = splitLines(next).flatMap((line, at, lines) =>
+    kept.includes(line) ? line : (partLeftAsIs(kept, lines, at) ?? line),
+  );
+  const isRest = restTest(heading);
+  const changed = written.filter((line) => kept.includes(line) || !isRest(line));
+  if (changed.length === written.length) return written.join("\n");
+  const whole = changed.join("\n").trimEnd();
+  const isLast = isRest(written.at(-1) ?? "");
+  return isLast && isWholeVersion(kept, whole) ? whole : withNewLines(kept, changed);
+}
+
+/** 原有内容保留，新增： In 规则与禁忌 it may also be called 原有规则. */
+function restTest(heading: string): (line: string) => boolean {
+  const subjects = heading.split(/[与和及、/\s]/).filter((subject) => subject.length > 1);
+  const withoutName = (line: string) => subjects.reduce((text, subject) => text.replace(subject, "内容"), line);
+  return (line) => isRestLeftAsIs(line) || isRestLeftAsIs(withoutName(line));
+}
+
+/**
+ * Behind a new version of the section, however short, the rest of the document is meant. Volume blocks that the reply leaves
+ * out are kept later.
+ */
+function isWholeVersion(old: readonly string[], next: string): boolean {
+  if (findBoldLabelBlocks(next).length > 0) return true;
+  const isOneLine = old.filter((line) => line.trim()).length < 2;
+  return isOneLine ? haveWordsInCommon(old.join("\n"), next) : missingShare(old.join("\n"), next) < 0.5;
+}
+
+/** The old lines with the new ones, which take the places of those with their labels. */
+function withNewLines(old: readonly string[], changed: readonly string[]): string {
+  const lines = [...old];
+  const placesOf = (among: readonly string[], label?: string) =>
+    among.flatMap((line, at) => (label && fieldLine(line)?.label === label ? at : []));
   const added = changed.filter((line) => {
     const label = fieldLine(line)?.label;
     // Of several relations none is surely the one that has changed.
-    const same = placesOf(changed, label).length === 1 ? placesOf(kept, label) : [];
+    const same = placesOf(changed, label).length === 1 ? placesOf(lines, label) : [];
     const [at = -1] = same.length === 1 ? same : [];
-    if (at >= 0) kept[at] = line;
-    return at < 0 && !(line.trim() && kept.includes(line));
+    if (at >= 0) lines[at] = line;
+    return at < 0 && !(line.trim() && lines.includes(line));
   });
-  return [...kept, ...splitLines(added.join("\n").trim())].join("\n").trimEnd();
+  return [...lines, ...splitLines(added.join("\n").trim())].join("\n").trimEnd();
+}
+
+/** What stands in the old text for "- 性格：不变", or below a heading with nothing but （同原文）. */
+function partLeftAsIs(old: readonly string[], next: readonly string[], at: number): string[] | undefined {
+  const line = next[at] ?? "";
+  const field = fieldLine(withoutBold(line));
+  if (!isLeftAsIs(field?.value ?? line)) return undefined;
+  const heading = next.slice(0, at).findLast((other) => other.trim()) ?? "";
+  if (!field && headingLevel(heading) < 3) return undefined;
+  const opens = (other: string) => (field ? fieldLine(withoutBold(other))?.label === field.label : other === heading);
+  // Further lines belong to a field as long as none is free.
+  const ends = (other: string) => headingLevel(other) > 0 || (field && (!other.trim() || LIST_MARKER_RE.test(other)));
+  const part = old.flatMap((other, start) => {
+    if (!opens(other)) return [];
+    const length = old.slice(start + 1).findIndex((below) => ends(below));
+    return old.slice(field ? start : start + 1, length < 0 ? undefined : start + 1 + length);
+  });
+  // A label that isn't there has nothing that could stay.
+  if (part.length === 0) return field ? [] : undefined;
+  return splitLines(part.join("\n").trim());
+}
+
+/** "### 更新：沈舟" within the new text of 林青 is no part of it, where he has a section of his own. */
+function withInnerChanges(op: CanonSectionOp, find: ReturnType<typeof sectionFinder>): CanonSectionOp[] {
+  let open: CanonSectionOp = { ...op, body: "" };
+  const ops = [open];
+  for (const line of splitLines(op.body)) {
+    const inner = headingLevel(line) > 2 ? readHeading(line.replace(/^[#\s]+/, "")) : undefined;
+    const changes = inner?.op === "update" || inner?.op === "remove" ? { ...inner, body: "" } : undefined;
+    const section = changes && find(changes);
+    if (section && section !== find(op)) {
+      ops.push(changes);
+      // Nothing belongs to what is to be removed.
+      if (changes.op === "update") open = changes;
+    } else open.body += `${line}\n`;
+  }
+  return ops.length > 1 ? ops.map((each) => ({ ...each, body: each.body.trim() })) : [op];
 }
 
 /** Of several changes of one section the first counts. */
@@ -170,7 +235,7 @@ export function mergeCanonSections(
   const find = sectionFinder(doc, isLedger);
   const changes = new Map<SectionSpan, CanonSectionOp>();
   const added: string[] = [];
-  for (const op of ops) {
+  for (const op of isLedger ? ops : ops.flatMap((each) => withInnerChanges(each, find))) {
     const section = find(op);
     if (section) {
       if (op.op !== "add" && !changes.has(section)) changes.set(section, op);
@@ -185,7 +250,7 @@ export function mergeCanonSections(
       text = removeSections(text, [section]);
     } else {
       const old = sectionBody(text, section);
-      const next = isLedger ? body : withKeptRest(old, body);
+      const next = isLedger ? body : withKeptRest(old, body, section.heading);
       text = replaceSectionBody(text, section, mergeBody?.(old, next, section.heading) ?? next + closingRule(old));
     }
   }

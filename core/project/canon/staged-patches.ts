@@ -7,6 +7,7 @@ import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.t
 import type { Folding } from "../../text/folded-lines.ts";
 import { replyLines } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
+import { listItem } from "../../text/list-marks.ts";
 import { headingSpans, type SectionSpan } from "../../text/markdown-sections.ts";
 import { joinLines } from "../../text/one-line.ts";
 import { type TableCell, withoutTables } from "../../text/reply-tables.ts";
@@ -123,12 +124,6 @@ function saysNothing(line: string): boolean {
 function plainTitle(title: string): string {
   const words = title.replace(/[#*`]/g, "").replace(/[（(][^（(）)]*[）)]/g, "");
   return trimEndOf(words.trim(), "：:").trim();
-}
-
-/** The text of a bulleted or numbered line; "" for any other. */
-function listItem(line: string): string {
-  const marker = /^(?:[-*+•]\s|-(?=[^-])|\d{1,3}(?:、|[.．]\s))/.exec(line)?.[0] ?? "";
-  return marker && line.slice(marker.length).trim();
 }
 
 // The staging file

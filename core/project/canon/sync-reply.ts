@@ -1,5 +1,5 @@
 /** The reply of a canon sync: the changes of several documents, each behind a line that names its document. */
-import { withoutRemarks } from "../../text/generated-document.ts";
+import { withoutOwnWords } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { titleOf } from "../../text/reply-headings.ts";
 import { withChangeHeadings } from "../ledgers/change-headings.ts";
@@ -40,5 +40,7 @@ export function splitCanonSyncReply(reply: string): Map<SyncedDocument, string> 
   }
   if (parts.size === 0) return undefined;
   // Each part may stand in a fence of its own, whose last line would end up in a card.
-  return new Map([...parts].map(([document, part]) => [document, withChangeHeadings(withoutRemarks(part.join("\n")))]));
+  return new Map(
+    [...parts].map(([document, part]) => [document, withChangeHeadings(withoutOwnWords(part.join("\n")))]),
+  );
 }

@@ -32,15 +32,15 @@ export interface KnowledgeChapter extends KnowledgeNote {
 const KNOWLEDGE_KEYWORDS_MAX = 4;
 /** A keyword that is any shorter occurs in every text by chance. */
 const MIN_KEYWORD_LENGTH = 2;
-const VERB_RE = /^[-*\s]*(?:已知|知道|未知|不知道)\s*[：:]\s?\S/;
-const NOTE_LINE_RE = /^(?:[-*]{1,2}|[0-9]{1,2}[.、．)])\s*(已知|知道|未知|不知道)\s*[：:](.*)$/s;
+const VERB_RE = /^[-\s]*(?:已知|知道|未知|不知道)\s*[：:]\s?\S/;
+const NOTE_LINE_RE = /^(?:-|\d{1,2}\.)\s*(已知|知道|未知|不知道)\s*[：:](.*)$/s;
 
 export function emptyKnowledgeLedger(): KnowledgeLedger {
   return { v: 1, chapters: {} };
 }
 
 /** Above several lines there may stand what they have in common: 【已知】, or a name. */
-const TITLE_RE = /^[-*#\s【]*([^\s：:｜|，。；【】]{1,12})[】：:]*$/;
+const TITLE_RE = /^[-#\s【]*([^\s：:｜|，。；【】]{1,12})[】：:]*$/;
 const VERBS: readonly string[] = ["已知", "知道", "未知", "不知道"];
 
 /** "| 已知 | 林青 | 密信 |", or a column for each. */
@@ -58,7 +58,7 @@ function withListedFacts(text: string): string {
 
 /** "- 林青已知：密信", "- 林青（未知）：玉佩" */
 const PERSON_FIRST_RE =
-  /^([-*]\s*)(?!不知道)([^-\s*：:｜|][^：:｜|]{0,11}?)\s*[（(]?(?:已经|[都还仍])?(已知|未知|知道|不知道)[）)]?\s*[：:]\s*(?=[^\s｜|][^｜|]*$)/;
+  /^(-\s*)(?!不知道)([^-\s*：:｜|][^：:｜|]{0,11}?)\s*[（(]?(?:已经|[都还仍])?(已知|未知|知道|不知道)[）)]?\s*[：:]\s*(?=[^\s｜|][^｜|]*$)/;
 
 /** Each line as "- 未知：林青｜密信、玉佩", with what stands above it put in. */
 function noteLines(text: string): string[] {
@@ -70,7 +70,7 @@ function noteLines(text: string): string[] {
       const title = TITLE_RE.exec(line)?.[1] ?? "";
       // 好的： is nobody.
       if (title)
-        [verb, person] = VERBS.includes(title) ? [title, ""] : ["", /^[-*#]/.test(line) && title !== "无" ? title : ""];
+        [verb, person] = VERBS.includes(title) ? [title, ""] : ["", /^[-#]/.test(line) && title !== "无" ? title : ""];
       const [, own = "", value = ""] = NOTE_LINE_RE.exec(line) ?? [];
       if (own) return person && !/[｜|：:]/.test(value) ? `- ${own}：${person}｜${value}` : line;
       return verb && /[｜|：:]/.test(line) ? `- ${verb}：${line.replace(LIST_MARKER_RE, "")}` : line;

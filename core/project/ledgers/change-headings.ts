@@ -1,5 +1,6 @@
 /** How a model says what is to change: "## 更新：林舟" above the new text. Some set it on another level, or in bold alone. */
 import { splitLines } from "../../text/lines.ts";
+import { withPlainMark } from "../../text/list-marks.ts";
 import { headingLevel, titleOf } from "../../text/reply-headings.ts";
 
 export type ChangeOp = "update" | "add" | "remove";
@@ -40,18 +41,15 @@ function withBracketedChanges(lines: readonly string[]): readonly string[] {
   return lines.map((line) => (BRACKETED_CHANGE_RE.test(line) ? `## ${line.trim()}` : line));
 }
 
-const LISTED_CHANGE_RE = new RegExp(
-  `^(?:[-*]|[0-9]{1,2}[.、．)])\\s*(?:\\*\\*)?((?:${VERBS})(?:伏笔|悬念)?\\s?[：:].*)$`,
-  "s",
-);
+const LISTED_CHANGE_RE = new RegExp(`^(?:-|\\d{1,2}\\.)\\s*(?:\\*\\*)?((?:${VERBS})(?:伏笔|悬念)?\\s?[：:].*)$`, "s");
 
 /** "- **更新：林舟**" above his indented fields is such a heading, too. */
 function withListedChanges(lines: readonly string[]): readonly string[] {
   let indent = "";
   return lines.map((line, at) => {
     if (/^\S/.test(line)) indent = "";
-    const change = LISTED_CHANGE_RE.exec(line)?.[1];
-    const [, below = ""] = (change && /^(\s+)[-*]/.exec(lines[at + 1] ?? "")) || [];
+    const change = LISTED_CHANGE_RE.exec(withPlainMark(line))?.[1];
+    const [, below = ""] = (change && /^(\s+)-/.exec(withPlainMark(lines[at + 1] ?? ""))) || [];
     if (!change || !below) return line.startsWith(indent) ? line.slice(indent.length) : line;
     indent = below;
     return `## ${change.replaceAll("**", "").trim()}`;
@@ -67,11 +65,14 @@ export function withChangeHeadings(text: string): string {
   const titles = lines.map((line) => (/更|改|增|添|移|删|退|新/.test(line) ? changeTitle(line) : ""));
   const levels = lines.flatMap((line, at) => (CHANGE_RE.test(titles[at] ?? "") ? headingLevel(line) : []));
   const level = levels.includes(2) || levels.length === 0 ? 2 : Math.min(...levels);
+  const first = lines.findIndex((line, at) => CHANGE_RE.test(titles[at] ?? "") && headingLevel(line) === level);
   return lines
     .map((line, at) => {
       const title = titles[at] ?? "";
       const own = headingLevel(line);
-      if (CHANGE_RE.test(title) && (own === level || (own === 0 && !levels.some(Boolean)))) return `## ${title}`;
+      // Above the first of them there is no text that a deeper one could belong to.
+      const isChange = own === level || (own > level && at < first) || (own === 0 && !levels.some(Boolean));
+      if (CHANGE_RE.test(title) && isChange) return `## ${title}`;
       if (level === 2 || own === 0) return line;
       // What stands below them moves along.
       return level === 1 ? `#${line.trimStart()}` : line.trimStart().slice(Math.max(0, Math.min(own - 3, level - 2)));

@@ -131,3 +131,12 @@ test("a prompt gets the people it is about first, each on one line, as far as th
   const planFirst = pickCharacterStateLines(states, 1000, ["王五登楼", "张三、李四送他到楼下"]);
   expect(planFirst.match(/(?<=- )../g)).toEqual(["王五", "张三", "李四"]);
 });
+
+test("a value that a chapter's notes call unchanged stays as it was", () => {
+  const state = "# 人物当前状态\n\n## 林舟\n- 位置：城里\n- 伤势：左臂\n- 关系：疏远\n\n## 沈青\n- 位置：渡口\n";
+  const notes =
+    "## 更新：林舟\n- 位置：墙外\n- 伤势：不变\n- 关系：不变，但更警惕\n\n## 更新：沈青\n- 位置：（同上一章）";
+  expect(applyStateChanges(state, parseStateChanges(notes))).toBe(
+    state.replace("城里", "墙外").replace("疏远", "不变，但更警惕"),
+  );
+});

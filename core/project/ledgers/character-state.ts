@@ -1,6 +1,7 @@
 /** Where each important person stands now, as free labelled fields, and the change lists that chapters bring. */
 import { type ExtraField, fieldLine } from "../../text/field-lines.ts";
 import { replyLines, withoutBold } from "../../text/generated-document.ts";
+import { isLeftAsIs } from "../../text/left-as-is.ts";
 import { detectLineEnding, lineSpans, splitLines } from "../../text/lines.ts";
 import { headingSpans, type SectionSpan, sectionTitle } from "../../text/markdown-sections.ts";
 import { collapseBlanks, joinLines } from "../../text/one-line.ts";
@@ -67,6 +68,7 @@ export function parseStateChanges(reply: string): StateChange[] {
   const changes = new Map<string, StateChange>();
   let open: StateChange | undefined;
   const close = () => {
+    if (open) open.fields = open.fields.filter(({ value }) => !isLeftAsIs(value));
     if (!open || (open.op !== "remove" && open.fields.length === 0)) return;
     const key = nameKey(open.name);
     if (key && (!changes.has(key) || isDeath(open))) changes.set(key, open);

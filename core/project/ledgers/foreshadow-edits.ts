@@ -58,7 +58,7 @@ const FORESHADOW_STATUS_RANK: ReadonlyMap<string, number> = new Map([
   ["回收", 2],
 ]);
 
-export const UPDATE_LINE_RE = /^(?:[-*]|[0-9]{1,2}[.、．)])\s*(提及|铺垫|回收|废弃)\s*[：:]\s*(.+)$/s;
+export const UPDATE_LINE_RE = /^(?:-|\d{1,2}\.)\s*(提及|铺垫|回收|废弃)\s*[：:]\s*(.+)$/s;
 
 /** "- 玉佩：铺垫（他摸了一下）". But "- 状态：铺垫" is a field of an entry. */
 const TITLE_FIRST_RE = new RegExp(

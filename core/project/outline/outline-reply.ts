@@ -2,9 +2,10 @@
 import { type Folding, foldedLines } from "../../text/folded-lines.ts";
 import { tidyReply, withoutBold, withoutChangeNotes } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
+import { withPlainMark } from "../../text/list-marks.ts";
 import { withTabledOutline } from "./outline-tables.ts";
 
-const BULLET = "(?:[-*•]|\\d+\\s*[.、)])\\s*";
+const BULLET = "(?:-|\\d+\\.)\\s*";
 const BEAT = "[【「]?节拍(?:\\s*[0-9一二三四五六七八九十]+)?(?:[】」]\\s*[:：]?|\\s*(?:[:：]|(?:—{1,2}|[–-])\\s?))\\s*";
 /** Without a bullet it takes the bar between two parts of a beat: the line may be prose. */
 const BEAT_START_RE = new RegExp(`^\\s*(?:${BULLET}${BEAT}|${BEAT}(?=.*[｜|]))`);
@@ -20,18 +21,18 @@ const FOLDING: Folding = {
 
 const SUMMARY_LABEL_RE = /^(?:[-*]\s+)?(?:\*\*)?[^\s，。：:*]{0,6}梗概(?:\*\*)?[：:](?:\*\*)?\s*(?=\S)/;
 
-const BEAT_PART_RE = /^\s*[-*•+]\s+((?:目标|冲突|结果|反应|两难|决定)\s?[:：].+|约?\s?[0-9]{2,5}\s?字|爽点|低谷)$/s;
+const BEAT_PART_RE = /^\s*-\s+((?:目标|冲突|结果|反应|两难|决定)\s?[:：].+|约?\s?[0-9]{2,5}\s?字|爽点|低谷)$/s;
 
 /** As the request itself calls it. */
-const HOOK_LABEL_RE = /^(\s*(?:[-*•]\s*)?(?:\*\*)?)(?:章末|章尾|结尾)钩子(?=(?:\*\*)?\s?[：:])/;
-const NOTHING_RE = /^\s*(?:[-*•]\s*)?(?:\*\*)?(?:伏笔|钩子)(?:\*\*)?\s?[：:](?:\*\*)?\s?(?:暂?无|没有|[—–-]+)。?$/;
+const HOOK_LABEL_RE = /^(\s*(?:-\s*)?(?:\*\*)?)(?:章末|章尾|结尾)钩子(?=(?:\*\*)?\s?[：:])/;
+const NOTHING_RE = /^\s*(?:-\s*)?(?:\*\*)?(?:伏笔|钩子)(?:\*\*)?\s?[：:](?:\*\*)?\s?(?:暂?无|没有|[—–-]+)。?$/;
 
 export const VOLUME_NUMBER_RE = /第\s?[0-9０-９一二三四五六七八九十百千]+\s?卷/;
 
 export function withPlainBeats(lines: readonly string[]): string[] {
   const plain: string[] = [];
   for (const line of lines) {
-    const bare = withoutBold(line);
+    const bare = withPlainMark(withoutBold(line));
     const [, part] = BEAT_PART_RE.exec(bare) ?? [];
     const last = plain.at(-1);
     // Some give each part of a beat a line of its own below it.
@@ -47,14 +48,14 @@ export function withoutSummaryLabel(text: string): string {
   return text.replace(SUMMARY_LABEL_RE, "");
 }
 
-const BELOW_TITLE_RE = /^(\s{1,8})[-*]\s+(?:\*\*)?(?:梗概|钩子)(?:\*\*)?\s?[：:]/;
+const BELOW_TITLE_RE = /^(\s{1,8})-\s+(?:\*\*)?(?:梗概|钩子)(?:\*\*)?\s?[：:]/;
 
 /** "1. **渡口**" above its indented plan is a chapter, too, where no other has a heading. */
 function withListedChapters(lines: readonly string[]): readonly string[] {
   if (lines.some((line) => line.startsWith("###"))) return lines;
   let indent = "";
   return lines.map((line, at) => {
-    const title = /^(?:[-*]|\d{1,3}[.、)])\s*([^\s：:][^：:]{0,40})$/.exec(withoutBold(line))?.[1];
+    const title = /^(?:-|\d{1,3}\.)\s*([^\s：:][^：:]{0,40})$/.exec(withoutBold(line))?.[1];
     const below = (title && BELOW_TITLE_RE.exec(lines[at + 1] ?? "")?.[1]) || "";
     if (below) indent = below;
     else if (/^\S/.test(line)) indent = "";

@@ -16,6 +16,7 @@ import {
   withoutCount,
 } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
+import { withPlainOuterMarks } from "../../text/list-marks.ts";
 import { titleOf, withKnownTitles, withPlainHeadings } from "../../text/reply-headings.ts";
 import { withoutTables } from "../../text/reply-tables.ts";
 import {
@@ -87,7 +88,7 @@ const SETTLED_VERDICTS: readonly string[] = DEVIATION_VERDICTS.slice(0, 2);
 
 /** The reply with its headings and field lines as they were asked for. A value that is none of its list stays as it is. */
 export function withPlainFields(reply: string): string {
-  const listed = withoutTables(reply, (row) => {
+  const listed = withoutTables(withPlainOuterMarks(reply), (row) => {
     const [name, ...fields] = row;
     // An event that needs nothing is a line of a list.
     const isSettled = (verdict: string) => SETTLED_VERDICTS.some((known) => withoutBold(verdict).startsWith(known));
@@ -142,7 +143,7 @@ const LISTS: readonly string[] = [
 /** With each value in the line of its label, however the model spread them. */
 function withWholeLines(lines: readonly string[]): string[] {
   const labelled = lines.map((line) => {
-    const [, mark = "", label = ""] = /^(\s*[-*]\s+)\*\*([^*：:]+)\*\*$/.exec(line) ?? [];
+    const [, mark = "", label = ""] = /^(\s*-\s+)\*\*([^*：:]+)\*\*$/.exec(line) ?? [];
     return LABELS.includes(label) ? `${mark}${label}：` : line;
   });
   const starts = lines.flatMap((line, at) => (line.startsWith("## ") ? at : []));

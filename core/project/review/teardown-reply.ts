@@ -4,10 +4,11 @@
  */
 import { fieldLine, LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { withoutBold } from "../../text/generated-document.ts";
+import { withoutMark } from "../../text/list-marks.ts";
 import { numberedLines } from "./report-reader.ts";
 import { TEARDOWN_NOTE_TAGS, TEARDOWN_REVIEW_SECTIONS } from "./report-terms.ts";
 
-const NUMBER_RE = /^(?:[-*]\s*)?\d{1,2}\s?[.、)．]\s*/;
+const NUMBER_RE = /^(?:-\s*)?\d{1,2}\.\s*/;
 const BRACKETED_RE = /^[〔【[［（(]([^〔〕【】[\]［］（()）]{1,12})[〕】\]］）)]\s?[：:]?/;
 const LABELLED_RE = new RegExp(`^(${TEARDOWN_NOTE_TAGS.join("|")})[：:]`);
 
@@ -40,7 +41,7 @@ export function withPlainTeardownLists(report: readonly string[]): string {
 function readPoint(line: string): string | undefined {
   const plain = withoutBold(line).trim();
   const text = plain.replace(NUMBER_RE, "");
-  const bare = text.replace(/^[-*]\s*/, "");
+  const bare = withoutMark(text);
   const [mark = "", name = ""] = BRACKETED_RE.exec(bare) ?? LABELLED_RE.exec(bare) ?? [];
   const tag = TEARDOWN_NOTE_TAGS.find((known) => name.trim().startsWith(known));
   if (tag) {
@@ -52,8 +53,8 @@ function readPoint(line: string): string | undefined {
 
 /** One line for each: what stands below its name, or its number, goes behind it. */
 function plainStructures(lines: readonly string[]): string[] {
-  const opens = [/^#{3,}\s/, /^\d{1,2}\s?[.、)．]/, /^[-*]\s/].find((mark) => lines.some((line) => mark.test(line)));
-  const isSpread = opens && lines.some((line) => line.trim() && !opens.test(line) && /^\s*[-*]\s/.test(line));
+  const opens = [/^#{3,}\s/, /^\d{1,2}\./, /^-\s/].find((mark) => lines.some((line) => mark.test(line)));
+  const isSpread = opens && lines.some((line) => line.trim() && !opens.test(line) && /^\s*-\s/.test(line));
   if (!isSpread) return [...lines];
   const structures: string[] = [];
   for (const line of lines.filter((written) => written.trim())) {
@@ -61,7 +62,7 @@ function plainStructures(lines: readonly string[]): string[] {
     if (opens.test(line) || last === undefined) structures.push(line.replace(/^#+\s+/, "").replace(LIST_MARKER_RE, ""));
     else {
       const text = line.trim();
-      const part = fieldLine(text)?.value ?? text.replace(/^[-*]\s*/, "");
+      const part = fieldLine(text)?.value ?? withoutMark(text);
       structures[structures.length - 1] = `${last}${/[：:]/.test(last) ? "｜" : "："}${part}`;
     }
   }

@@ -1,6 +1,7 @@
 /** Reads what the model answers: numbers of sources, three ways for the plot, three readers of a chapter. */
 import { replyLines } from "../../../core/text/generated-document.ts";
 import { normalizeNewlines } from "../../../core/text/lines.ts";
+import { withoutMark } from "../../../core/text/list-marks.ts";
 import { withTabledEntries } from "../../../core/text/reply-tables.ts";
 
 interface AnswerToken {
@@ -107,10 +108,6 @@ function replySections(reply: string): Map<string, string[]> {
   return sections;
 }
 
-function withoutBullet(line: string): string {
-  return line.replace(/^[-*]\s*/, "");
-}
-
 /** Nothing for a reply in another form: then it is shown as it is. */
 export function parseBranchReply(reply: string): BranchReply | undefined {
   const sections = replySections(reply);
@@ -120,7 +117,7 @@ export function parseBranchReply(reply: string): BranchReply | undefined {
     return branch?.direction ? [branch] : [];
   });
   if (branches.length < 2) return undefined;
-  return { branches, notes: (sections.get(BRANCH_NOTES_HEADING) ?? []).map(withoutBullet) };
+  return { branches, notes: (sections.get(BRANCH_NOTES_HEADING) ?? []).map(withoutMark) };
 }
 
 /** A line that begins no field goes on with the one above it. */
@@ -149,5 +146,5 @@ export function parseReviewReply(reply: string): ReviewReply | undefined {
 
 /** A number is the point's own, unless a digit follows: "1.5 倍" is what the point says. */
 function reviewPoint(line: string): string {
-  return withoutBullet(line).replace(/^[0-9]+[.、)](?![0-9])\s*/, "");
+  return withoutMark(withoutMark(line));
 }

@@ -1,0 +1,106 @@
+/** A model that changes one chapter of a volume likes to say of the others that they stay as they are: they do. */
+import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
+import { areOthersLeftAsIs, isLeftAsIs } from "../../text/left-as-is.ts";
+import { splitLines } from "../../text/lines.ts";
+import { volumeKey } from "./outline-merge.ts";
+import type { Outline, OutlineChapter, OutlineVolume } from "./outline-model.ts";
+
+const REMARK_MAX_LENGTH = 60;
+const REMOVAL = "删除|删去|删掉|移除|去掉|去除|已删";
+const NUMBERS_RE = new RegExp(
+  `(${NUMERAL_PATTERN})(?:\\s?章?\\s?[~～—–至到-]{1,2}\\s?第?\\s?(${NUMERAL_PATTERN}))?`,
+  "g",
+);
+/** 第6章已删除, 已删去第3、4章, 第2~4章已按要求删除. 第6章删去了打斗 takes no chapter away. */
+const REMOVED_RE = new RegExp(
+  `^(?=.*(?:${REMOVAL}))(?=.*章)(?:${REMOVAL}|注[：:]|(?:按|按照|根据)?[你您]?的?要求|[第章节原整体将把：:0-9两〇零一二三四五六七八九十百千已经被均都了\\s~～—–至到、和与及-])+$`,
+);
+
+interface Omissions {
+  /** The reply without the lines that stand for chapters. */
+  text: string;
+  omits: boolean;
+  /** Numbers of the chapters that such a line says are gone. */
+  removed: number[];
+}
+
+/** 卷走向：（不变） What a volume's note leaves out stays as it is. */
+const NOTE_RE = /^\s*(?:卷走向|节奏相位|原作进度|卷灵感)\s?[：:]/;
+
+export function readOmissions(reply: string): Omissions {
+  const lines = splitLines(reply).filter((line) => !(NOTE_RE.test(line) && isLeftAsIs(line.replace(NOTE_RE, ""))));
+  const written = lines.filter((line) => !isOmission(line)).map(withoutHeadingRemark);
+  const remarks = lines.filter(isOmission).join("\n");
+  const omits = written.length < lines.length || written.some((line) => !lines.includes(line));
+  return { text: written.join("\n"), omits, removed: removedChapters(remarks) };
+}
+
+/** "### 渡口（不变）" */
+function withoutHeadingRemark(line: string): string {
+  const [, heading = "", remark = ""] = /^(#+\s[^（(]*)[（(]([^（()）]*)[）)]\s?$/.exec(line) ?? [];
+  return isLeftAsIs(remark) ? heading.trimEnd() : line;
+}
+
+/** What is said of chapters, without their titles. */
+function partsOf(line: string): string[] {
+  return line.replace(/《[^《》\n]*》|[*~]/g, "").split(/[，,；;。（()）【】[\]\n]/);
+}
+
+function removedChapters(remarks: string): number[] {
+  const numbers = partsOf(remarks)
+    .filter((part) => REMOVED_RE.test(part))
+    .flatMap((part) => [...part.matchAll(NUMBERS_RE)]);
+  return numbers.flatMap(([, first = "", last = first]) => {
+    const from = parseChineseNumber(first) ?? 0;
+    const count = Math.min(1000, (parseChineseNumber(last) ?? 0) - from + 1);
+    return Array.from({ length: Math.max(0, count) }, (_, at) => from + at);
+  });
+}
+
+function isOmission(line: string): boolean {
+  // In a heading 略 and 同原文 are a chapter's title.
+  if (line.startsWith("#") ? areOthersLeftAsIs(line) : isLeftAsIs(line)) return true;
+  if (line.length > REMARK_MAX_LENGTH) return false;
+  // 第6章已删除，其余章节保持不变
+  const told = partsOf(line).filter((part) => !REMOVED_RE.test(part));
+  const isAside = /^[\s>*]*[（(【[]/.test(line);
+  return [told.join("，"), ...told].some((part) => areOthersLeftAsIs(part) && (isAside || part.includes("章")));
+}
+
+/**
+ * Puts the omitted chapters back into the volumes of such a reply. Takes out the volumes of which nobody can tell what is
+ * to change, and gives back their titles.
+ */
+export function restoreOmittedChapters(patch: Outline, current: Outline, removed: readonly number[]): string[] {
+  const unclear: OutlineVolume[] = [];
+  for (const volume of patch.volumes) {
+    const old = current.volumes.find(({ title }) => volumeKey(title) === volumeKey(volume.title));
+    if (!old || volume.chapters.length === 0) continue;
+    const chapters = withOmittedChapters(volume.chapters, old.chapters, removed);
+    if (chapters.length > 0) volume.chapters = chapters;
+    else unclear.push(volume);
+  }
+  patch.volumes = patch.volumes.filter((volume) => !unclear.includes(volume));
+  return unclear.map(({ title }) => title);
+}
+
+/** The chapters of one volume, none when nobody can tell what is to change. */
+export function withOmittedChapters(
+  written: readonly OutlineChapter[],
+  old: readonly OutlineChapter[],
+  removed: readonly number[],
+): OutlineChapter[] {
+  const namesakes = ({ title }: OutlineChapter, chapters: readonly OutlineChapter[]) =>
+    chapters.filter((chapter) => chapter.title === title);
+  // Of a bare heading the model left out the plan.
+  const revised = written.map((chapter) => {
+    const [before, another] = namesakes(chapter, old);
+    return !chapter.summary.trim() && before && !another ? before : chapter;
+  });
+  const isKnown = revised.every((chapter) => namesakes(chapter, old).length === 1);
+  // Two new chapters instead of four are what was asked for.
+  if (revised.length * 2 > old.length || (!isKnown && revised.length * 2 === old.length)) return revised;
+  if (!isKnown) return [];
+  const left = old.filter(({ index }) => !removed.includes(index));
+  return left.map((chapter) => namesakes(chapter, revised).at(-1) ?? chapter);
+}

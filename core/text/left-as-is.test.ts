@@ -1,0 +1,70 @@
+import { expect, test } from "vitest";
+import { areOthersLeftAsIs, isLeftAsIs, isRestLeftAsIs, isStoryLeftOut } from "./left-as-is.ts";
+
+const VALUES = [
+  "不变",
+  "（与原文一致）",
+  "仍保持原样。",
+  "暂无变化",
+  "同上一章",
+  "沿用原设定",
+  "（略，同原文）",
+  "**未作任何改动**",
+  "（本章未涉及，保持不变）",
+  "与原角色卡一致",
+  "第4~5章：略",
+  "（此处省略，与原文相同）",
+];
+const REST = [
+  "（其余内容保持不变）",
+  "原内容保留，补充：",
+  "注：其他部分同原文",
+  "其他设定沿用原版，此处不再重复列出。",
+  "以下为新增内容，原有设定不作改动：",
+  "（除上述修改外，其他内容均保持原样）",
+  "……（此处从略）……",
+  "为节省篇幅，未修改的段落不再重复。",
+];
+const CHAPTERS = ["其他章同原文", "（其余章节保持不变）", "后续各章照旧，不再列出。", "（第6章以后与原大纲一致）"];
+const STORY = ["（其余段落保持不变）", "（以下内容与原文相同）", "其他段落未作修改", "[中间段落同原文，略]"];
+
+/** What authors write: in a card, in a document, in a chapter. */
+const OWN = [
+  "不变，新增擦伤",
+  "不变，换了策略",
+  "未改变策略",
+  "照旧住在城西",
+  "略有好转",
+  "略有变化",
+  "无",
+  "全部保留",
+  "维持表面婚约",
+  "同前任掌门有旧怨",
+  "其余各卷由守阁人保管",
+  "原有的三座城门只剩一座",
+  "官制：同前朝，唯废丞相",
+  "律法：沿用旧制",
+  "主线铁路只通到雾港，其余路段被炸毁",
+  "其他人没动",
+  "（其余的人都没动。）",
+  "【其余属性不变】",
+  "「其他的都不变，只把新娘换了。」",
+  "编辑回信说：其余部分不变，结局重写。",
+  "其他内容，法医没有写进报告。",
+  "（死者其余随身物品见附表二。）",
+  "一切照旧，只是没有人说话。",
+];
+
+test("what models say of a text that stays, and authors of something else", () => {
+  const missed = (lines: readonly string[], says: (line: string) => boolean) => lines.filter((line) => !says(line));
+  expect(missed(VALUES, isLeftAsIs)).toEqual([]);
+  expect(missed(REST, isRestLeftAsIs)).toEqual([]);
+  expect(missed(CHAPTERS, areOthersLeftAsIs)).toEqual([]);
+  expect(missed(STORY, isStoryLeftOut)).toEqual([]);
+  expect(OWN.filter(isLeftAsIs)).toEqual([]);
+});
+
+test("chapters are no part of a text, and a game's words none of a story", () => {
+  expect(CHAPTERS.filter(isRestLeftAsIs)).toEqual([]);
+  expect(["（其余不变）", "【其余内容不变】", "照旧。"].filter(isStoryLeftOut)).toEqual([]);
+});

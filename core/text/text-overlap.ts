@@ -1,0 +1,23 @@
+/** How much of a text a new version still has, told by its pairs of characters: a shorter one has something of most lines. */
+import { splitLines } from "./lines.ts";
+
+function pairsOf(text: string): string[] {
+  const letters = text.replace(/[^\p{L}\p{N}]/gu, "");
+  return Array.from(letters.slice(1), (letter, at) => `${letters[at]}${letter}`);
+}
+
+export function haveWordsInCommon(old: string, next: string): boolean {
+  const known = new Set(pairsOf(next));
+  return pairsOf(old).some((pair) => known.has(pair));
+}
+
+/** The share of the old text, from 0 to 1, of whose lines the new one has next to nothing. */
+export function missingShare(old: string, next: string): number {
+  const known = new Set(pairsOf(next));
+  const isTold = (line: string) => {
+    const pairs = pairsOf(line);
+    return pairs.filter((pair) => known.has(pair)).length >= Math.min(pairs.length, Math.max(2, pairs.length / 6));
+  };
+  const missing = splitLines(old).filter((line) => !isTold(line));
+  return missing.join("").length / Math.max(1, old.trim().length);
+}
