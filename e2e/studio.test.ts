@@ -463,6 +463,9 @@ test("an idea that came from a brainstorm is there again when the chapter it was
   expect(sent).toMatchObject({ inspiration: "反派倒戈" });
   await say({ type: "state", data: { pendingChapterInspiration: "" } });
   await say({ type: "operationDone", reqId: sent?.reqId ?? "" });
+  // Another notice may stand before it.
+  await studio.locator("#toast").dispatchEvent("click");
+  expect(await studio.locator("#toast.show").filter({ hasText: "已开始生成" }).count()).toBe(0);
   await write.click();
   expect(await studio.getByRole("textbox").inputValue()).toBe("反派倒戈");
 });
