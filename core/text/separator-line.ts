@@ -19,7 +19,8 @@ const DASHES = "-—–―─－";
 const EMPHASIS = "*_#` \t";
 /** The line is told in quotation marks, and some models copy these, too. */
 const FRAME_RE = new RegExp(`^[${DASHES}${EMPHASIS}\\s【】\\[\\]「」“”=：:。]*$`);
-const RULE_LINE_RE = /^[-—*_=]{3,}$/;
+/** A line, trimmed, that a model draws between two parts of its reply. */
+export const RULE_LINE_RE = /^[-—*_=]{3,}$/;
 
 /** `separatorLine("正文", "章后记账")` is 【——正文结束，以下为章后记账——】. */
 export function separatorLine(ended: string, next: string): SeparatorLine {

@@ -24,7 +24,7 @@ import { parseFandomArchive } from "../../core/project/bible/fandom-archive.ts";
 import { fandomEventEntries, fandomSettingEntries } from "../../core/project/bible/fandom-entries.ts";
 import { splitRosterBlocks } from "../../core/project/bible/fandom-roster.ts";
 import { parseKnowledgeNote } from "../../core/project/knowledge/ledger.ts";
-import { isDeath, parseStateChanges } from "../../core/project/ledgers/character-state.ts";
+import { isDeath, isReturn, parseStateChanges } from "../../core/project/ledgers/character-state.ts";
 import { parseExpectations } from "../../core/project/ledgers/expectations.ts";
 import { parseForeshadowUpdates } from "../../core/project/ledgers/foreshadow-edits.ts";
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../core/project/ledgers/foreshadow-ledger.ts";
@@ -55,11 +55,14 @@ export const LEDGER_SAMPLES: readonly ReplySample[] = [
       "「## 新增：姓名」",
       "「## 移除：姓名」",
       "「- 状态：死亡」",
+      "「- 状态：存活」",
       "「- 标签：值」",
       "「无」",
     ],
-    reply: "## 更新：林舟\n- 位置：祠堂\n- 伤势：\n\n## 新增：守夜人\n- 持有：族谱\n\n## 移除：林远山\n- 状态：死亡",
-    read: (reply) => parseStateChanges(reply).map((change) => ({ ...change, isDeath: isDeath(change) })),
+    reply:
+      "## 更新：林舟\n- 位置：祠堂\n- 伤势：\n\n## 新增：守夜人\n- 持有：族谱\n\n## 移除：林远山\n- 状态：死亡\n\n## 新增：韩七\n- 状态：存活",
+    read: (reply) =>
+      parseStateChanges(reply).map((change) => ({ ...change, isDeath: isDeath(change), isReturn: isReturn(change) })),
     record: [
       {
         op: "update",
@@ -69,9 +72,11 @@ export const LEDGER_SAMPLES: readonly ReplySample[] = [
           { label: "伤势", value: "" },
         ],
         isDeath: false,
+        isReturn: false,
       },
-      { op: "add", name: "守夜人", fields: [{ label: "持有", value: "族谱" }], isDeath: false },
-      { op: "remove", name: "林远山", fields: [{ label: "状态", value: "死亡" }], isDeath: true },
+      { op: "add", name: "守夜人", fields: [{ label: "持有", value: "族谱" }], isDeath: false, isReturn: false },
+      { op: "remove", name: "林远山", fields: [{ label: "状态", value: "死亡" }], isDeath: true, isReturn: false },
+      { op: "add", name: "韩七", fields: [{ label: "状态", value: "存活" }], isDeath: false, isReturn: true },
     ],
   },
   {

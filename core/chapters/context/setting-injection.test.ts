@@ -32,6 +32,15 @@ test("the first chapter of a new book is told the rules of its world, though not
   expect(injected.worldTriggeredText).toBe("### 规则与禁忌\n\n夜里不能点灯。");
 });
 
+test.each([
+  ["周安带着林舟翻墙而出。", "### 周安（茶贩）\n- 身份：茶贩"],
+  ["林青带着林舟翻墙而出。", ""],
+])("a card whose heading says who he is comes by his name alone: %s", (summary, card) => {
+  const characters = "## 林舟\n- 身份：逃犯\n\n## 周安（茶贩）\n- 身份：茶贩\n\n## 林青（前世）\n- 身份：女官\n";
+  const injected = injectSettings(personaDocs({}, { characters }), trigger, sources(summary), 40_000);
+  expect(injected.canonTriggeredText).toBe(card);
+});
+
 test("people whose cards are headed by their part in the story come when they are named, and are noted by name", () => {
   const characters = "## 主角\n- 姓名：骆平\n\n## 女主\n- 姓名：许南乔\n\n## 对手\n- 姓名：秦望\n";
   const injected = injectSettings(personaDocs({}, { characters }), trigger, sources("许南乔带来一张纸。"), 40_000);

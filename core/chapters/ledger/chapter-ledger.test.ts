@@ -3,6 +3,7 @@ import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { CHAPTERS, openWritingDesk, type WritingDesk } from "../../../testing/writing-desk.ts";
 import { writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
 import { writeLastStateChange } from "../../project/ledgers/last-state-change-file.ts";
+import { applyStructureOp } from "../../project/restructure/structure-commands.ts";
 import { generateChapter } from "../write-chapter.ts";
 import { runChapterLedger } from "./chapter-ledger.ts";
 import { backfillKnowledge } from "./knowledge-backfill.ts";
@@ -60,6 +61,7 @@ test("what the old text of a chapter did to people is gone with it", async () =>
 test.each([
   ["nobody has been noted yet", "", "", "## 林舟\n- 位置：城下\n## 阿瑶\n- 位置：城头"],
   ["he is of the cast", "## 追兵\n- 位置：城里\n", "## 人物总览\n- 林舟：逃犯（主角）\n", "## 林舟\n- 位置：城下"],
+  ["he has a card that says who he is", "## 追兵\n- 位置：城里\n", "## 林舟（逃犯）\n", "## 林舟\n- 位置：城下"],
 ])("what a chapter updates of somebody without an entry begins it when %s", async (_, state, cast, added) => {
   const desk = await openWritingDesk({
     files: { "state.md": state, "characters.md": cast },
@@ -111,6 +113,40 @@ test("who dies in a chapter is dead for the next one, until the chapter is writt
   expect(await retiredAfter("无")).toBeUndefined();
   expect(desk.read("entities.md")).toBe(entities);
   expect(await retiredAfter("## 移除：林舟")).toBeUndefined();
+});
+
+test("who comes back from the dead lives, also when the chapter of his death is written anew or has another number", async () => {
+  const desk = await openWritingDesk({
+    chapters: almostWritten(6),
+    files: {
+      "state.md": "## 林舟\n- 位置：渡口\n",
+      "entities.md": "# 实体词表\n\n## 韩七\n- 类型：人物\n- 状态：死亡\n- 死亡章：4\n",
+    },
+    settings: { beatsRollingGenerate: false },
+  });
+  const note = async (index: number, changes: string) => {
+    desk.provider.answer([`【前情提要】\n到了。\n【人物状态】\n${changes}\n【知情边界】\n无`]);
+    await runChapterLedger(desk.context, desk.project, { index, title: `夜${index}` }, "韩七推开了门。");
+  };
+  await note(5, "无");
+  expect(await requestFor(desk, 6)).toContain("- 韩七（第4章死亡）");
+  await note(5, "## 更新：韩七\n- 状态：假死脱身\n- 位置：茶棚");
+  const request = await requestFor(desk, 6);
+  expect(request).toContain("- 韩七：状态 假死脱身；位置 茶棚");
+  expect(request).not.toContain("已退场人物");
+  await note(4, "## 移除：韩七\n- 状态：死亡");
+  expect(await requestFor(desk, 6)).toBe(request);
+
+  desk.author.expect("继续");
+  await applyStructureOp(desk.context, desk.project, {
+    kind: "insert",
+    volumeIndex: 0,
+    beforeId: "aaaaaaa0",
+    title: "序",
+  });
+  await note(5, "## 移除：韩七\n- 状态：死亡");
+  expect(await requestFor(desk, 7)).not.toContain("已退场人物");
+  expect(desk.read("entities.md")).toContain("- 状态：存活\n- 死亡章：5，已归来\n");
 });
 
 test("an early chapter that is written anew tells of its dead, and changes nobody's state", async () => {

@@ -11,13 +11,14 @@ import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { isCutOff } from "../../ai/generation/reply-text.ts";
 import { LEDGER_SECTION_LABELS, type LedgerSection } from "../../craft/prompts/ledger-formats.ts";
 import { castEntryNames, parseCastOverview } from "../../project/bible/cast-overview.ts";
-import { characterCardTitles } from "../../project/bible/character-cards.ts";
-import { withDeathsOfChapter } from "../../project/bible/entities.ts";
+import { withDeathsOfChapter, withReturnsOfChapter } from "../../project/bible/entities.ts";
+import { characterCardNames, splitDocCards } from "../../project/bible/setting-cards.ts";
 import { writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
 import {
   applyStateChanges,
   type CharacterState,
   isDeath,
+  isReturn,
   parseCharacterState,
   parseStateChanges,
   type StateChange,
@@ -298,7 +299,11 @@ async function applyStatePatchReply(booking: Booking, reply: string): Promise<vo
   // Only a section that says something says who lives.
   if (!reply.trim()) return;
   const dead = changes.filter(isDeath).map(({ name }) => name);
-  await updateProjectDoc(project, "entities", (text) => withDeathsOfChapter(text, dead, chapter.index));
+  // Of an early chapter that is written anew nobody knows what the later ones say.
+  const returned = material.previousState === undefined ? [] : changes.filter(isReturn).map(({ name }) => name);
+  await updateProjectDoc(project, "entities", (text) =>
+    withDeathsOfChapter(withReturnsOfChapter(text, returned, chapter.index), dead, chapter.index),
+  );
 }
 
 async function saveStateChanges({ ctx, project, chapter }: Booking, changes: readonly StateChange[]): Promise<void> {
@@ -317,20 +322,20 @@ async function saveStateChanges({ ctx, project, chapter }: Booking, changes: rea
 }
 
 /**
- * Models update whom they know from the cast, though nothing has been noted of him yet: that begins his entry. In an empty
- * ledger every update does.
+ * Models update whom they know from the cast, though nothing has been noted of him yet, or who is back from the dead: that
+ * begins his entry. In an empty ledger every update does.
  */
 function withNewcomers(ledger: string, changes: readonly StateChange[], project: Project): StateChange[] {
   const strangers = new Set(updatesWithoutPerson(ledger, changes, project.entities));
   const cast = [
     ...parseCastOverview(project.characters).flatMap(castEntryNames),
-    ...characterCardTitles(project.characters),
+    ...splitDocCards(project.characters).cards.flatMap(characterCardNames),
   ];
   const known = new Set(cast.map(nameKey));
   const isBegun = parseCharacterState(ledger).length > 0;
   return changes.map((change) => {
     const name = change.name.trim();
-    if (!strangers.has(name) || (isBegun && !known.has(nameKey(name)))) return change;
+    if (!strangers.has(name) || (isBegun && !known.has(nameKey(name)) && !isReturn(change))) return change;
     return { ...change, op: "add", fields: change.fields.filter(({ value }) => value.trim()) };
   });
 }

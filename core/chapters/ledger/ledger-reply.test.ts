@@ -40,10 +40,24 @@ test.each<[string, string, string, string | undefined]>([
     "【前情提要】\n上回说到。\n【人物状态】\n血量：三\n他走了。",
     undefined,
   ],
+  [
+    "a rule and the heading of the request instead; the one between two scenes is the author's",
+    "他走了。\n\n---\n\n雨停了。\n\n---\n## 章后记账\n\n【前情提要】\n走了。\n重要性：2",
+    "他走了。\n\n---\n\n雨停了。\n",
+    "【前情提要】\n走了。\n重要性：2",
+  ],
   ["nothing behind the separator", `他走了。\n${SEPARATOR}\n`, "他走了。\n", undefined],
 ])("where the prose ends: %s", (_, reply, prose, ledger) => {
   expect(splitInlineLedger(reply)).toEqual({ prose, ...(ledger && { ledger }) });
 });
+
+test.each(["***", "**章后记账**", "【章后记账】", "以下为章后记账："])(
+  "%s above the ledger is none of the prose",
+  (line) => {
+    const reply = `他走了。\n\n${line}\n\n【前情提要】\n走了。\n重要性：2`;
+    expect(splitInlineLedger(reply).prose.trimEnd()).toBe("他走了。");
+  },
+);
 
 test("sections are told apart however the marker is dressed, and of two the first counts", () => {
   const reply =

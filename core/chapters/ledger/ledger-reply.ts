@@ -2,9 +2,10 @@
 import { LEDGER_SECTION_LABELS, type LedgerSection, ledgerMarker } from "../../craft/prompts/ledger-formats.ts";
 import { lineSpans, splitLines } from "../../text/lines.ts";
 import { titleOf } from "../../text/reply-headings.ts";
-import { separatorLine } from "../../text/separator-line.ts";
+import { RULE_LINE_RE, separatorLine } from "../../text/separator-line.ts";
 
-export const INLINE_LEDGER_SEPARATOR = separatorLine("正文", "章后记账");
+const LEDGER_TITLE = "章后记账";
+export const INLINE_LEDGER_SEPARATOR = separatorLine("正文", LEDGER_TITLE);
 
 const SECTIONS = Object.keys(LEDGER_SECTION_LABELS) as LedgerSection[];
 const SECTION_OF_LABEL: ReadonlyMap<string, LedgerSection> = new Map(
@@ -63,7 +64,11 @@ function ledgerStart(text: string): { start: number; end: number } | undefined {
   const rest = lines.slice(at + 1).map(({ line }) => line);
   const isShorter = start > text.length / 2;
   const isLedger = rest.some((line) => WEIGHT_LINE_RE.test(line)) || (isShorter && rest.some(openedSection));
-  return isLedger ? { start, end: start } : undefined;
+  if (!isLedger) return undefined;
+  // In place of the separator some models draw a rule or copy the heading of the request. No story ends with either.
+  const isProse = (line: string) => line !== "" && !RULE_LINE_RE.test(line) && !line.includes(LEDGER_TITLE);
+  const last = lines.slice(0, at).findLastIndex(({ line }) => isProse(line));
+  return { start: lines[last + 1]?.start ?? start, end: start };
 }
 
 /** −1 without a ledger. */

@@ -21,7 +21,7 @@ import {
   type ExtractionInput,
 } from "../../craft/prompts/extraction.ts";
 import { buildForeshadowSeedPrompt } from "../../craft/prompts/ledger-seeds.ts";
-import { parseEntities, validateEntities, withReportedDeaths } from "../../project/bible/entities.ts";
+import { parseEntities, validateEntities, withKnownReturns, withReportedDeaths } from "../../project/bible/entities.ts";
 import { type CanonSectionOp, isNoChangeSection, mergeCanonSections } from "../../project/canon/section-patches.ts";
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
 import { nameKey } from "../../project/ledgers/name-keys.ts";
@@ -126,7 +126,8 @@ interface ChapterLedger extends Pick<ExtractionFlowOptions, "label" | "successMe
   /** Behind the numbers of the chapters that were sent. */
   noteEnd: string;
   buildPrompt(input: ExtractionInput): ReturnType<ExtractionFlowOptions["buildPrompt"]>;
-  normalize(text: string): string;
+  /** `now` is the ledger that the text takes the place of. */
+  normalize(text: string, now?: string): string;
   /** What a request for further entries has to know of those that are there, in lines or sections, the oldest first. */
   excerpt(text: string): string[];
   name: string;
@@ -151,7 +152,7 @@ function extractEntities(ctx: ProjectContext, project: Project): Promise<boolean
     confirmOverwrite: "实体词表已有条目，继续会重新生成整份词表（可在 diff 中拒绝，拒绝则原文件不变）。",
     noteEnd: "后续章节可在新章产生后再次提取并合并",
     buildPrompt: buildEntitiesExtractPrompt,
-    normalize: generatedEntities,
+    normalize: (text, now = "") => withKnownReturns(generatedEntities(text), parseEntities(now)),
     excerpt: (text) =>
       parseEntities(text).map(
         ({ title, aliases }) => `- ${title}${aliases.length > 0 ? `（${aliases.join("、")}）` : ""}`,
@@ -208,6 +209,7 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
     ctx.adapter.notify.info(`没有新章节可读：${ledger.name}已记到第 ${readThrough} 章。`);
     return false;
   }
+  const goesOn = last === written.at(-1) ? "" : "，再次提取会接着读";
   const note = range && `（正文较多，已截取${range}，共 ${written.length} 章；${ledger.noteEnd}）`;
   const chapters = { chaptersText, chaptersNote: note };
   const isWritten = await runExtractionFlow(ctx, project, {
@@ -218,7 +220,7 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
     ...(isLong ? addEntries(ledger, chapters, current) : rewriteLedger(ledger, chapters, current)),
     successMessage:
       (isLong ? `${ledger.name}已记到第 ${last.index} 章。` : ledger.successMessage) +
-      (range && `正文较多，本次读了${range}（共 ${written.length} 章），再次提取会接着读。`),
+      (range && `正文较多，本次读了${range}（共 ${written.length} 章）${goesOn}。`),
     maxTokens: CANON_MAX_TOKENS,
   });
   if (isWritten) {

@@ -137,7 +137,11 @@ describe("ledgers out of the chapters", () => {
     const book = await openBook({ files: chapters, replies: () => entities, answers });
     for (let time = 0; time < 4; time++) await extractLedger(book.context, { ledgerTargets: ["entities"] });
     expect(book.requests).toHaveLength(3);
-    expect(book.told().at(-1)).toBe("没有新章节可读：实体词表已记到第 20 章。");
+    expect(book.told().slice(1)).toEqual([
+      "实体词表已生成。正文较多，本次读了第 12~19 章（共 20 章），再次提取会接着读。",
+      "实体词表已生成。正文较多，本次读了第 20~20 章（共 20 章）。",
+      "没有新章节可读：实体词表已记到第 20 章。",
+    ]);
   });
 
   test("begin with the first chapter, though new ones are in them already", async () => {
@@ -165,6 +169,20 @@ describe("ledgers out of the chapters", () => {
     await extractLedger(book.context, { ledgerTargets: ["entities"] });
     const changed = known[7]?.replace("存活", "死亡").replace("死亡章：", "死亡章：12") ?? "";
     expect(book.read("entities.md")).toBe(text.replace(known[7] ?? "", changed));
+  });
+
+  test("let nobody die again in a chapter after which he came back", async () => {
+    const back = (name: string, chapter: number) =>
+      `## ${name}\n- 类型：人物\n- 状态：存活\n- 首现章：1\n- 死亡章：${chapter}，已归来`;
+    const dead = (name: string, chapter: number) =>
+      `## ${name}\n- 类型：人物\n- 状态：死亡\n- 首现章：1\n- 死亡章：${chapter}`;
+    const book = await openBook({
+      files: { "entities.md": [back("韩七", 2), back("周安", 2), back("沈青", 1)].join("\n\n") },
+      replies: [[dead("韩七", 2), back("周安", 2), dead("沈青", 3)].join("\n\n")],
+      answers: ["继续覆盖", "accept"],
+    });
+    await extractLedger(book.context, { ledgerTargets: ["entities"] });
+    expect(book.read("entities.md")).toBe([back("韩七", 2), back("周安", 2), dead("沈青", 3)].join("\n\n"));
   });
 
   test("of clues tell what the written chapters made of them", async () => {

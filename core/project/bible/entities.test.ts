@@ -5,10 +5,13 @@ import {
   buildEntityNameIndex,
   deadToWarnOf,
   entityAliasMap,
+  isEntityListMade,
   listDeadCharacters,
   parseEntities,
   validateEntities,
   withDeathsOfChapter,
+  withReportedDeaths,
+  withReturnsOfChapter,
 } from "./entities.ts";
 
 test("an entry keeps what it has no field for", () => {
@@ -113,6 +116,39 @@ test("a death that is written away leaves the later one standing", () => {
   expect([note(6), note(50), note(30)]).toEqual([30, 30, undefined]);
   expect(text).toBe(alive);
 });
+
+test.each([
+  ["韩七", "\n"],
+  ["韩七（捕快）", "\r\n"],
+])("who died as %s and came back is dead only when he dies once more", (died, ending) => {
+  let text = withDeathsOfChapter(`# 实体词表${ending}`, [died], 4);
+  const dead = text;
+  const deathChapter = () => listDeadCharacters(parseEntities(text), 100)[0]?.deathChapter;
+  text = withReturnsOfChapter(text, ["韩七"], 7);
+  const back = dead.replace("状态：死亡", "状态：存活").replace("死亡章：4", "死亡章：4，已归来");
+  expect(text).toBe(back);
+  expect(isEntityListMade(parseEntities(text))).toBe(false);
+
+  // The chapter of his death, or an earlier one, is written anew, or read only now.
+  for (const chapter of [4, 3]) text = withDeathsOfChapter(text, ["韩七"], chapter);
+  text = withReportedDeaths(text, parseEntities(dead));
+  expect(text).toBe(back);
+
+  text = withDeathsOfChapter(text, ["韩七"], 9);
+  expect(deathChapter()).toBe(9);
+  text = withDeathsOfChapter(text, ["韩七"], 4);
+  expect(deathChapter()).toBe(9);
+  expect(withReportedDeaths(back, parseEntities(dead.replace("死亡章：4", "死亡章：9")))).toBe(text);
+  text = withDeathsOfChapter(text, [], 9);
+  expect(text).toBe(back);
+});
+
+test.each([
+  ["the author's own words", "## 韩七\n- 状态：死亡（对外）\n- 死亡章：4\n", "韩七"],
+  ["a death in the same chapter", "## 韩七\n- 状态：死亡\n- 死亡章：7\n", "韩七"],
+  ["one of two with that name", "## 韩七\n- 别名：七哥\n- 状态：死亡\n- 死亡章：4\n## 周安\n- 别名：七哥\n", "七哥"],
+  ["another master", "## 掌门（前任）\n- 状态：死亡\n- 死亡章：4\n", "掌门（现任）"],
+])("nobody comes back by that: %s", (_, text, name) => expect(withReturnsOfChapter(text, [name], 7)).toBe(text));
 
 test("of many dead those are told whom the book's texts name, then the latest", () => {
   const names = [..."甲乙丙丁戊己庚辛壬癸"];

@@ -14,7 +14,7 @@ import {
 import { detectLineEnding, lineSpans } from "../../text/lines.ts";
 import { headingSpans, type SectionSpan } from "../../text/markdown-sections.ts";
 import { insertSection } from "../../text/section-edits.ts";
-import { notedTitleFinder } from "../ledgers/name-keys.ts";
+import { itemsWithNote, notedTitleFinder } from "../ledgers/name-keys.ts";
 import { MIN_NAME_FORM_LENGTH, withoutNameNote } from "./person-names.ts";
 
 export interface EntityEntry {
@@ -31,6 +31,8 @@ export interface EntityEntry {
    * hold again once that is gone.
    */
   laterDeaths?: number[];
+  /** Where he died, or seemed to, before he came back: "4，已归来", which stays above the line of a further death. */
+  pastDeath?: number;
   extra: ExtraField[];
   notes: string[];
 }
@@ -57,6 +59,8 @@ export const ENTITY_FIELD_LABELS = {
   deathChapter: "死亡章",
 } as const;
 
+/** Behind the number. It is not in brackets, because a list that a model has written anew loses these. */
+export const RETURNED_NOTE = "，已归来";
 const DEAD_CHARACTERS_MAX = 8;
 /** Types that are no people. An entry without a type counts as one. */
 const NON_PERSON_TYPE_RE = /地点|场所|地域|势力|组织|宗门|门派|家族|帮派|物品|道具|功法|技能|兵器|法宝|事件|场景/;
@@ -72,6 +76,7 @@ export function parseEntities(text: string): EntityEntry[] {
       else if (label === ENTITY_FIELD_LABELS.deathChapter) {
         if (entry.deathChapter) entry.laterDeaths = [...(entry.laterDeaths ?? []), entry.deathChapter];
         entry.deathChapter = parsePositiveInt(value) ?? undefined;
+        if (value.endsWith(RETURNED_NOTE)) entry.pastDeath = Number.parseInt(value, 10) || undefined;
       } else return false;
       return true;
     },
@@ -148,23 +153,23 @@ export function addEntityAlias(text: string, title: string, alias: string): stri
   });
 }
 
-/** Those who have died since the list was made. Of their entries only the two lines that say so change. */
+/** Those who have died since the list was made. Of their entries only the lines that say so change. */
 export function withReportedDeaths(text: string, reported: readonly EntityEntry[]): string {
-  const alive = new Set(parseEntities(text).flatMap((entry) => (entry.deathChapter === undefined ? entry.title : [])));
-  return reported.reduce((list, { title, status, deathChapter }) => {
-    if (deathChapter === undefined || !status.includes("死亡") || !alive.has(title)) return list;
-    const dead = changeField(list, title, "status", () => "死亡");
-    return changeField(dead, title, "deathChapter", () => String(deathChapter));
+  const known = new Map(parseEntities(text).map((entry) => [entry.title, entry]));
+  return reported.reduce((list, { title, status, deathChapter = 0 }) => {
+    const entry = known.get(title);
+    const isNews = entry && entry.deathChapter === undefined && deathChapter > (entry.pastDeath ?? 0);
+    return isNews && status.includes("死亡") ? withDeath(list, entry, deathChapter) : list;
   }, text);
 }
 
 /**
  * The list after the notes of a chapter, which name all who die in it. Whoever died in its old text alone is alive again.
- * Who was dead before stays so: the chapter finds the body, or tells of it once more.
+ * Who was dead before stays so: the chapter finds the body, or tells of it once more. Who has come back since lives.
  */
 export function withDeathsOfChapter(text: string, names: readonly string[], chapter: number): string {
   const entries = parseEntities(text);
-  const find = entityFinder(entries);
+  const find = notedPersonFinder(entries);
   const dying = new Set<EntityEntry | undefined>();
   const added: string[] = [];
   for (const name of names) {
@@ -175,23 +180,13 @@ export function withDeathsOfChapter(text: string, names: readonly string[], chap
     if (called.length === 0) added.push(`## ${name.trim()}\n- 类型：人物\n- 状态：死亡\n- 死亡章：${chapter}`);
   }
   let list = text;
-  const setLife = (title: string, status: string, deathChapter: string) => {
-    list = changeField(list, title, "status", () => status);
-    list = changeField(list, title, "deathChapter", () => deathChapter);
-  };
   for (const entry of entries) {
-    const { title, deathChapter, laterDeaths = [] } = entry;
-    const died = entry.status.includes("死亡") ? deathChapter : undefined;
-    if (!dying.has(entry)) {
-      const deaths = died ? [...laterDeaths, died] : [];
-      if (!deaths.includes(chapter)) continue;
-      if (deaths.length === 1) setLife(title, "存活", "");
-      else list = withoutDeath(list, title, chapter);
-    } else if (died === undefined) {
-      setLife(title, "死亡", String(chapter));
-    } else if (died > chapter) {
-      const added = `${detectLineEnding(text)}- ${ENTITY_FIELD_LABELS.deathChapter}：${chapter}`;
-      list = changeField(list, title, "deathChapter", (value) => value + added);
+    const { laterDeaths = [], pastDeath = 0 } = entry;
+    const died = deathOf(entry);
+    if (dying.has(entry)) {
+      if (chapter > pastDeath && (died === undefined || died > chapter)) list = withDeath(list, entry, chapter);
+    } else if (died && [died, ...laterDeaths].includes(chapter)) {
+      list = withoutDeath(list, entry, chapter);
     }
   }
   if (added.length === 0) return list;
@@ -199,11 +194,45 @@ export function withDeathsOfChapter(text: string, names: readonly string[], chap
   return insertSection(started, started.length, added.join("\n\n"));
 }
 
+/** The list after the notes of the latest chapter, which name who turned out to live. A death in the author's own words stays. */
+export function withReturnsOfChapter(text: string, names: readonly string[], chapter: number): string {
+  if (names.length === 0) return text;
+  const find = notedPersonFinder(parseEntities(text));
+  return names.reduce((list, name) => {
+    const [entry, another] = find(name);
+    const { title = "", status = "", deathChapter = chapter } = entry ?? {};
+    return another || status !== "死亡" || deathChapter >= chapter ? list : withReturn(list, title, deathChapter);
+  }, text);
+}
+
+/** A list that was written anew. The chapters that were read for it may tell of a death alone, and not of the return. */
+export function withKnownReturns(text: string, known: readonly EntityEntry[]): string {
+  const written = new Map(parseEntities(text).map((entry) => [entry.title, entry]));
+  const returned = known.filter((entry) => entry.pastDeath && !deathOf(entry));
+  return returned.reduce((list, { title, pastDeath = 0 }) => {
+    const { deathChapter = 0, pastDeath: isTold } = written.get(title) ?? {};
+    return isTold || deathChapter > pastDeath ? list : withReturn(list, title, pastDeath);
+  }, text);
+}
+
+/** Whom the notes of a chapter name: who died as 沈青（药铺当家） comes back as 沈青. */
+function notedPersonFinder(entries: readonly EntityEntry[]): (name: string) => EntityEntry[] {
+  const find = entityFinder(entries);
+  return (name) => {
+    const called = find(name);
+    return called.length > 0 ? called : itemsWithNote(entries, ({ title }) => title, name);
+  };
+}
+
+function deathOf({ status, deathChapter }: EntityEntry): number | undefined {
+  return status.includes("死亡") ? deathChapter : undefined;
+}
+
 /** False while it holds nothing but the deaths that the notes of chapters have put there: nobody has made a list yet. */
 export function isEntityListMade(entries: readonly EntityEntry[]): boolean {
-  return !entries.every(({ status, firstChapter, deathChapter, aliases, extra, notes }) => {
-    const known = aliases.length + extra.length + notes.length;
-    return status === "死亡" && deathChapter !== undefined && firstChapter === undefined && known === 0;
+  return !entries.every(({ status, firstChapter, deathChapter, pastDeath, aliases, extra, notes }) => {
+    const isNoted = (status === "死亡" && deathChapter !== undefined) || pastDeath !== undefined;
+    return isNoted && firstChapter === undefined && aliases.length + extra.length + notes.length === 0;
   });
 }
 
@@ -217,11 +246,28 @@ function fieldLinesOf(text: string, { headingEnd, end }: SectionSpan, field: Fie
   });
 }
 
-function withoutDeath(text: string, title: string, chapter: number): string {
-  const entry = headingSpans(text).find(({ heading }) => heading === title);
-  const line =
-    entry && fieldLinesOf(text, entry, "deathChapter").find(({ value }) => parsePositiveInt(value) === chapter);
-  return line ? text.slice(0, line.start) + text.slice(line.next) : text;
+function withReturn(text: string, title: string, chapter: number): string {
+  const living = changeField(text, title, "status", () => "存活");
+  return changeField(living, title, "deathChapter", () => `${chapter}${RETURNED_NOTE}`);
+}
+
+/** A later death stays above the new line, and so does one that he came back from. */
+function withDeath(text: string, entry: EntityEntry, chapter: number): string {
+  const { title, pastDeath } = entry;
+  const died = deathOf(entry);
+  const line = `${detectLineEnding(text)}- ${ENTITY_FIELD_LABELS.deathChapter}：${chapter}`;
+  const dead = died ? text : changeField(text, title, "status", () => "死亡");
+  return changeField(dead, title, "deathChapter", (value) => (died || pastDeath ? value + line : String(chapter)));
+}
+
+/** Without his death in that chapter. He lives, unless there is a later one. */
+function withoutDeath(text: string, { title, laterDeaths = [], pastDeath }: EntityEntry, chapter: number): string {
+  const living = laterDeaths.length > 0 ? text : changeField(text, title, "status", () => "存活");
+  if (laterDeaths.length === 0 && !pastDeath) return changeField(living, title, "deathChapter", () => "");
+  const person = headingSpans(living).find(({ heading }) => heading === title);
+  const lines = person ? fieldLinesOf(living, person, "deathChapter") : [];
+  const line = lines.find(({ value }) => parsePositiveInt(value) === chapter);
+  return line ? living.slice(0, line.start) + living.slice(line.next) : living;
 }
 
 /** A line that is missing is added below the entry's heading. */

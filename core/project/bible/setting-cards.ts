@@ -4,7 +4,7 @@ import { fieldLine } from "../../text/field-lines.ts";
 import { splitLines } from "../../text/lines.ts";
 import { sectionSpans } from "../../text/markdown-sections.ts";
 import type { NamedEntity } from "./entities.ts";
-import { MIN_NAME_FORM_LENGTH, splitCastName } from "./person-names.ts";
+import { MIN_NAME_FORM_LENGTH, splitCastName, withoutNameNote } from "./person-names.ts";
 
 export interface DocCard {
   title: string;
@@ -21,18 +21,19 @@ export function splitDocCards(text: string): { preamble: string; cards: DocCard[
 }
 
 /**
- * Whom a character card is about. Its heading says so, but for the form of a new book, where authors fill in a card headed
- * "主角" or "主要配角": there the fields named 姓名 do.
+ * Whom a character card is about. Its heading says so, also with a note, 周安（茶贩）, but for the form of a new book, where
+ * authors fill in a card headed "主角" or "主要配角": there the fields named 姓名 do.
  */
 export function characterCardNames({ title, section }: DocCard): string[] {
-  if (!section.includes(NAME_LABEL)) return [title];
-  const names = splitLines(section).flatMap((line) => {
+  const headed = [title, withoutNameNote(title) ?? title];
+  const lines = section.includes(NAME_LABEL) ? splitLines(section) : [];
+  const named = lines.flatMap((line) => {
     const field = fieldLine(line);
     if (field?.label !== NAME_LABEL || !field.value) return [];
     const { base, aliases } = splitCastName(field.value);
     return [base, ...aliases];
   });
-  return [...new Set([title, ...names])];
+  return [...new Set([...headed, ...named])];
 }
 
 const NAME_LABEL = "姓名";

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import {
   applyStateChanges,
   type CharacterState,
+  isReturn,
   parseCharacterState,
   parseStateChanges,
   pickCharacterStateLines,
@@ -110,6 +111,37 @@ test("who is there is known by his other names, and with what he is behind his n
   expect(updatesWithoutPerson(serializeCharacterState(BEFORE), changes, entities)).toEqual(["李四（少年）", "大哥"]);
 });
 
+test.each([
+  ["an update without it", ["沈青（药铺当家）"], "更新：沈青", ["沈青（药铺当家） 渡口"]],
+  ["he is told of as if he were new", ["沈青（药铺当家）"], "新增：沈青", ["沈青（药铺当家） 渡口"]],
+  ["another one is another person", ["掌门（前任）"], "新增：掌门（现任）", ["掌门（前任） 山", "掌门（现任） 渡口"]],
+  ["nobody knows which of two", ["掌门（前任）", "掌门（现任）"], "更新：掌门", ["掌门（前任） 山", "掌门（现任） 山"]],
+  ["a stage of his life is no note", ["林青（前世）"], "更新：林青", ["林青（前世） 山"]],
+  [
+    "whom the list of names calls so goes first",
+    ["掌门（前任）", "张三"],
+    "更新：掌门",
+    ["掌门（前任） 山", "张三 渡口"],
+  ],
+])("a heading with a note behind the name: %s", (_, names, change, people) => {
+  const before = serializeCharacterState(names.map((name) => person(name, { 位置: "山" })));
+  const entities = [{ title: "张三", aliases: ["掌门"] }];
+  const after = applyStateChanges(before, parseStateChanges(`## ${change}\n- 位置：渡口`), entities);
+  expect(parseCharacterState(after).map(({ name, fields }) => `${name} ${fields[0]?.value}`)).toEqual(people);
+});
+
+test.each([
+  ["存活（假死脱身）", true],
+  ["仍活着，左臂有伤", true],
+  ["实为假死", true],
+  ["已复活", true],
+  ["复活失败，魂飞魄散", false],
+  ["生死不明", false],
+  ["死亡", false],
+])("who is %s has come back: %s", (status, isBack) => {
+  expect(parseStateChanges(`## 更新：韩七\n- 状态：${status}`).map(isReturn)).toEqual([isBack]);
+});
+
 test("the file reads back as it was written, people without fields aside", () => {
   const states = [person("张三", { 位置: "青云山\n后山", 伤势: "" }), person("张三", { 备注: "化名" }), person("李四")];
   expect(parseCharacterState(serializeCharacterState(states))).toEqual(states.slice(0, 2));
@@ -128,6 +160,9 @@ test("a prompt gets the people it is about first, each on one line, as far as th
   ]);
   expect(pickCharacterStateLines(states, 10, ["王五登楼"])).toBe("- 李四：位置 京城");
   expect(pickCharacterStateLines(states, 0)).toBe("");
+  const crowd = Array.from({ length: 60 }, (_, n) => person(`路人${n}`, { 位置: "城里" }));
+  const lines = pickCharacterStateLines([...crowd, person("沈青（药铺当家）", { 位置: "药铺" })], 100, ["沈青上船。"]);
+  expect(lines).toMatch(/^- 沈青（药铺当家）：位置 药铺\n/);
   const planFirst = pickCharacterStateLines(states, 1000, ["王五登楼", "张三、李四送他到楼下"]);
   expect(planFirst.match(/(?<=- )../g)).toEqual(["王五", "张三", "李四"]);
 });

@@ -12,7 +12,7 @@ import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import type { NamedEntity } from "../bible/entities.ts";
 import { withoutNameNote } from "../bible/person-names.ts";
 import { CHANGE_VERBS, type ChangeOp, withEqualHeadings } from "./change-headings.ts";
-import { nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "./name-keys.ts";
+import { itemsWithNote, nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "./name-keys.ts";
 
 export interface CharacterState {
   name: string;
@@ -101,6 +101,14 @@ export function isDeath({ fields }: StateChange): boolean {
   return fields.some(({ label, value }) => label === "状态" && DEATH_RE.test(value));
 }
 
+/** What "状态" says of somebody who was thought dead. 复活失败 leaves him so. */
+const RETURN_RE = /^(?:[已仍还并]|实为|其实)?(?:存活|活着|[没未]死|[假诈]死|复活(?!失败)|死而复生|生还)/;
+
+/** True for a change that says so. A new place alone may be one of somebody's memories. */
+export function isReturn({ fields }: StateChange): boolean {
+  return fields.some(({ label, value }) => label === "状态" && RETURN_RE.test(value));
+}
+
 /**
  * "state.md" after a chapter. Names match exactly, or loosely when only one person can be meant; who is there already is also
  * known by his other names among the `entities`. The author notes more about his people than fields: those lines stay, even
@@ -131,16 +139,19 @@ function findPerson(
   entities: readonly NamedEntity[],
 ): SectionSpan | undefined {
   const people = headingSpans(text);
-  const find = titleFinder(people, ({ heading }) => heading);
-  if (op === "add") return find(name);
-  const found = notedTitleFinder(people, ({ heading }) => heading)(name);
+  const titleOf = ({ heading }: SectionSpan) => heading;
+  const find = titleFinder(people, titleOf);
+  const [noted, another] = itemsWithNote(people, titleOf, name);
+  const onlyNoted = another ? undefined : noted;
+  if (op === "add") return find(name) ?? onlyNoted;
+  const found = notedTitleFinder(people, titleOf)(name);
   if (found) return found;
   const names = [name.trim(), withoutNameNote(name)];
   const called = entities
     .map(({ title, aliases }) => [title, ...aliases])
     .filter((all) => all.some((other) => names.includes(other)));
   const known = new Set(called.length === 1 ? called[0]?.flatMap((other) => find(other) ?? []) : []);
-  return known.size === 1 ? [...known][0] : undefined;
+  return known.size === 1 ? [...known][0] : onlyNoted;
 }
 
 function applyStateChange(text: string, change: StateChange, entities: readonly NamedEntity[]): string {
@@ -235,7 +246,7 @@ export function namedInTexts(
   namesOf: (state: CharacterState) => readonly string[],
 ): CharacterState[] {
   const firstText = (state: CharacterState) => {
-    const names = namesOf(state).flatMap((name) => name.trim() || []);
+    const names = namesOf(state).flatMap((name) => withoutNameNote(name) ?? (name.trim() || []));
     return texts.findIndex((text) => names.some((name) => text.includes(name)));
   };
   return states

@@ -53,3 +53,8 @@ export function notedTitleFinder<Item>(
   };
   return findNoted;
 }
+
+/** The other way round: 沈青 may be 沈青（药铺当家）. A name with a note of its own isn't: 掌门（现任） is not 掌门（前任）. */
+export function itemsWithNote<Item>(items: readonly Item[], titleOf: (item: Item) => string, name: string): Item[] {
+  return items.filter((item) => withoutNameNote(titleOf(item)) === name.trim());
+}

@@ -3,7 +3,7 @@ import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { fieldLine } from "../../text/field-lines.ts";
 import { detectLineEnding, lineSpans, splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
-import { ENTITY_FIELD_LABELS } from "../bible/entities.ts";
+import { ENTITY_FIELD_LABELS, RETURNED_NOTE } from "../bible/entities.ts";
 import { FORESHADOW_FIELD_LABELS, parseForeshadowHeading } from "../ledgers/foreshadow-ledger.ts";
 import { isOwnHeading } from "../ledgers/numbered-entries.ts";
 import { parseRecapTitle, RECAP_HEADING_RE } from "../ledgers/recap.ts";
@@ -218,8 +218,8 @@ export function remapForeshadowChapters(raw: string, moves: LedgerMoves): FieldR
 
 export function remapEntityChapters(raw: string, moves: LedgerMoves): FieldRemap {
   const result = remapChapterNumbers(raw, ENTITY_FIELDS, (heading) => heading, moves);
-  // Whoever died in the chapter that is gone, and in a later one before that, dies there again.
-  const text = result.text?.replace(EMPTIED_DEATH_RE, "$1");
+  // Whoever died in the chapter that is gone, and in a later one before that, dies there again. Who came back never died.
+  const text = result.text?.replaceAll(DEATH_LINE + RETURNED_NOTE, DEATH_LINE).replace(EMPTIED_DEATH_RE, "$1");
   return text === undefined ? result : { ...result, text };
 }
 

@@ -147,6 +147,13 @@ test("who died in the chapters that are cut out, and later on before that, dies 
   expect(remapped).toBe("## 韩七\n- 状态：死亡\n- 死亡章：1\n");
 });
 
+test("who came back from the dead has, wherever the chapter of his death stands; without it he never died", () => {
+  const entitiesRaw = "## 韩七\n- 状态：存活\n- 死亡章：2，已归来\n";
+  const remapped = (now: string) => plan("甲 乙 丙", now, "1甲 2乙", { entitiesRaw }).entitiesRaw;
+  expect(remapped("丙 甲 乙")).toBe(entitiesRaw.replace("2", "3"));
+  expect(remapped("甲 丙")).toBe(entitiesRaw.replace("2，已归来", ""));
+});
+
 test("a number that the timeline reads moves along in whatever form it is written", () => {
   const timelineRaw =
     "## 进城\n- 章：第十二章\n- 章：第一〇章\n-\u00a0章：\u00a02\n* 章: 第 2 章：夜宴\n- 章：二章法\n";
