@@ -22,6 +22,7 @@ import {
   REALISTIC_SKIP_MARKERS,
   SCIFI_MARKERS,
 } from "./genre-words.ts";
+import { wantedGenre } from "./wanted-genre.ts";
 
 /** How chapters of a book are written, planned and read. */
 export type ChapterProfileId =
@@ -37,19 +38,22 @@ export type MechanismGenreId = keyof typeof MECHANISM_GENRE_SYNONYMS;
 const EMOTION_GENRE_IDS = Object.keys(EMOTION_GENRE_SYNONYMS) as EmotionGenreId[];
 const MECHANISM_GENRE_IDS = Object.keys(MECHANISM_GENRE_SYNONYMS) as MechanismGenreId[];
 
-export function emotionGenreOf(genre = ""): EmotionGenreId | undefined {
+export function emotionGenreOf(written = ""): EmotionGenreId | undefined {
+  const genre = wantedGenre(written);
   const text = containsAny(genre, FARMING_ELSEWHERE_MARKERS) ? genre.replaceAll(FARMING_WORD, " ") : genre;
   return EMOTION_GENRE_IDS.find((id) => containsAny(text, EMOTION_GENRE_SYNONYMS[id]));
 }
 
-export function mechanismGenreOf(genre = ""): MechanismGenreId | undefined {
+export function mechanismGenreOf(written = ""): MechanismGenreId | undefined {
+  const genre = wantedGenre(written);
   const fantastic = containsAny(genre, REALISTIC_SKIP_MARKERS);
   return MECHANISM_GENRE_IDS.find(
     (id) => !(id === "realistic" && fantastic) && containsAny(genre, MECHANISM_GENRE_SYNONYMS[id]),
   );
 }
 
-export function chapterProfileOf(genre = ""): ChapterProfileId {
+export function chapterProfileOf(written = ""): ChapterProfileId {
+  const genre = wantedGenre(written);
   if (emotionGenreOf(genre)) return "emotion";
   // Instances and folk tales share readers and words; what the author names first is what he writes.
   const infinite = firstMarkerIndex(genre, INFINITE_MARKERS);
@@ -66,7 +70,8 @@ export function chapterProfileOf(genre = ""): ChapterProfileId {
 }
 
 /** A modern or real-life setting, with nothing fantastic, historical or supernatural in it. */
-export function isRealisticSetting(genre = ""): boolean {
+export function isRealisticSetting(written = ""): boolean {
+  const genre = wantedGenre(written);
   return !containsAny(genre, NON_REALISTIC_SETTING_MARKERS) && containsAny(genre, REALISTIC_SETTING_MARKERS);
 }
 

@@ -7,7 +7,6 @@ import { payoffUnitName } from "../../craft/genre/genre-terms.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { plainIdea } from "../web-teardown/report-sections.ts";
 import type { TeardownInsight } from "../web-teardown/teardown-insight.ts";
-import { wantedGenre } from "./genre-hint.ts";
 import { oneLine } from "./reply-reading.ts";
 import { clipText, compareKey } from "./text-likeness.ts";
 
@@ -84,7 +83,7 @@ export function buildMarketIntelPack(input: MarketIntelInput): MarketIntelPack {
   const constraints = cutToLength((input.constraints ?? "").trim(), CONSTRAINTS_MAX);
   let room = MARKET_INTEL_BUDGET - (constraints ? CONSTRAINTS_MAX + CONSTRAINTS_HEADING_ROOM : 0);
   const entries = inspirationIndex(usable);
-  const payoffLabel = payoffUnitName(wantedGenre(input.genre));
+  const payoffLabel = payoffUnitName(input.genre);
   const blocks: string[] = [];
   const chosen = [primary, ...usable.filter((insight) => insight !== primary)].slice(0, MAX_REFERENCE_REPORTS);
   for (const insight of chosen) {
@@ -160,7 +159,7 @@ const POWER_WORDS_RE = /金手指|打脸|爽点|升级/;
 
 export function buildDevPackInspiration(input: Omit<MarketIntelInput, "constraints">): DevPackInspiration {
   const titles = input.insights.flatMap(({ title }) => title.trim() || []);
-  const isPowerFantasy = payoffUnitName(wantedGenre(input.genre)) === "爽点";
+  const isPowerFantasy = payoffUnitName(input.genre) === "爽点";
   const entries = mergeInspirations(input.insights)
     .map((entry) => ({ ...entry, text: plainIdea(entry.text) }))
     .filter(

@@ -4,18 +4,9 @@ import { premiseTemplate } from "../../project/bible/premise.ts";
 import { marketFeasibility } from "../hot-list/engine-feasibility.ts";
 import { EMPTY_STORY_ENGINE } from "../story-engine.ts";
 import { compareEnginesAb, comparePremisesAb } from "./ab-comparison.ts";
-import { refusesRomance, wantedGenre } from "./genre-hint.ts";
+import { refusesRomance } from "./genre-hint.ts";
 import { greenlightPrecheck, judgeGreenlight } from "./greenlight.ts";
 import { checkPremiseText } from "./premise-check.ts";
-
-test.each([
-  ["都市异能，不要言情", "都市异能，"],
-  ["无限流 别写宫斗", "无限流 "],
-  ["不要言情、甜宠；要升级流", "；要升级流"],
-  ["没有系统/重生，都市", "，都市"],
-  ["不写言情、要悬疑", "、要悬疑"],
-  ["仙侠，不想写言情", "仙侠，"],
-])("a genre that the author refuses isn't asked for: %s", (hint, wanted) => expect(wantedGenre(hint)).toBe(wanted));
 
 test.each([
   ["女频，不要言情", true],
@@ -27,6 +18,9 @@ test.each([
   ["不要狗血感情线", false],
   ["古言，不要虐恋、替身", false],
   ["言情，不要系统", false],
+  ["都市，无言情线", true],
+  ["年代文没有空间", false],
+  ["没有金手指的言情", false],
 ])("%s refuses romance: %s", (hint, refused) => expect(refusesRomance(hint)).toBe(refused));
 
 test("the light turns green on the author's word alone", () => {

@@ -12,7 +12,7 @@ import {
 import { STORY_SHAPE_NAMES } from "../../../project/outline/story-vocabulary.ts";
 import { splitLines } from "../../../text/lines.ts";
 import type { StoryEngine } from "../../story-engine.ts";
-import { refusesRomance, wantedGenre } from "../genre-hint.ts";
+import { refusesRomance } from "../genre-hint.ts";
 import type { GreenlightPrecheck } from "../greenlight.ts";
 import { emotionEngineLines, engineSummaryLines, MATERIAL_RULE } from "./engine-lines.ts";
 
@@ -99,10 +99,9 @@ export function buildStoryEnginePrompt({ pack, title, genreHint, paradigm }: Sto
 function genreSection(hint: string): string[] {
   let isRomanceRefused = false;
   for (const line of splitLines(hint)) {
-    const genre = wantedGenre(line);
-    const emotion = matchEmotionProfile(genre);
+    const emotion = matchEmotionProfile(line);
     if (emotion && !isRomanceRefused) return emotionEngineLines(emotion);
-    const mechanism = emotion ? undefined : matchMechanismProfile(genre);
+    const mechanism = emotion ? undefined : matchMechanismProfile(line);
     if (mechanism) return mechanismProfileSection(mechanism);
     isRomanceRefused ||= refusesRomance(line);
   }
