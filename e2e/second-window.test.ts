@@ -6,7 +6,7 @@ import { BOOK, bookFiles } from "../testing/written-book.ts";
 import { putBook } from "./book-kit.ts";
 import { chapterReply } from "./book-model.ts";
 import { DESKTOP } from "./browser.ts";
-import { diffOf, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
+import { accept, diffOf, holdAnswers, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
 
@@ -21,13 +21,17 @@ async function openWindow(page: Page): Promise<Page> {
 
 /** The outline's board of the window inserts a chapter before that one, and the author agrees to what follows from it. */
 async function insertBefore(page: Page, chapter: string, title: string): Promise<void> {
+  await askToInsert(page, chapter, title);
+  await press(page, "继续");
+}
+
+async function askToInsert(page: Page, chapter: string, title: string): Promise<void> {
   await button(page, /^大纲/).click();
   await studioOf(page).locator(".cc-card").filter({ hasText: chapter }).first().getByRole("button").last().click();
   await studioOf(page).getByText("在此之前插入").click();
   const dialog = studioOf(page).getByRole("dialog");
   await dialog.getByRole("textbox").fill(title);
   await dialog.getByRole("button", { name: "插入" }).click();
-  await press(page, "继续");
 }
 
 const button = (page: Page, name: string | RegExp) => studioOf(page).getByRole("button", { name }).first();
@@ -158,6 +162,51 @@ test("the chapters that a dying window has left half-moved are back at once in t
   await studioOf(here).getByText("正文2").waitFor();
   await button(here, /^概览/).click();
   await button(here, /第3章/).waitFor();
+});
+
+test("a revised outline that arrives while the other window moves chapters leaves each its text", {
+  timeout: 120_000,
+}, async () => {
+  const here = await shelf.openWithKey(DESKTOP, { candidateCount: 1, outlineRecheckEnabled: false });
+  const files = Object.entries(bookFiles({ ...BIBLE, "novel.json": "{}" }));
+  const sameTitles = files.map(([path, text]) => [path, text].map((part) => part.replace(/开端|追兵|翻墙/g, "夜")));
+  await putBook(here, Object.fromEntries(sameTitles));
+  await press(here, /^雨夜$/);
+  const there = await openWindow(here);
+  await askToInsert(there, "第2章", "墙外");
+  await there.getByRole("button", { name: "继续" }).waitFor();
+
+  const release = await holdAnswers(here);
+  shelf.provider.answer(["## 第一卷 起\n### 夜\n林舟出城。\n### 夜\n城门大开。\n### 夜\n他没有翻墙。"]);
+  await button(here, /^大纲/).click();
+  await button(here, "更多操作").click();
+  await studioOf(here).getByRole("menuitem", { name: "AI 修改" }).click();
+  await studioOf(here).getByRole("dialog").getByRole("textbox").fill("没有人追他");
+  await here.keyboard.press("Control+Enter");
+
+  // Both want to change the book now, the other window first.
+  const turn = "file: 雨夜/structure turn";
+  const begin = await there.evaluateHandle((name) => {
+    let letGo = () => {};
+    navigator.locks.request(name, () => new Promise<void>((resolve) => (letGo = resolve)));
+    return () => letGo();
+  }, turn);
+  const areWaiting = (count: number) =>
+    expect
+      .poll(() => there.evaluate(async () => (await navigator.locks.query()).pending?.map(({ name }) => name)))
+      .toEqual(Array(count).fill(turn));
+  await press(there, "继续");
+  await areWaiting(1);
+  release();
+  await areWaiting(2);
+  await begin.evaluate((letGo) => letGo());
+
+  await accept(here, "他没有翻墙。");
+  await press(here, "继续");
+  await notice(here, "大纲已按你的要求修改。");
+  await button(here, /^书架/).click();
+  await button(here, /第3章/).click();
+  await studioOf(here).getByText("正文三").waitFor();
 });
 
 test("a text that one window compares is no leftover in the other, and no batch writes the same chapters twice", {

@@ -1,4 +1,5 @@
 /** Changes the outline by an instruction, volume by volume, and moves the written chapters along with it. */
+import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { docPath } from "../../../src/platform/book/project-docs.ts";
 import { clearReviewFingerprints } from "../../../src/platform/book/project-meta.ts";
@@ -17,6 +18,7 @@ import type { Prompt } from "../../craft/prompt.ts";
 import { type OutlineCommitHooks, reviewOutlinePlan } from "../../planning/outline/commit-outline.ts";
 import { syncOutlineForeshadowFromBeats } from "../../planning/outline/foreshadow-sync.ts";
 import { autoOutlineRecheck } from "../../planning/outline/outline-recheck.ts";
+import { writtenDigestUpTo } from "../../planning/outline/plan-material.ts";
 import { readOmissions, restoreOmittedChapters } from "../../project/outline/omitted-chapters.ts";
 import { parseOutlineBlocks, serializeOutlineBlocks } from "../../project/outline/outline-blocks.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
@@ -124,11 +126,16 @@ async function revisionRequest(
   const settings = getSettings(ctx);
   const maxTokens = revisionMaxTokens(whole);
   const room = promptRoom(settings, tier, maxTokens);
-  const fits = ({ system, user }: Prompt) => estimatePromptTokens(system, user) <= room;
+  const fits = ({ system, user }: Prompt, limit = room) => estimatePromptTokens(system, user) <= limit;
+  const written = await writtenChapterIndexes(project);
+  const writtenDigest = await writtenDigestUpTo({ project, written }, Math.max(0, ...written));
   const build = (limit: number, currentText: string, scopeNote?: string) =>
-    promptWithinRoom(settings, project, limit, { summary: instruction, text: currentText }, (persona, settingCards) =>
-      buildRevisionPrompt({ kind: "outline", persona, settingCards, currentText, instruction, scopeNote }),
-    );
+    promptWithinRoom(settings, project, limit, { summary: instruction, text: currentText }, (persona, settingCards) => {
+      const input = { kind: "outline", persona, settingCards, currentText, instruction, scopeNote } as const;
+      const told = buildRevisionPrompt({ ...input, writtenDigest });
+      // Where room is short, this is the first to go.
+      return fits(told, Math.min(limit, room)) ? told : buildRevisionPrompt(input);
+    });
   let prompt = estimateTokens(whole) <= room ? build(room, whole) : undefined;
   if (!prompt || !fits(prompt)) {
     const outline = parseOutline(whole);
@@ -176,11 +183,12 @@ async function pickVolume(ctx: ProjectContext, outline: Outline): Promise<string
 async function preparePatch(
   ctx: ProjectContext,
   project: Project,
-  { text: reply, copy, sent }: { text: string; copy: string; sent: string },
+  answer: { text: string; copy: string; sent: string },
   currentText: string,
   instruction: string,
 ): Promise<PreparedOutline | undefined> {
   const { notify } = ctx.adapter;
+  const { text: reply, copy, sent } = answer;
   const current = parseOutline(currentText);
   const { text, omits, removed } = readOmissions(reply);
   const patch = parseOutlinePatch(text, currentText);
@@ -207,7 +215,10 @@ async function preparePatch(
     notify.warn(`AI 输出的「${skippedEmpty.join("」「")}」没有任何章节，已按未改动处理（防止整卷章节被抹空）。`);
   }
   try {
-    return await prepareApplyOutline(ctx, project, outline, { settleIds });
+    const plan = await prepareApplyOutline(ctx, project, outline, { settleIds });
+    if (plan.baselineRaw === currentText) return plan;
+    // It had to wait for another window, which was moving chapters: the ids were settled by an outline that is no more.
+    return await preparePatch(ctx, project, answer, plan.baselineRaw, instruction);
   } catch (error) {
     notify.error(`无法规划大纲联动：${failureText(error, "未知错误")}`);
     await rejectToRawFile(ctx, project, RAW_NAME, reply, (path) => `AI 返回的大纲原样保存到 ${path}。`, copy);

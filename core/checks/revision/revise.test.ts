@@ -1,7 +1,11 @@
 import { expect, test } from "vitest";
+import { inStructureTurn } from "../../../src/platform/book/chapter-turns.ts";
 import { saveGeneratedChapter } from "../../../src/platform/book/save-chapter.ts";
 import { openBookAtWork } from "../../../testing/book-at-work.ts";
-import { BOOK, textsByChapter } from "../../../testing/written-book.ts";
+import { BOOK, ROOT, textsByChapter } from "../../../testing/written-book.ts";
+import { promptRoom } from "../../ai/model-limits.ts";
+import { getSettings } from "../../ai/settings/settings-model.ts";
+import { estimatePromptTokens } from "../../ai/usage/cost-notice.ts";
 import { reviseChapter } from "./revise-chapter.ts";
 import { reviseProjectDoc } from "./revise-document.ts";
 import { slimCanon } from "./slim-canon.ts";
@@ -123,6 +127,45 @@ test("a new chapter in the outline moves the written ones along, each with its t
   expect(Object.values(textsByChapter(book.store))).toEqual(["正文一", "", "正文二", "正文三"]);
   expect(book.told()).toContain("大纲已按你的要求修改。");
   expect(book.leftovers()).toEqual([]);
+});
+
+test("a revision that arrives while another window moves chapters leaves each its text", async () => {
+  const book = await openBookAtWork({ answers: ["accept", "继续"] });
+  const outline = BOOK["outline.md"].replace("### 第2章", "### 墙外\n\n墙外有人。\n\n### 第2章");
+  book.provider.answer(() => {
+    // The other window's turn lasts until this one has read the outline.
+    const isRead = new Promise((resolve) => {
+      book.store.beforeCall = ({ path }) => void (path.endsWith("outline.md") && setTimeout(resolve));
+    });
+    void inStructureTurn(book.project, () => isRead.then(() => book.store.writeFile(`${ROOT}/outline.md`, outline)));
+    return "## 第一卷 起\n### 开端\n林舟出城。\n### 追兵\n城门大开。\n### 翻墙\n他没有翻墙。";
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "没有人追他");
+  expect(textsByChapter(book.store)).toEqual({ aaaaaaaa: "正文一", bbbbbbbb: "正文二", cccccccc: "正文三" });
+});
+
+test("a revised outline is told what is written, as long as there is room for it", async () => {
+  const dead = "## 老周\n- 类型：人物\n- 状态：死亡\n- 死亡章：2\n";
+  const ask = async (plan: string, files = {}) => {
+    const outline = BOOK["outline.md"].replace("林舟进城。", plan);
+    const changed = { "characters.md": "## 老周\n船夫。\n", "entities.md": dead, "outline.md": outline, ...files };
+    const book = await openBookAtWork({ files: changed, replies: [{ status: 401 }] });
+    await reviseProjectDoc(book.context, book.openCandidates, "outline", "添一章渡河");
+    const [system, user] = book.requests[0]?.body.messages.map(({ content }: { content: string }) => content) ?? [];
+    const room = promptRoom(getSettings(book.context), "cheap", Number.POSITIVE_INFINITY);
+    return { user, free: room - estimatePromptTokens(system, user) };
+  };
+  const unwritten = Object.fromEntries(
+    Object.keys(BOOK).flatMap((path) => (/^ch/.test(path) ? [[path, undefined]] : [])),
+  );
+  const { user, free } = await ask("林舟进城。", unwritten);
+  const [before, after] = user.split("## 作者的修改要求");
+  const told = (await ask("林舟进城。")).user.slice(before.length, -after.length);
+  expect(told).toMatch(
+    /^## 已写正文对照（截至第 3 章.*\n.*\n- 已经死去、不能再以活人身份出场的人：老周（第2章）\n[\s\S]*\n\n## 作者的修改要求$/,
+  );
+  const long = "雨".repeat(free - 50);
+  expect((await ask(long)).user).toBe((await ask(long, unwritten)).user);
 });
 
 const FIVE = ["开端", "追兵", "翻墙", "渡口", "出城"];

@@ -34,6 +34,8 @@ export interface RevisionInput {
   settingCards?: string;
   /** Says what `currentText` leaves out of the document. */
   scopeNote?: string;
+  /** Of an outline: what has really been written, and who is dead. */
+  writtenDigest?: string;
 }
 
 /**
@@ -155,7 +157,7 @@ function closingLine(form: ReplyForm, label: string): string {
 }
 
 export function buildRevisionPrompt(input: RevisionInput): Prompt {
-  const { kind, persona, currentText, instruction, chapter, settingCards, scopeNote = "" } = input;
+  const { kind, persona, currentText, instruction, chapter, settingCards, scopeNote = "", writtenDigest = "" } = input;
   const label = REVISION_LABELS[kind];
   const form = revisionOutputMode(kind, currentText);
   const role = form === "full" ? REVISION_ROLE : REVISION_PATCH_ROLE;
@@ -171,6 +173,7 @@ export function buildRevisionPrompt(input: RevisionInput): Prompt {
     scopeNote ? `## 现有${label}（${scopeNote}）` : `## 现有${label}全文`,
     currentText.trim() || "（暂无内容）",
     "",
+    ...(writtenDigest ? [writtenDigest, ""] : []),
     "## 作者的修改要求",
     instruction.trim(),
     "",

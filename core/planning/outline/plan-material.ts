@@ -102,7 +102,7 @@ export function fidelityOfVolume(
 
 /** What is written up to that chapter. Chapters from `listedFrom` on are told elsewhere in the request. */
 export async function writtenDigestUpTo(
-  { project, written }: PlanMaterial,
+  { project, written }: Pick<PlanMaterial, "project" | "written">,
   upToChapter: number,
   listedFrom = Number.POSITIVE_INFINITY,
 ): Promise<string> {

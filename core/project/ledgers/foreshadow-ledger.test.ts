@@ -90,7 +90,9 @@ test("a clue whose payoff is planned for later waits for it, and isn't asleep", 
   expect(titles(orderForeshadowForWriting(entries, 78))).toBe("沉睡、铜锁、刚提过");
   expect(formatForeshadowForWriting([locket], 41)).toBe("- 第17章埋设伏笔「铜锁」（计划第78章回收）");
   expect(formatForeshadowForWriting([locket], 80)).toBe("- 第17章埋设伏笔「铜锁」（已沉睡 56 章，请优先考虑回收）");
-  expect(describeLedgerEntries([locket], 41)).not.toContain("沉睡");
+  expect(describeLedgerEntries([locket], 41)).toBe(
+    "- 「铜锁」（伏笔，埋设）：第17章埋设，最近提及第24章，尚未回收，计划第78章回收",
+  );
   // Whoever takes notes of a chapter has nothing to pay off.
   expect(formatForeshadowForReview([locket], 41)).toContain("（已沉睡 17 章）");
 });

@@ -158,6 +158,7 @@ function describeFate(entry: ForeshadowEntry, chapter: number): string[] {
   return [
     ...(lastMentionAt !== null && lastMentionAt !== plantedAt ? [`最近提及第${lastMentionAt}章`] : []),
     "尚未回收",
+    ...(resolvedAt === null ? [] : [`计划第${resolvedAt}章回收`]),
     ...(sleep > 0 ? [`已沉睡${sleep}章`] : []),
   ];
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { randomFrom } from "../../../testing/random.ts";
 import { type ChapterSigns, inheritIds, pairChapters } from "./chapter-identity.ts";
 
 /** "b夜:进城" has the id b, the title 夜 and the plan 进城. */
@@ -37,6 +38,8 @@ test.each([
   ["a title that one was found by says nothing of the next", "夜:客栈 灯 夜:山寨", "灯 夜:山寨 夜:渡口", "b c -"],
   ["a title that comes twice, with new plans elsewhere", "夜:一 甲 乙 夜:二", "甲 夜:三 乙 夜:四", "b a c d"],
   ["nothing but numbers", "第1章:进城 第2章:翻墙", "第1章:进城 第2章:遇敌 第3章:翻墙", "a - b"],
+  ["a new one among mere numbers", "第1章 第2章 第3章", "第1章:进城 第2章疑:遇敌 第3章:翻墙 第4章:出城", "a - b c"],
+  ["a new one before a title that comes twice", "甲 夜 乙 夜", "甲:一 疑:二 夜:三 乙:四 夜:五", "a - b c d"],
   ["neither titles nor plans", "第1章 第2章 第3章", "第1章 第2章", "a b"],
   ["a number in another form", "第一百零三章夜宴:一 ：灯:二", "灯:三 夜宴:四", "b a"],
   ["into another volume", "甲 乙 | 丙", "甲 | 乙 丙", "a | b c"],
@@ -55,6 +58,33 @@ test.each([
   ["a scene more", "夜:进城 夜:出城", "夜:出城\n-\u3000节拍：翻墙 夜:进城", "b a"],
 ])("what the author types takes no other chapter's place: %s", (_, before, after, expected) => {
   expect(pairsOf(before, after, { byPlace: false })).toBe(expected);
+});
+
+test("wherever a new chapter comes in, all others stay what they were", () => {
+  const random = randomFrom(1);
+  for (let round = 0; round < 500; round++) {
+    const titles = ["未命名", "第1章", "夜", "灯", `甲${round}`].slice(random(5));
+    const isPlanned = random(4) > 0;
+    const same = new Map<ChapterSigns, ChapterSigns>();
+    const book = Array.from({ length: 1 + random(3) }, (_, volume) => {
+      const old = Array.from({ length: 1 + random(6) }, (_, at) => ({
+        id: `${volume}${at}`,
+        title: titles[random(titles.length)] ?? "",
+        summary: random(3) ? "" : `计划${volume}${at}`,
+      }));
+      const now = old.map(({ id, title, summary }) => ({
+        title,
+        summary: summary || (isPlanned ? `新计划${id}` : ""),
+      }));
+      for (const [at, chapter] of now.entries()) same.set(chapter, old[at] ?? chapter);
+      return { old, now };
+    });
+    const { now = [] } = book[random(book.length)] ?? {};
+    now.splice(random(now.length + 1), 0, { title: "船主起疑", summary: "他数了数箱子" });
+    const idsBy = (pairs: ReadonlyMap<ChapterSigns, ChapterSigns>) =>
+      book.map((volume) => volume.now.map((chapter) => pairs.get(chapter)?.id));
+    expect(idsBy(pairChapters(book, { byPlace: true })), JSON.stringify(book)).toEqual(idsBy(same));
+  }
 });
 
 test("no two chapters get one id, and one that was drawn a moment ago stays", () => {

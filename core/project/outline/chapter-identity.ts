@@ -113,7 +113,9 @@ export function pairChapters<Old extends ChapterSigns, Now extends ChapterSigns>
     const before = openPlaces(stretch.old, isOpen.old, (chapter) => chapter);
     for (const place of openPlaces(stretch.now, isOpen.now, (chapter) => pairs.get(chapter))) {
       const same = before.filter((old) => isSamePlace(old, place)).flatMap(({ chapters }) => chapters);
-      pairInOrder(place.chapters, same.filter(isOpen.old));
+      // A new one among them must not take the next one's text. No title is a title, too: imported chapters have no other sign.
+      pairBySign({ old: same, now: place.chapters }, (chapter) => titleOf(chapter) || "-", areAsMany);
+      pairInOrder(place.chapters.filter(isOpen.now), same.filter(isOpen.old));
     }
     pairBySign(stretch, titleOf, (_old, _now, title) => !found.has(title));
   }

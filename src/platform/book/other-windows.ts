@@ -4,6 +4,7 @@
  */
 import { noteRestructureElsewhere } from "../../../core/project/restructure/interrupted-restructure.ts";
 import { debounce, notifyProjectChanged } from "../change-notification.ts";
+import type { FileStore } from "../file-store.ts";
 import type { ProjectContext } from "../platform-adapter.ts";
 import { META_DIR } from "../project-layout.ts";
 import { onChangeInOtherWindows } from "../web/other-windows.ts";
@@ -27,24 +28,26 @@ export function followOtherWindows(ctx: ProjectContext): void {
   onChangeInOtherWindows((paths) => {
     for (const path of paths) {
       changed.add(path);
-      // At once: whoever asks for the book until then would find half of its chapters.
+      // At once: whoever asks for the book until then would find half of its chapters, or one of them twice.
+      forgetText(ctx.adapter.fs, path);
       noteRestructureElsewhere(ctx.adapter.fs, path);
     }
     takeOver();
   });
 }
 
-async function takeOverChanges(ctx: ProjectContext, paths: readonly string[]): Promise<void> {
-  const { fs } = ctx.adapter;
-  for (const path of paths) {
-    if (path.endsWith("/")) {
-      pruneTextCache(fs, path, NONE);
-      pruneChapterCache({ fs, root: "" }, path.slice(0, -1), NONE);
-    } else {
-      invalidateTextCache(fs, path);
-      invalidateProjectChapter({ fs, root: "" }, path);
-    }
+/** A path with "/" at its end stands for everything below it. */
+function forgetText(fs: FileStore, path: string): void {
+  if (path.endsWith("/")) {
+    pruneTextCache(fs, path, NONE);
+    pruneChapterCache({ fs, root: "" }, path.slice(0, -1), NONE);
+  } else {
+    invalidateTextCache(fs, path);
+    invalidateProjectChapter({ fs, root: "" }, path);
   }
+}
+
+async function takeOverChanges(ctx: ProjectContext, paths: readonly string[]): Promise<void> {
   const { projectRoot: root } = ctx;
   if (!root) return;
   const inBook = paths.filter((path) => path.startsWith(`${root}/`) && !path.startsWith(`${root}/${META_DIR}/`));
