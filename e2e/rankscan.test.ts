@@ -28,11 +28,13 @@ test("an author goes from the hot list to a new book", async () => {
   await tap(desk, "选这个引擎");
   await tap(desk, "用这个引擎生成创作要求");
   await desk.getByText("完整创作要求").waitFor();
+  // One tap does away with nothing that was paid for.
+  await tap(desk, "返回候选");
+  await desk.getByRole("button", { name: "再点一次确认（人物、世界和创作要求会清空）" }).waitFor();
   // A stage may run while it is folded away, and before a red team has read the premise: what it brings is in view.
   await tap(desk, "质量优先");
   await desk.locator("[data-anchor=stage-4] [data-action=run-stage]").click();
   await desk.getByText("读者会不会追").waitFor();
-  // One tap does away with nothing that was paid for.
   await tap(desk, "重新扫榜");
   await desk.getByRole("button", { name: "再点一次确认（选题会清空）" }).waitFor();
   await tap(desk, "就开这本书");

@@ -243,6 +243,12 @@ test("the tour comes once, by itself, and whenever it is asked for", async () =>
   await studio.getByRole("button", { name: "回顾新手引导" }).tap();
   await card.waitFor();
   expect(await studio.locator(".view-title").textContent()).toBe("概览");
+  // On a narrow screen it is as wide as that, whatever the window was before.
+  const width = () => card.evaluate((element) => element.getBoundingClientRect().width);
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await expect.poll(width).toBe(340);
+  await page.setViewportSize({ width: 390, height: 800 });
+  await expect.poll(width).toBe(390);
 });
 
 async function swipe(studio: Frame, selector: string, dx: number, dy: number): Promise<void> {

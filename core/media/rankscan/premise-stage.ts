@@ -4,6 +4,7 @@ import { html, type Markup } from "../../text/markup.ts";
 import { drawComparison } from "./comparison.ts";
 import { badge, buttonRow, fold, note, prose, requestButton, warnings } from "./controls.ts";
 import { desk, isPremiseInBook } from "./desk.ts";
+import { paidWorkQuestion } from "./zones.ts";
 
 export function drawPremiseStage(): Markup {
   const { premiseText, candidates, selected } = desk.stitch;
@@ -37,7 +38,7 @@ function drawPremise(): Markup {
         premiseV1Text !== "" &&
         requestButton("对比 v1 / v2（只读）", { type: "stitch-diff" }, { title: "只读对比，不会写入任何文件" }),
       requestButton("重新生成", { type: "stitch-premise" }, { confirm: true }),
-      requestButton("返回候选", { type: "stitch-back" }, { confirm: true }),
+      requestButton("返回候选", { type: "stitch-back" }, { confirm: paidWorkQuestion(desk) }),
     )}
     ${isTopic && note(startNote)}
     ${fold("premise", "完整创作要求", html`${prose(premiseText)}${warnings(premiseWarnings)}`, { open: true })}

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
+import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { openBookAtWork } from "../../../testing/book-at-work.ts";
 import { registerDocDraftSender } from "../../ai/host-registry.ts";
 import { generatePremise } from "./generate-premise.ts";
@@ -53,9 +54,15 @@ test("fan fiction names its source first, and goes on without an archive only on
   expect(book.read("fandom.md")).toContain("- 名称：龙族\n");
   expect(book.requests).toEqual([]);
 
+  // The title alone is no archive yet, and may have been the wrong one.
+  book.author.expect("", "同人作品", ({ value }) => `${value}前传`, "继续生成创作要求");
+  book.provider.answer([BRIEF]);
+  await generatePremise(book.context);
+  expect(book.requests[0]?.body.messages[0].content).toContain("- 名称：龙族前传\n");
+
+  await updateProjectDoc(book.project, "fandom", (text) => text.replace(/^## 原作红线$/m, "$&\n- 路明非不死。"));
   book.author.expect("", "同人作品");
   book.provider.answer([BRIEF]);
   await generatePremise(book.context);
-  expect(book.told()[0]).toBe("已检测到原作档案，直接用作生成上下文。");
-  expect(book.requests[0]?.body.messages[0].content).toContain("- 名称：龙族");
+  expect(book.told()).toContain("已检测到原作档案，直接用作生成上下文。");
 });

@@ -14,7 +14,7 @@ import { getSettings } from "../../ai/settings/settings-model.ts";
 import { reportGenerateOnlyFailure } from "../../ai/task-reports.ts";
 import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
 import { savedReportTitle, TEARDOWN_REPORT_NAME_RE } from "../../market/web-teardown/saved-report.ts";
-import { hasFandomArchive, setFandomSourceName } from "../../project/bible/fandom-archive.ts";
+import { parseFandomArchive, setFandomSourceName, sourceWorkTitle } from "../../project/bible/fandom-archive.ts";
 import type { GenreTemplate } from "../../project/bible/genre-template.ts";
 import { fandomTemplate } from "../../project/bible/new-book-documents.ts";
 import {
@@ -158,19 +158,25 @@ async function prepareFandom(
   draftArchive: DraftFandomArchive = async () => false,
 ): Promise<boolean> {
   const { interaction, notify } = ctx.adapter;
-  if (hasFandomArchive(project.fandom)) {
+  const archive = parseFandomArchive(project.fandom);
+  const { source: known, ...sections } = archive;
+  if (Object.values(sections).some(Boolean)) {
     notify.info("已检测到原作档案，直接用作生成上下文。");
     return true;
   }
-  const source = (await interaction.input("原著名称（AI 据此起草原作档案）", "", "比如：龙族"))?.trim();
+  // A title alone is what an archive that broke off has left.
+  const title = sourceWorkTitle(archive);
+  const source = (await interaction.input("原著名称（AI 据此起草原作档案）", title, "比如：龙族"))?.trim();
   if (!source) {
     notify.info("已取消。可稍后在工作台「原作档案」页手动填写原著名。");
     return false;
   }
-  await updateProjectDoc(project, "fandom", (text) =>
-    setFandomSourceName(text.trim() ? text : fandomTemplate(), source),
-  );
-  notifyProjectChanged();
+  if (source !== title) {
+    await updateProjectDoc(project, "fandom", (text) =>
+      setFandomSourceName(text.trim() ? text : fandomTemplate(), source, known),
+    );
+    notifyProjectChanged();
+  }
   if (await draftArchive(ctx, project, { ...(inspiration && { inspiration }) })) return true;
   const goOn = "继续生成创作要求";
   const answer = await interaction.confirm(

@@ -10,6 +10,7 @@ test("the source work is named once, in the place made for it", () => {
   expect(setFandomSourceName("# 原作档案\r\n", "龙族")).toBe("# 原作档案\r\n\r\n## 原著名称\r\n\r\n- 名称：龙族\r\n");
   const typed = "## 原著名称\n\n龙族\n\n## 改编说明\n";
   expect(parseFandomArchive(setFandomSourceName(typed, "别的书")).source).toBe("龙族");
+  expect(setFandomSourceName(typed, "别的书", "龙族")).toBe("## 原著名称\n\n- 名称：别的书\n\n## 改编说明\n");
 });
 
 test("a section whose fields nobody has filled in says nothing", () => {

@@ -64,13 +64,16 @@ function readSourceName(lines: readonly string[]): string {
     .join("\n");
 }
 
-/** Names the source work. A name that is there already stays. */
-export function setFandomSourceName(text: string, name: string): string {
+/** Names the source work. A name that is there already stays, unless it is the `known` one that the author has changed. */
+export function setFandomSourceName(text: string, name: string, known = ""): string {
   const written = `- ${SOURCE_LABEL}：${joinLines(name)}`;
   const section = headingSpans(text).findLast(({ heading }) => heading === SOURCE_HEADING);
   if (!section) return insertSection(text, text.length, `## ${SOURCE_HEADING}\n\n${written}`);
-  if (parseFandomArchive(text).source) return text;
-  const lines = splitLines(sectionBody(text, section)).filter((line) => fieldLine(line)?.label !== SOURCE_LABEL);
+  const { source } = parseFandomArchive(text);
+  if (source && source !== known) return text;
+  const isName = (line: string) =>
+    fieldLine(line)?.label === SOURCE_LABEL || (line.trim() && source.includes(line.trim()));
+  const lines = splitLines(sectionBody(text, section)).filter((line) => !isName(line));
   return replaceSectionBody(text, section, [written, ...lines].join("\n"));
 }
 

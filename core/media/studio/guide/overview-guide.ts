@@ -171,6 +171,8 @@ function place(): void {
   window.clearTimeout(tour.missing);
   tour.missing = undefined;
   const { root, card } = tour;
+  // There the style sheet places it, and what a wider window had set would go before that.
+  if (isNarrow()) card.style.left = card.style.top = "";
   const room = { width: window.innerWidth, height: window.innerHeight };
   const target = boxOf(part);
   const light = spotlight(target, room, isNarrow() ? boxOf(card).top : undefined);

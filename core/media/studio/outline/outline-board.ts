@@ -34,7 +34,7 @@ function emptyBoard(): Markup {
   const disabled = genRunning();
   return html`<section class="empty-card">
     <h2>大纲里还没有章节</h2>
-    <p>先生成大纲，或新增空卷 / 手写 Markdown；也可以先扫热门榜单拆几本对标书。</p>
+    <p>先生成大纲，或新增空卷 / 手写 Markdown（卷标题以「## 」开头，章标题以「### 」开头）；也可以先扫热门榜单拆几本对标书。</p>
     <div class="btn-row">
       ${inspireButton("生成/重写大纲", "novel.generateOutline", { primary: true, disabled })}
       ${commandButton("扫热榜拆书", "novel.rankScanBook", { disabled })}
