@@ -5,8 +5,13 @@ import { filterDegenerationIssues, scanDegeneration } from "../checks/prose/dege
 import { stripChapterIdMarker } from "../project/outline/chapter-id.ts";
 import type { DegenerationIssue } from "../project/review/check-issue.ts";
 import { DEGENERATION_KIND_LABELS } from "../project/review/check-labels.ts";
-import { splitLines } from "../text/lines.ts";
+import { occurrenceAt } from "../project/review/issue-occurrence.ts";
+import { isRestLeftAsIs } from "../text/left-as-is.ts";
+import { lineSpans, splitLines } from "../text/lines.ts";
+import { isPartOf } from "../text/text-overlap.ts";
 import { cutToLength } from "../text/word-count.ts";
+
+type GateIssue = Pick<DegenerationIssue, "kind" | "quote" | "occurrences">;
 
 const LISTED = 4;
 const QUOTE_CHARS = 28;
@@ -40,9 +45,13 @@ export async function confirmDegenerationGate(
   text: string,
   before = "",
 ): Promise<boolean> {
-  const keyOf = ({ kind, quote }: DegenerationIssue) => (kind === "truncated" ? kind : quote);
+  const keyOf = ({ kind, quote }: GateIssue) => (kind === "truncated" ? kind : quote);
   const own = new Set(blockingDegeneration(index, before).map(keyOf));
-  const issues = blockingDegeneration(index, text).filter((issue) => !own.has(keyOf(issue)));
+  const found = blockingDegeneration(index, text).filter((issue) => !own.has(keyOf(issue)));
+  const remarks = remarksOnRest(index, text, before).filter(
+    ({ quote }) => !found.some((issue) => issue.quote === quote),
+  );
+  const issues: GateIssue[] = [...found, ...remarks];
   if (issues.length === 0) return true;
   const lines = issues.slice(0, LISTED).map(({ kind, quote, occurrences: [place] }) => {
     return `· 第${(place?.line ?? 0) + 1}行 ${DEGENERATION_KIND_LABELS[kind] ?? kind}：${cutToLength(quote, QUOTE_CHARS)}`;
@@ -52,6 +61,17 @@ export async function confirmDegenerationGate(
   const message = [heading, ...lines, "", "仍要存入正文吗？"].join("\n");
   const choices = ["返回修改（先不存）", SAVE_ANYWAY] as const;
   return (await ctx.adapter.interaction.confirm(message, choices, { level: "warn", modal: true })) === SAVE_ANYWAY;
+}
+
+/** 其余部分不变。 may be a story's own, but not where the rest of the old text is missing. */
+function remarksOnRest(index: number, text: string, before: string): GateIssue[] {
+  if (!before || !isPartOf(before, text)) return [];
+  const own = new Set(splitLines(before));
+  return lineSpans(text).flatMap(({ start, end }): GateIssue[] => {
+    const quote = text.slice(start, end);
+    if (own.has(quote) || !isRestLeftAsIs(quote)) return [];
+    return [{ kind: "placeholder", quote, occurrences: [occurrenceAt({ index, content: text }, start, end - start)] }];
+  });
 }
 
 /**

@@ -10,12 +10,12 @@ import { fieldLine } from "./field-lines.ts";
 import { type Folding, foldedLines } from "./folded-lines.ts";
 import { isRestLeftAsIs, isStoryLeftOut } from "./left-as-is.ts";
 import { splitLines } from "./lines.ts";
-import { withPlainMarks, withPlainOuterMarks } from "./list-marks.ts";
+import { listItem, withPlainMarks, withPlainOuterMarks } from "./list-marks.ts";
 import { sectionTitles } from "./markdown-sections.ts";
 import { isOwnAside, isOwnOpening, isOwnRemark } from "./own-remarks.ts";
 import { headingLevel, titleOf, withKnownTitles, withPlainHeadings } from "./reply-headings.ts";
 import { withListedRows, withTabledEntries, withTabledFields } from "./reply-tables.ts";
-import { missingShare } from "./text-overlap.ts";
+import { isPartOf } from "./text-overlap.ts";
 import { trimEndOf } from "./trim-end.ts";
 
 // Documents
@@ -145,9 +145,6 @@ export function rewrittenProse(reply: string, before: string): string {
   return proseOf(proseLines(reply, own), !beginsWithTitle(own));
 }
 
-/** A shorter version leaves out some lines, too. */
-const MISSING_MAX = 0.25;
-
 /** What stands in the author's `own` text already, such as 希望大家喜欢这一章！, is no remark of the model. */
 function proseLines(reply: string, own: readonly string[] = []): readonly string[] {
   // 屏幕亮了： above a fenced message is the story's own.
@@ -159,9 +156,10 @@ function proseLines(reply: string, own: readonly string[] = []): readonly string
   const start = isAnnounced && second < lines.length ? second + Number(RULE_LINE_RE.test(lines[second] ?? "")) : first;
   const story = lines.slice(start);
   // （其余段落保持不变） goes behind a whole new version. Below a part it stays: else nobody would see that the rest is missing.
-  const isWhole = own.length > 0 && missingShare(own.join("\n"), story.join("\n")) <= MISSING_MAX;
+  const isWhole = own.length > 0 && !isPartOf(own.join("\n"), story.join("\n"));
   const isAside = (line: string) => (isStoryLeftOut(line) ? isWhole : isOwnAside(line));
-  const told = withoutWordCount(withoutChangeNotes(withoutOffer(story, isStoryOffer, isAside)));
+  const isOffer = (line: string) => isStoryOffer(line) && (isWhole || !isStoryLeftOut(line));
+  const told = withoutWordCount(withoutChangeNotes(withoutOffer(story, isOffer, isAside)));
   return story.slice(0, Math.max(told.length, lastOfOwn(own, story)));
 }
 
@@ -239,7 +237,7 @@ export function withoutCount(line: string): string {
   return line.replace(COUNTED_LABEL_RE, "- ");
 }
 
-const COUNTED_LABEL_RE = /^\s*\d{1,2}[.)）]\s*(?=[^\s0-9：:｜|，。！？][^：:｜|，。！？]{0,23}[：:]\s*\S)/;
+const COUNTED_LABEL_RE = /^\s*\d{1,2}[.)）]\s*(?=[^\s0-9：:｜|，。！？][^：:｜|，。！？]{0,23}[：:])/;
 const BOLD_LABEL_RE = /^\s*(?:[-*]\s*)?\*\*([^*：:]{1,24})(?:\*\*\s*[：:]|[：:]\s*\*\*)\s*/;
 const BARE_LABEL_RE = /^\s*([^#\s|＝=【][^：:｜|，。！？]{0,11})[：:]\s*(?=\S)/;
 
@@ -275,7 +273,11 @@ const BRACKETED_LABEL_RE =
   /^(\s*(?:-|\d{1,2}\.)\s*)(?:\*\*)?【(?!注意】)([^【】：:\s0-9][^【】：:]{0,11})】(?![、，。；）)的])(?:\*\*)?\s*[：:]?(?:\*\*)?/;
 const RULE_LINE_RE = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;
 const REMARK_MAX_LENGTH = 120;
-const LIST_LINE_RE = /^\s*(?:[-*•|#【]|[0-9]{1,2}[.、．)])/;
+
+function isListLine(line: string): boolean {
+  return /^\s*[-*•|#【]/.test(line) || listItem(line) !== undefined;
+}
+
 const OFFERS = [
   "(?:请|随时|可以|欢迎).{0,8}告[诉知]我|请告[知诉]|随时(?:联系|找我|提出|沟通|指出|修改|调整)",
   "需要我(?:继续|帮|为[你您]|再|进一步|展开|补充|调整|修改)",
@@ -288,16 +290,16 @@ const OFFERS = [
   // 想要更狠一点的版本吗？
   "^(?:还|是否)?(?:想要|要不要|需要).{0,20}(?:版本?|方向|思路|几[条个]).{0,6}吗？$",
   // 如果你愿意，我可以直接出一版修订稿。
-  "^(?:如果|要是|若)[你您](?:愿意|需要|认可|同意|觉得合适)(?:的话)?，我",
+  "^(?:如果|要是|若)(?:[你您](?:愿意|需要|认可|同意|觉得合适)|需要)(?:的话)?，我",
 ];
 const OFFER_RE = new RegExp(OFFERS.join("|"));
 const STORY_OFFER_RE =
   /^[（(*]*(?:(?:如|若|欢迎).*(?:告诉我|告知|随时)|希望.*(?:喜欢|满意|符合|满足)|(?:是否)?需要我(?:(?:继续|再|进一步|[帮为对]).*|(?:直接|[把将按]).*(?:[改续重]写|润色|修改|本章|这一?章).*)[吗？]|以上[是为就])/;
 
-const TO_AUTHOR_RE = /^.{0,8}[你您]|(?:需要|要不要|让|帮)我|告诉我/;
+const TO_AUTHOR_RE = /^.{0,8}[你您]|^(?:如果|若|如有)需要，我|(?:需要|要不要|让|帮)我|告诉我/;
 /** 我可以继续写第四章, 对本章进行润色, 直接进入下一章 */
 const CHAPTER_WORK_RE = new RegExp(
-  `我.{0,20}(?:写|创作|生成|润色|输出).{0,12}(?:章|大结局|番外)|(?:[改重扩]写|创作|润色).{0,12}章|(?:继续|进入|开始).{0,10}(?:下一?|第\\s?${NUMERAL_PATTERN}\\s?)章`,
+  `我.{0,20}(?:写|创作|生成|提供|润色|输出).{0,12}(?:章|版本|大结局|番外)|我.{0,8}把(?:开头|结尾|结局|这一?段).{0,4}改|(?:[改重扩]写|创作|润色).{0,12}章|(?:继续|进入|开始).{0,10}(?:下一?|第\\s?${NUMERAL_PATTERN}\\s?)章`,
 );
 
 /** Somebody in the story may hope that his gift is liked. */
@@ -325,7 +327,7 @@ export function withoutChangeNotes(lines: readonly string[]): readonly string[] 
   const below = lines.slice(start + 1).filter((line) => !isOut(line));
   // 你希望我先改哪一处？ Only below its notes is that surely the model.
   const notes = below.length > 1 && OFFER_RE.test(below.at(-1) ?? "") ? below.slice(0, -1) : below;
-  const isNote = (line: string) => !line.startsWith("#") && (notes.length === 1 || LIST_LINE_RE.test(line));
+  const isNote = (line: string) => !line.startsWith("#") && (notes.length === 1 || isListLine(line));
   return end > 0 && notes.every(isNote) ? lines.slice(0, end) : lines;
 }
 
@@ -344,14 +346,14 @@ function withoutOffer(
   const last = lines.findLastIndex((line) => !isOut(line));
   const line = lines[last] ?? "";
   const before = lines[last - 1] ?? "";
-  const isApart = last > 0 && (isOut(before) || LIST_LINE_RE.test(before));
-  const mayBeOffer = isApart && !LIST_LINE_RE.test(line) && !/[「“『：:]/.test(line);
+  const isApart = last > 0 && (isOut(before) || isListLine(before));
+  const mayBeOffer = isApart && !isListLine(line) && !/[「“『：:]/.test(line);
   const isRemark = last > 0 && line.length <= REMARK_MAX_LENGTH && ((mayBeOffer && isOffer(line)) || isOwn(line));
   if (!isRemark) return [...lines];
   const end = lines.slice(0, last).findLastIndex((other) => !isOut(other)) + 1;
   // 他写道： somebody else says it. The last field of an entry may be empty.
   const above = lines[end - 1] ?? "";
-  if (/[：:]\s?$/.test(above) && !LIST_LINE_RE.test(above)) return [...lines];
+  if (/[：:]\s?$/.test(above) && !isListLine(above)) return [...lines];
   return withoutOffer(lines.slice(0, end), isOffer, isOwn);
 }
 
@@ -362,7 +364,7 @@ function unwrappedLines(reply: string, mayBeRemark: (line: string) => boolean = 
   const [first = 0, last = first] = fences;
   const isRemark = (around: readonly string[], block: readonly string[]) =>
     around.join("").length <= Math.min(REMARK_MAX_LENGTH, block.join("").length) &&
-    !around.some((line) => LIST_LINE_RE.test(line) || (line.trim() !== "" && !mayBeRemark(line.trim())));
+    !around.some((line) => isListLine(line) || (line.trim() !== "" && !mayBeRemark(line.trim())));
   const [before, within, after] = [lines.slice(0, first), lines.slice(first + 1, last), lines.slice(last + 1)];
   if (fences.length === 2 && isRemark([...before, ...after], within)) return within;
   if (fences.length === 1 && isRemark(before, after)) return after;

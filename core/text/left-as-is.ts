@@ -15,17 +15,18 @@ const LEFT_OUT = words(`
 /** What a text consists of. */
 const PARTS = words(`
   内容 设定 部分 条目 条 项 信息 资料 文字 文本 文档 文件 字段 段落 段 小节 节 细节 描述 描写 对话 正文 情节 剧情
-  人物 角色 卡 性格 关系 目标 状态 背景 外貌 势力 世界观 主线 支线 故事 故事线 时间线 节点 基础`);
+  人物 角色 卡 性格 关系 目标 状态 背景 外貌 势力 世界观 主线 支线 故事 故事线 时间线 节点 基础
+  名单 清单 名册 总览 条款 走向 节奏 结尾 末尾 开头`);
 const CHAPTERS = words("章 章节 卷 大纲 梗概 标题 第 号 位 依次 顺延 前移 后移 推进");
 /** What it is the same as. */
 const SOURCES = words(`
   原文 原稿 原值 原版 原来 初始 初稿 前稿 旧版 旧值 上文 上一版 上一稿 上一章 上章 之前 先前 版本 开始前 结束时`);
 const SAME = words(`
-  不变 不动 没变 没动 未变 照旧 如旧 一致 相同 一样 原样 原状 现状 同 同上 如上 如前 按原 照原 依原 为准
-  略 从略 略去 省略 沿用 维持 保持 延续 不受影响 见 详见 参见 参照 参考`);
-const NOT = words("无 未 没 没有 未有 尚无 不 无须 无需");
+  不变 不动 依旧 依然 如故 一如既往 没变 没动 未变 照旧 如旧 一致 相同 一样 原样 原状 现状 同 同上 如上 如前 按原 照原 依原 为准
+  略 从略 略去 省略 沿用 维持 保持 延续 不受影响 未提及 未涉及 见 详见 参见 参照 参考`);
+const NOT = words("无 未 尚未 没 没有 未有 尚无 不 无须 无需");
 const CHANGED = words("动 改 改动 修改 改变 变 变化 变动 变更 更新 调整 新增");
-const BETWEEN = words("作 做 需 需要 用 发生 任何 明显 显著 实质性");
+const BETWEEN = words("作 做 新 需 需要 用 发生 任何 明显 显著 实质性");
 /** Somebody's memory may be 保留, too. */
 const KEPT = "保留";
 /** 为节省篇幅，此处不再重复列出 */
@@ -35,7 +36,7 @@ const EXCUSES = words(`
 /** 原内容保留，仅补充： */
 const ADDITIONS = words("补充 追加 增加 添加 如下 几点 几条 仅 只 并 给出");
 const LINKS = words(`
-  的 了 是 与 和 跟 及 按 按照 照 依 以 在 到 至 起 前 后 半 即可 就 也 仍 仍然 还 还是 均 都 皆 全 全部 一律 完全 基本
+  的 了 是 与 和 跟 及 按 按照 照 依 以 从 在 到 至 起 前 后 半 即可 就 也 仍 仍然 还 还是 均 都 皆 全 全部 一律 完全 基本
   各 所有 几 已 已经 暂 暂时 目前 本 本次 该 此 这 两 一 二 三 四 五 六 七 八 九 十 百 零 注 备注`);
 
 const KNOWN: ReadonlySet<string> = new Set(
@@ -49,12 +50,15 @@ const LEFT_OUT_RE = new RegExp(oneOf(LEFT_OUT));
 const STAYS_RE = new RegExp(`${oneOf(SAME)}|${oneOf(NOT)}.{0,8}${oneOf(CHANGED)}`);
 /** 除上述修改外 */
 const EXCEPT_RE = /除.{1,20}外/;
+/** "- 伤势：—" */
+const DASH_RE = /^\s*[—–-]{1,2}\s*$/;
 const SPOKEN_RE = /^[\s>*-]*[“「『]/;
 const IN_BRACKETS_RE = /^[\s>*…—.-]*[（(【[]/;
 
 /** For a value, or for all that stands below a heading. */
 export function isLeftAsIs(text: string): boolean {
   if (text.length > MAX_LENGTH || SPOKEN_RE.test(text)) return false;
+  if (DASH_RE.test(text)) return true;
   const saysSo = STAYS_RE.test(text) || (text.includes(KEPT) && LEFT_OUT_RE.test(text));
   return saysSo && isMadeOfKnownWords(text.replace(EXCEPT_RE, "").replace(/[^\p{L}]/gu, ""));
 }
@@ -79,7 +83,9 @@ export function isRestLeftAsIs(line: string): boolean {
 
 /** For a line that stands for a part of a story. （其余不变） below a game's panel is none, nor is 【其余内容不变】. */
 export function isStoryLeftOut(line: string): boolean {
-  if (!isLeftAsIs(line)) return false;
   const isAside = IN_BRACKETS_RE.test(line) && !/[【[]/.test(line);
-  return /原[文稿]|段落|正文/.test(line) || (isAside && /内容|部分|情节|剧情|[段文稿]/.test(line));
+  const saysSo = (text: string) =>
+    (/原[文稿]|段落|正文/.test(text) || (isAside && /内容|部分|情节|剧情|[段文稿]/.test(text))) && isLeftAsIs(text);
+  // （以上为第一段，其余段落保持不变，可直接替换）
+  return saysSo(line) || (isAside && line.split(/[，,；;。]/).some((part) => LEFT_OUT_RE.test(part) && saysSo(part)));
 }

@@ -11,6 +11,14 @@ export function haveWordsInCommon(old: string, next: string): boolean {
   return pairsOf(old).some((pair) => known.has(pair));
 }
 
+/** A shorter version leaves out some lines, too. */
+const MISSING_MAX = 0.25;
+
+/** True for a text that has only a part of the old one. */
+export function isPartOf(old: string, next: string): boolean {
+  return missingShare(old, next) > MISSING_MAX;
+}
+
 /** The share of the old text, from 0 to 1, of whose lines the new one has next to nothing. */
 export function missingShare(old: string, next: string): number {
   const known = new Set(pairsOf(next));

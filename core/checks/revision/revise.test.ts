@@ -417,14 +417,17 @@ test("a chapter that no reply can hold isn't sent", async () => {
   expect(book.requests).toEqual([]);
 });
 
-test("a chapter of which the model gives a part asks before it takes the whole one's place", async () => {
-  const whole = "<!-- cid:bbbbbbbb -->\n雨下了一夜。\n\n他站在墙下。\n\n没有人来开门。\n\n天快亮了。\n";
-  const book = await openBookAtWork({
-    files: { "chapters/002-追兵.md": whole },
-    replies: ["雨停了。\n\n（其余段落保持不变）"],
-    answers: ["返回修改（先不存）"],
-  });
-  await reviseChapter(book.context, book.openCandidates, idle, 2, "雨要停");
-  expect(book.author.questions[0]?.text).toContain("占位");
-  expect(book.read("chapters/002-追兵.md")).toBe(whole);
-});
+test.each(["（其余段落保持不变）", "其余部分不变。", "（以上为修改后的第一段，其余段落保持不变，可直接替换）"])(
+  "a chapter of which the model gives a part asks before it takes the whole one's place: %s",
+  async (remark) => {
+    const whole = "<!-- cid:bbbbbbbb -->\n雨下了一夜。\n\n他站在墙下。\n\n没有人来开门。\n\n天快亮了。\n";
+    const book = await openBookAtWork({
+      files: { "chapters/002-追兵.md": whole },
+      replies: [`雨停了。\n\n${remark}`],
+      answers: ["返回修改（先不存）"],
+    });
+    await reviseChapter(book.context, book.openCandidates, idle, 2, "雨要停");
+    expect(book.author.questions[0]?.text).toContain("占位");
+    expect(book.read("chapters/002-追兵.md")).toBe(whole);
+  },
+);

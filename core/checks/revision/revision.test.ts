@@ -247,6 +247,7 @@ test.each([
   ["（已删除第3、4章，其余章节保持不变）", [3, 4]],
   ["（第二章～第四章《渡口》已按要求删除；其他章同原文）", [2, 3, 4]],
   ["（第3章删去了打斗，其余章节保持不变）", []],
+  ["根据您的要求删掉了第3章「老艄公」，后面的章节依次前移，内容不变。", [3]],
 ])("chapters that a reply calls gone: %s", (remark, removed) => {
   expect(readOmissions(remark)).toMatchObject({ omits: true, removed });
 });

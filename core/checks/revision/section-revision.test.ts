@@ -13,6 +13,19 @@ test.each([
     "## 更新：林青\n- 目标：回家\n- **性格**：不变\n\n### 外貌\n\n（同原文）",
     CARD.replace("报仇", "回家"),
   ],
+  ["a value in a counted list", "## 更新：林青\n1. **目标**：回家\n2. **性格**：不变", CARD.replace("报仇", "回家")],
+  ["what it calls 其他", "## 更新：林青\n- 目标：回家\n- 其他：不变", CARD.replace("报仇", "回家")],
+  ["what it names", "## 更新：林青\n- 目标：回家\n（性格、外貌部分保持不变）", CARD.replace("报仇", "回家")],
+  [
+    "all but a part that is given",
+    "## 更新：林青\n（其余内容不变）\n\n### 外貌\n左颊有疤，右眼失明。",
+    CARD.replace("有疤", "有疤，右眼失明"),
+  ],
+  [
+    "a part, with a line more",
+    "## 更新：林青\n（其余内容不变）\n\n### 外貌\n原文保留，补充：右眼失明。",
+    CARD.replace("左颊有疤。", "左颊有疤。\n右眼失明。"),
+  ],
   [
     "other sections, behind a whole one",
     `## 更新：林青\n${CARD.slice(CARD.indexOf("- 目标"), CARD.indexOf("## 沈舟")).replace("报仇", "回家")}（其余内容保持不变）`,
@@ -41,6 +54,14 @@ test("a volume's new block takes the old one's place, though the reply calls the
   const story = "# 故事主线\n\n## 主线梗概\n\n**【第一卷：灯】**\n\n点灯。\n\n**【第二卷：潮】**\n\n涨潮。\n";
   const text = "## 更新：主线梗概\n**【第一卷：灯】**\n\n灭灯。\n\n（其余内容保持不变）";
   expect(mergeSectionPatchDraft(story, { text, truncated: false }, "synopsis")).toBe(story.replace("点灯", "灭灯"));
+});
+
+test("a volume that goes on behind what it calls unchanged has both", () => {
+  const story = "# 故事主线\n\n## 主线梗概\n\n**【第一卷：灯】**\n\n点灯。\n\n**【第二卷：潮】**\n\n涨潮。\n";
+  const text = "## 更新：主线梗概\n**【第一卷：灯】**\n（前文不变）\n灯灭了。";
+  expect(mergeSectionPatchDraft(story, { text, truncated: false }, "synopsis")).toBe(
+    story.replace("点灯。", "点灯。\n灯灭了。"),
+  );
 });
 
 test("a document's last line stays, however much it sounds like a model", () => {

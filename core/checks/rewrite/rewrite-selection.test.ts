@@ -123,6 +123,19 @@ test.each([
   expect([book.told(), book.requests]).toEqual([[told], []]);
 });
 
+test("a passage of which the model gives a part asks before it takes the whole one's place", async () => {
+  const fileText = `${MARKER}雨下了一夜。\n\n他站在墙下。\n\n没有人来开门。\n`;
+  const book = await openBookAtWork({
+    files: { [FILE]: fileText },
+    replies: ["雨停了。\n\n（后面两段保持不变）"],
+    answers: ["返回修改（先不存）"],
+  });
+  const passage = selected("雨下了一夜。\n\n他站在墙下。\n\n没有人来开门。", fileText);
+  await runRewriteSelection(book.context, book.openCandidates, passage, polish);
+  expect(book.read(FILE)).toBe(fileText);
+  expect(book.leftovers()).toHaveLength(1);
+});
+
 test("an instruction can be kept, and is offered the next time, also for a document", async () => {
   const world = "# 世界观设定\n\n## 时代背景\n乱世。\n";
   const book = await openBookAtWork({

@@ -11,6 +11,7 @@ import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { withProject } from "../../ai/command-kit.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
 import { reportAdoptedTruncated } from "../../ai/task-reports.ts";
+import { confirmDegenerationGate } from "../../chapters/degeneration-gate.ts";
 import { parseCustomPresets } from "../../craft/rewrite/custom-presets.ts";
 import { BUILTIN_REWRITE_FLAVORS, mergeRewriteFlavors, rewriteMaxTokens } from "../../craft/rewrite/rewrite-flavors.ts";
 import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
@@ -19,6 +20,7 @@ import { rewrittenProse } from "../../text/generated-document.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { withLayoutOf } from "../../text/paragraph-indent.ts";
 import { SENTENCE_END_MARKS, splitSentences } from "../../text/sentences.ts";
+import { isPartOf } from "../../text/text-overlap.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { countWords, truncateWithEllipsis } from "../../text/word-count.ts";
 import { promptForPassage } from "../passage-canon.ts";
@@ -85,7 +87,8 @@ async function rewrite(
 ): Promise<void> {
   const { notify } = ctx.adapter;
   const { start, end, file } = selection;
-  const isChapter = chapterInfoFromPath(project, bookPath(project, file), fileText) !== undefined;
+  const chapter = chapterInfoFromPath(project, bookPath(project, file), fileText);
+  const isChapter = chapter !== undefined;
   const withoutId = (text: string) => (isChapter ? stripChapterIdMarker(text) : text);
   const selectedText = withoutId(selection.text);
   const surrounding = surroundingOf(withoutId(fileText.slice(0, start)), fileText.slice(end));
@@ -109,6 +112,13 @@ async function rewrite(
     guard: { ...surrounding, names: project.entities.flatMap(({ title, aliases }) => [title, ...aliases]) },
     maxTokens: rewriteMaxTokens(mode, estimateTokens(selection.text)),
     save: async ({ text }) => {
+      // Of a part the author has to see that it is one.
+      if (chapter && isPartOf(selectedText, text)) {
+        if (!(await confirmDegenerationGate(ctx, chapter.index, text, selectedText))) {
+          notify.info("已放弃本次改写，正文保持不变；改写稿仍在存档中，下次打开项目可取回或删除。");
+          return false;
+        }
+      }
       const isWritten = await replacePassage(project, selection, text);
       if (isWritten) written = text;
       else notify.warn("选中区域在你确认期间被改动过。为避免误改，本次改写没有写入。");

@@ -6,7 +6,7 @@ import { rejectToRawFile, reportFailure } from "../../ai/task-reports.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { toldChapters } from "../../project/ledgers/recap.ts";
 import { formatFidelityLines, replaceChapterSummary } from "../../project/outline/chapter-header.ts";
-import { inheritIds } from "../../project/outline/chapter-identity.ts";
+import { inheritIds, isKnownAgain } from "../../project/outline/chapter-identity.ts";
 import { readOmissions, withOmittedChapters } from "../../project/outline/omitted-chapters.ts";
 import {
   type ChapterBlock,
@@ -148,7 +148,10 @@ function readChapters(
   if (!omits || (chapters.length === 0 && removed.length === 0)) return chapters;
   const old = volumeBlockAt(blocks, volumeIndex).chapters.map((block, at) => readChapter(block, start + at));
   const whole = withOmittedChapters(chapters, old, removed);
-  return whole.length > 0 ? whole : chapters;
+  const areNew =
+    chapters.length > 1 && !chapters.some((chapter) => old.some((before) => isKnownAgain(chapter, before)));
+  // Two new chapters may stand for all six of the old ones; of a single one nobody knows where it belongs.
+  return whole.length === 0 && areNew ? chapters : whole;
 }
 
 interface SplicedOutline {

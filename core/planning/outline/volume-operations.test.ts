@@ -330,6 +330,7 @@ test("a revision takes nothing away from the chapters that are worked out furthe
 test.each([
   ["says that the others stay", "### 追兵\n有人追来。\n\n（其余章节保持不变）"],
   ["calls each of the others unchanged", "### 开端\n（不变）\n\n### 追兵\n有人追来。\n\n### 翻墙\n同原文"],
+  ["says so in their headings", "### 开端（不变）\n\n### 追兵\n有人追来。\n\n### 翻墙（同原大纲）"],
 ])("a revision of one chapter that %s leaves them alone", async (_, reply) => {
   const outline = BOOK["outline.md"].replace(
     "林舟进城。",
@@ -337,13 +338,26 @@ test.each([
   );
   const { context, read, told } = await desk({
     files: { "outline.md": outline.replace("## 第一卷 起\n", "## 第一卷 起\n\n卷走向：出城。\n") },
-    replies: ["卷走向：（不变）", reply],
+    replies: ["卷走向保持不变。", reply],
     answers: ["accept", "继续"],
   });
   const before = read("outline.md");
   await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "第二章改成有人追来" });
   expect(read("outline.md")?.trim()).toBe(before?.replace("城门落锁。", "有人追来。").trim());
   expect(told().at(-1)).toBe("「第一卷 起」已按修改要求更新：3 章。");
+});
+
+test.each([
+  ["beside one that was there", "### 开端（不变）\n\n### 渡口\n起火。\n\n（其余章节保持不变）", "### 第2章 渡口"],
+  ["of which nobody knows where it belongs", "### 渡口\n起火。\n\n（其余章节保持不变）", undefined],
+])("a new chapter %s takes no other one's place", async (_, reply, heading) => {
+  const { context, read, told } = await desk({ replies: ["不变", reply], answers: ["accept", "继续"] });
+  await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "加一章渡口起火" });
+  const outline = read("outline.md") ?? "";
+  for (const cid of ["开端 <!-- cid:aaaaaaaa", "追兵 <!-- cid:bbbbbbbb", "翻墙 <!-- cid:cccccccc"])
+    expect(outline).toContain(cid);
+  if (heading) expect(outline).toContain(heading);
+  else expect(told().at(-1)).toContain("原样保存到");
 });
 
 test("a volume without a direction is revised without one", async () => {

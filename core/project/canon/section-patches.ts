@@ -2,20 +2,19 @@
  * Changes to the "## " sections of a story document as a model writes them: "## 更新：地理" and the section's whole new
  * text. What no change names keeps every byte.
  */
-import { fieldLine, LIST_MARKER_RE } from "../../text/field-lines.ts";
+import { LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { withoutBold } from "../../text/generated-document.ts";
-import { isLeftAsIs, isRestLeftAsIs } from "../../text/left-as-is.ts";
+import { isLeftAsIs } from "../../text/left-as-is.ts";
 import { splitLines } from "../../text/lines.ts";
 import { type SectionSpan, sectionSpans } from "../../text/markdown-sections.ts";
 import { joinLines } from "../../text/one-line.ts";
 import { headingLevel } from "../../text/reply-headings.ts";
 import { insertSection, removeSections, replaceSectionBody, sectionBody } from "../../text/section-edits.ts";
-import { haveWordsInCommon, missingShare } from "../../text/text-overlap.ts";
 import { withWholeCastLines } from "../bible/cast-lines.ts";
 import { CAST_OVERVIEW_HEADING } from "../bible/cast-overview.ts";
-import { findBoldLabelBlocks } from "../bible/volume-blocks.ts";
 import { CHANGE_VERBS, withChangeHeadings } from "../ledgers/change-headings.ts";
 import { nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "../ledgers/name-keys.ts";
+import { withKeptRest } from "./kept-rest.ts";
 
 export interface CanonSectionOp {
   /** "upsert" for a heading without a verb: it changes the section that is there, or adds one. */
@@ -139,74 +138,6 @@ export function updatesWithoutSection(
 ): string[] {
   const find = sectionFinder(doc, isLedger);
   return ops.flatMap((op) => (op.op === "update" && !isNoChangeSection(op.name) && !find(op) ? op.name : []));
-}
-
-/** A model was to give the whole section, and refers to what is there instead: without that the author's words would go. */
-function withKeptRest(old: string, next: string, heading: string): string {
-  if (!old.trim()) return next;
-  const kept = splitLines(old.trimEnd());
-  const written = splitLines(next).flatMap((line, at, lines) =>
-    kept.includes(line) ? line : (partLeftAsIs(kept, lines, at) ?? line),
-  );
-  const isRest = restTest(heading);
-  const changed = written.filter((line) => kept.includes(line) || !isRest(line));
-  if (changed.length === written.length) return written.join("\n");
-  const whole = changed.join("\n").trimEnd();
-  const isLast = isRest(written.at(-1) ?? "");
-  return isLast && isWholeVersion(kept, whole) ? whole : withNewLines(kept, changed);
-}
-
-/** 原有内容保留，新增： In 规则与禁忌 it may also be called 原有规则. */
-function restTest(heading: string): (line: string) => boolean {
-  const subjects = heading.split(/[与和及、/\s]/).filter((subject) => subject.length > 1);
-  const withoutName = (line: string) => subjects.reduce((text, subject) => text.replace(subject, "内容"), line);
-  return (line) => isRestLeftAsIs(line) || isRestLeftAsIs(withoutName(line));
-}
-
-/**
- * Behind a new version of the section, however short, the rest of the document is meant. Volume blocks that the reply leaves
- * out are kept later.
- */
-function isWholeVersion(old: readonly string[], next: string): boolean {
-  if (findBoldLabelBlocks(next).length > 0) return true;
-  const isOneLine = old.filter((line) => line.trim()).length < 2;
-  return isOneLine ? haveWordsInCommon(old.join("\n"), next) : missingShare(old.join("\n"), next) < 0.5;
-}
-
-/** The old lines with the new ones, which take the places of those with their labels. */
-function withNewLines(old: readonly string[], changed: readonly string[]): string {
-  const lines = [...old];
-  const placesOf = (among: readonly string[], label?: string) =>
-    among.flatMap((line, at) => (label && fieldLine(line)?.label === label ? at : []));
-  const added = changed.filter((line) => {
-    const label = fieldLine(line)?.label;
-    // Of several relations none is surely the one that has changed.
-    const same = placesOf(changed, label).length === 1 ? placesOf(lines, label) : [];
-    const [at = -1] = same.length === 1 ? same : [];
-    if (at >= 0) lines[at] = line;
-    return at < 0 && !(line.trim() && lines.includes(line));
-  });
-  return [...lines, ...splitLines(added.join("\n").trim())].join("\n").trimEnd();
-}
-
-/** What stands in the old text for "- 性格：不变", or below a heading with nothing but （同原文）. */
-function partLeftAsIs(old: readonly string[], next: readonly string[], at: number): string[] | undefined {
-  const line = next[at] ?? "";
-  const field = fieldLine(withoutBold(line));
-  if (!isLeftAsIs(field?.value ?? line)) return undefined;
-  const heading = next.slice(0, at).findLast((other) => other.trim()) ?? "";
-  if (!field && headingLevel(heading) < 3) return undefined;
-  const opens = (other: string) => (field ? fieldLine(withoutBold(other))?.label === field.label : other === heading);
-  // Further lines belong to a field as long as none is free.
-  const ends = (other: string) => headingLevel(other) > 0 || (field && (!other.trim() || LIST_MARKER_RE.test(other)));
-  const part = old.flatMap((other, start) => {
-    if (!opens(other)) return [];
-    const length = old.slice(start + 1).findIndex((below) => ends(below));
-    return old.slice(field ? start : start + 1, length < 0 ? undefined : start + 1 + length);
-  });
-  // A label that isn't there has nothing that could stay.
-  if (part.length === 0) return field ? [] : undefined;
-  return splitLines(part.join("\n").trim());
 }
 
 /** "### 更新：沈舟" within the new text of 林青 is no part of it, where he has a section of his own. */

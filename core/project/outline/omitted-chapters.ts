@@ -2,11 +2,13 @@
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import { areOthersLeftAsIs, isLeftAsIs } from "../../text/left-as-is.ts";
 import { splitLines } from "../../text/lines.ts";
+import { isKnownAgain } from "./chapter-identity.ts";
 import { volumeKey } from "./outline-merge.ts";
 import type { Outline, OutlineChapter, OutlineVolume } from "./outline-model.ts";
 
 const REMARK_MAX_LENGTH = 60;
 const REMOVAL = "删除|删去|删掉|移除|去掉|去除|已删";
+const NUMBERS_ONLY_RE = /^[第章0-9两〇零一二三四五六七八九十百千\s~～—–至到、-]+$/;
 const NUMBERS_RE = new RegExp(
   `(${NUMERAL_PATTERN})(?:\\s?章?\\s?[~～—–至到-]{1,2}\\s?第?\\s?(${NUMERAL_PATTERN}))?`,
   "g",
@@ -29,10 +31,22 @@ const NOTE_RE = /^\s*(?:卷走向|节奏相位|原作进度|卷灵感)\s?[：:]/
 
 export function readOmissions(reply: string): Omissions {
   const lines = splitLines(reply).filter((line) => !(NOTE_RE.test(line) && isLeftAsIs(line.replace(NOTE_RE, ""))));
-  const written = lines.filter((line) => !isOmission(line)).map(withoutHeadingRemark);
+  const written = lines
+    .filter((line, at) => !isOmission(line) && !isOmittedHeading(lines, at))
+    .map(withoutHeadingRemark);
   const remarks = lines.filter(isOmission).join("\n");
   const omits = written.length < lines.length || written.some((line) => !lines.includes(line));
   return { text: written.join("\n"), omits, removed: removedChapters(remarks) };
+}
+
+/** "### 第6~8章" above nothing but 保持不变 */
+function isOmittedHeading(lines: readonly string[], at: number): boolean {
+  const title = /^#+\s*(第.*章)\s*$/.exec(lines[at] ?? "")?.[1];
+  return (
+    title !== undefined &&
+    NUMBERS_ONLY_RE.test(title) &&
+    isLeftAsIs(lines.slice(at + 1).find((line) => line.trim()) ?? "")
+  );
 }
 
 /** "### 渡口（不变）" */
@@ -43,7 +57,7 @@ function withoutHeadingRemark(line: string): string {
 
 /** What is said of chapters, without their titles. */
 function partsOf(line: string): string[] {
-  return line.replace(/《[^《》\n]*》|[*~]/g, "").split(/[，,；;。（()）【】[\]\n]/);
+  return line.replace(/《[^《》\n]*》|「[^「」\n]*」|“[^“”\n]*”|[*~]/g, "").split(/[，,；;。（()）【】[\]\n]/);
 }
 
 function removedChapters(remarks: string): number[] {
@@ -84,23 +98,33 @@ export function restoreOmittedChapters(patch: Outline, current: Outline, removed
   return unclear.map(({ title }) => title);
 }
 
-/** The chapters of one volume, none when nobody can tell what is to change. */
+/**
+ * The chapters of one volume, none when nobody can tell what is to change. One that wasn't there before needs another beside
+ * it that was: there it belongs.
+ */
 export function withOmittedChapters(
   written: readonly OutlineChapter[],
   old: readonly OutlineChapter[],
   removed: readonly number[],
 ): OutlineChapter[] {
-  const namesakes = ({ title }: OutlineChapter, chapters: readonly OutlineChapter[]) =>
-    chapters.filter((chapter) => chapter.title === title);
+  const originals = written.map((chapter) => old.filter((before) => isKnownAgain(chapter, before)));
   // Of a bare heading the model left out the plan.
-  const revised = written.map((chapter) => {
-    const [before, another] = namesakes(chapter, old);
+  const revised = written.map((chapter, at) => {
+    const [before, another] = originals[at] ?? [];
     return !chapter.summary.trim() && before && !another ? before : chapter;
   });
-  const isKnown = revised.every((chapter) => namesakes(chapter, old).length === 1);
+  const known = originals.filter(({ length }) => length === 1).length;
+  if (known * 2 > old.length) return revised;
   // Two new chapters instead of four are what was asked for.
-  if (revised.length * 2 > old.length || (!isKnown && revised.length * 2 === old.length)) return revised;
-  if (!isKnown) return [];
-  const left = old.filter(({ index }) => !removed.includes(index));
-  return left.map((chapter) => namesakes(chapter, revised).at(-1) ?? chapter);
+  if (known === 0 && revised.length > 1 && revised.length * 2 >= old.length) return revised;
+  if (originals.some(({ length }) => length > 1) || (known === 0 && revised.length > 0)) return [];
+  const chapters = old.filter(({ index }) => !removed.includes(index));
+  let place = chapters.indexOf(originals.flat()[0] as OutlineChapter);
+  for (const [at, chapter] of revised.entries()) {
+    const present = chapters.indexOf(originals[at]?.[0] ?? chapter);
+    if (present >= 0) chapters[present] = chapter;
+    else chapters.splice(place, 0, chapter);
+    place = (present >= 0 ? present : place) + 1;
+  }
+  return chapters;
 }
