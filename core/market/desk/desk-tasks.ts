@@ -70,10 +70,7 @@ const TASKS: Tasks = {
   "stitch-premise": requestPremise,
   "stitch-review": runPremiseRedTeam,
   "stitch-diff": showPremiseDiff,
-  "stitch-clear-feedback": (work) => {
-    work.panel.setPremiseFeedback("");
-    work.saveSession();
-  },
+  "stitch-clear-feedback": ({ panel }) => panel.setPremiseFeedback(""),
   "stitch-opening": runOpeningTest,
   "stitch-run-stage": (work, { stage, mode, ...request }) => runStitchStage(work, { stage, mode, request }),
   "stitch-ab": (work, { kind, a, b }) => compareAb(work, kind, a, b),
@@ -89,11 +86,18 @@ const TASKS: Tasks = {
   "stitch-payoff-save": savePayoffReport,
 };
 
-/** Lasts until the work has ended. */
+/**
+ * Lasts until the work has ended, and then keeps what has become of the workspace. A step saves by itself only what can't
+ * wait until then.
+ */
 export async function runDeskTask(desk: DeskServices, task: RankscanTask): Promise<void> {
   // The table's type has paired each request with its own function.
   const run = TASKS[task.type] as (work: RankscanWork, task: RankscanTask, desk: DeskServices) => unknown;
-  await run(desk.work, task, desk);
+  try {
+    await run(desk.work, task, desk);
+  } finally {
+    desk.work.saveSession();
+  }
 }
 
 function inspirationAt({ panel }: RankscanWork, place: number): string {

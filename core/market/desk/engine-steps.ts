@@ -69,7 +69,6 @@ export async function runEngineGeneration(work: RankscanWork, asked: StitchReque
       );
     }
     showEngines(work, candidates, [...new Set(notes)]);
-    work.saveSession();
     return result;
   });
 }
@@ -97,7 +96,6 @@ export function selectEngine(work: RankscanWork, index: number): void {
   if (!panel.stitch.candidates.some((engine) => engine.index === index)) return;
   panel.setSelectedEngine(index);
   refreshSelfCheck(work);
-  work.saveSession();
 }
 
 export interface EngineEdit {
@@ -119,7 +117,6 @@ export function editEngine(work: RankscanWork, { index, title, logline, differen
   };
   work.panel.applyEngineEdit(withFeasibility(work, edited));
   refreshSelfCheck(work);
-  work.saveSession();
 }
 
 // The self-check: what can be seen from the engine, and what the author says of it
@@ -143,7 +140,6 @@ export function judgeGreenlightItem(work: RankscanWork, key: string, verdict: Ju
   const { greenlightPrecheck: precheck, greenlightRubric: rubric } = panel.stitch;
   if (!precheck) return;
   panel.setGreenlightSelfCheck(precheck, judgeGreenlight(precheck, { ...authorVerdicts(rubric), [key]: verdict }));
-  work.saveSession();
 }
 
 // Opinions
@@ -171,7 +167,6 @@ export async function runEngineReview(work: RankscanWork): Promise<boolean> {
       warnings.push(`评审里出现了参考书名「${named.slice(0, 2).join("、")}」，请确认不是照搬。`);
     }
     panel.setEngineReview(review, warnings);
-    work.saveSession();
     return result;
   });
 }
@@ -187,7 +182,6 @@ export async function runGreenlightReview(work: RankscanWork): Promise<boolean> 
     const { review, precheck } = result;
     panel.setGreenlight(review, precheck);
     panel.setGreenlightSelfCheck(precheck, judgeGreenlight(precheck, authorVerdicts(panel.stitch.greenlightRubric)));
-    work.saveSession();
     return result;
   });
 }

@@ -3,8 +3,10 @@ import { PanelBus, type PanelMessageHandler, type PanelOpener } from "../../../s
 import { createRankscanPanelFactory } from "../../../src/shell/rankscan/rankscan-panel.ts";
 import { PREMISE_REPLY, rankingReply } from "../../../testing/ranking-replies.ts";
 import {
+  BIBLE_REPLY,
   ENGINES_REPLY,
   OPENING_REPLY,
+  PACK_REDTEAM_REPLY,
   PREMISE_REDTEAM_REPLY,
   WORLD_REPLY,
 } from "../../../testing/reply-samples/topic-replies.ts";
@@ -126,6 +128,72 @@ test("a closed desk opens again as it was left", async () => {
   await host.press({ type: "stitch-review" });
   const [attack] = provider.requests.slice(-2);
   expect(attack?.body.messages[1].content).toContain("《长夜》：");
+});
+
+test("a page that dies right after any step leaves all of it to the next one", async () => {
+  const answers = ["继续生成创作要求", "采用这一版", "回退到结构"];
+  const host = await openTopicDesk({ answers });
+  const steps: RankscanRequest[] = [
+    { type: "stitch-generate", ...R, constraints: "不要系统" },
+    { type: "stitch-engine-review" },
+    { type: "stitch-engine-edit", index: 2, title: "长灯" },
+    { type: "stitch-select", index: 2 },
+    { type: "stitch-premise" },
+    { type: "stitch-select", index: 1 },
+    { type: "stitch-greenlight-judge", key: "promise", verdict: "fail" },
+    { type: "stitch-greenlight" },
+    { type: "stitch-bible" },
+    { type: "stitch-world" },
+    { type: "stitch-dev-review" },
+    { type: "stitch-premise" },
+    { type: "stitch-dev-revise" },
+    { type: "stitch-review" },
+    { type: "stitch-opening" },
+    { type: "stitch-revert", target: "premise" },
+    { type: "stitch-clear-feedback" },
+    { type: "stitch-premise-adopt", id: "pv1" },
+    { type: "stitch-bible" },
+    { type: "stitch-revert", target: "structure" },
+  ];
+  for (const step of steps) {
+    await host.press(step);
+    // The write is on its way.
+    await new Promise((resolve) => setTimeout(resolve));
+    const next = await createHost({ files: host.store.snapshot() });
+    await next.open({ mode: "topic" });
+    await next.press({ type: "ready" });
+    // What is said of a step belongs to the page.
+    const { notice, stage, warnings } = next.stitch;
+    expect(next.stitch, step.type).toEqual({ ...host.stitch, notice, stage, warnings });
+  }
+  expect(host.author.unused).toBe(0);
+});
+
+test("a task keeps what it has before it asks the model on, and what it had when that failed", async () => {
+  const host = await openTopicDesk({ answers: ["继续生成创作要求"] });
+  await host.press({ type: "stitch-generate", ...R });
+  await host.press({ type: "stitch-select", index: 1 });
+  const kept = () => JSON.parse(host.store.text(TOPIC_SESSION) ?? "").developed;
+  /** What is kept while the task waits for a reply that doesn't come. */
+  const keptMeanwhile = async (task: RankscanRequest, ...replies: string[]) => {
+    provider.requests.length = 0;
+    provider.answer([...replies, { text: "", headersAfterMs: 60_000 }]);
+    const running = host.press(task);
+    await expect.poll(() => provider.requests.length).toBe(replies.length + 1);
+    const meanwhile = kept();
+    await host.press({ type: "cancel" });
+    await running;
+    return meanwhile;
+  };
+  const stage = { type: "stitch-run-stage", stage: 2, mode: "quality", ...R } as const;
+  expect(await keptMeanwhile(stage, BIBLE_REPLY)).toMatchObject({ texts: { bible: BIBLE_REPLY } });
+  provider.answer([WORLD_REPLY, { status: 402 }]);
+  await host.press(stage);
+  expect(kept().texts).toMatchObject({ bible: BIBLE_REPLY, world: WORLD_REPLY });
+
+  provider.answer([PACK_REDTEAM_REPLY]);
+  await host.press({ type: "stitch-dev-review" });
+  expect(await keptMeanwhile({ type: "stitch-premise" })).toMatchObject({ acceptsBlockers: true });
 });
 
 test("what the author rules out is told to every step that builds on his engine", async () => {

@@ -21,10 +21,7 @@ export async function runCharacterBible(work: RankscanWork): Promise<boolean> {
       constraints: work.lastRequest?.constraints,
       inspiration: await devStepInspiration(work),
     });
-    if (result.ok) {
-      work.panel.setCharacterBible(result.bible, result.warnings);
-      work.saveSession();
-    }
+    if (result.ok) work.panel.setCharacterBible(result.bible, result.warnings);
     return result;
   });
 }
@@ -43,10 +40,7 @@ export async function runWorldStructure(work: RankscanWork): Promise<boolean> {
       bible,
       inspiration,
     });
-    if (result.ok) {
-      work.panel.setWorldStructure(result.pack, result.warnings);
-      work.saveSession();
-    }
+    if (result.ok) work.panel.setWorldStructure(result.pack, result.warnings);
     return result;
   });
 }
@@ -69,10 +63,7 @@ export async function runDevPackReview(work: RankscanWork): Promise<boolean> {
       worldStructureText: worldStructure.raw,
       inspiration: await devStepInspiration(work),
     });
-    if (result.ok) {
-      panel.setDevPackReview(result.review, result.warnings);
-      work.saveSession();
-    }
+    if (result.ok) panel.setDevPackReview(result.review, result.warnings);
     return result;
   });
 }
@@ -113,7 +104,6 @@ export async function runDevPackRevision(work: RankscanWork): Promise<boolean> {
     }
     const revised = { bible: revision.bible, bibleWarnings, world: revision.world, worldWarnings };
     panel.setDevPackRevision({ ...revised, revision, warnings, previousText });
-    work.saveSession();
     notice = "已按红队修改开发包（人物圣经与世界/结构）：红队结论基于 v1，建议重做红队复核 v2。";
     return result;
   });

@@ -30,6 +30,7 @@ export async function requestPremise(work: RankscanWork): Promise<void> {
       return;
     }
     work.acceptedRedTeam = panel.stitch.devReview;
+    // The premise may take minutes, and he isn't to be asked again.
     work.saveSession();
   }
   await runPremiseGeneration(work);
@@ -61,7 +62,6 @@ export async function runPremiseGeneration(work: RankscanWork): Promise<boolean>
     if (!result.ok) return result;
     addPremiseVersion(work, engine, result.text);
     panel.setPremisePreview(result.text, result.warnings);
-    work.saveSession();
     return result;
   });
 }
@@ -98,7 +98,6 @@ export async function runPremiseRedTeam(work: RankscanWork): Promise<boolean> {
     const premiseWarnings = checkPremiseText(revision.text, poolSources(work));
     panel.setPremiseRevision({ revision, warnings: revised.warnings, premiseWarnings, previousText: premiseText });
     work.answeredRedTeam = redteam;
-    work.saveSession();
     return revised;
   });
 }
@@ -122,10 +121,7 @@ export async function runOpeningTest(work: RankscanWork): Promise<boolean> {
       constraints: work.lastRequest?.constraints,
       beats: panel.stitch.worldStructure?.first12Beats,
     });
-    if (result.ok) {
-      panel.setOpeningTest(result.plan, result.reader, result.verdict);
-      work.saveSession();
-    }
+    if (result.ok) panel.setOpeningTest(result.plan, result.reader, result.verdict);
     return result;
   });
 }

@@ -101,6 +101,8 @@ export async function runTopicStep(
       panel.setStitchBusy(stage);
       try {
         const result = await action(signal);
+        // Where a whole stage runs, the next step may take minutes.
+        work.saveSession();
         if (!result.ok) panel.setStitchError(result.error, result.text, result.isPart);
         // A stage that runs as a whole ends with the step that the author has stopped, however far that had come.
         isDone = result.ok && !signal.aborted;
@@ -140,5 +142,4 @@ export function startNewRound(work: RankscanWork): void {
   panel.setReports([]);
   panel.resetStitch();
   panel.setStitchBudget(0, STITCH_CALL_BUDGET);
-  work.saveSession();
 }

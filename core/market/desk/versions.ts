@@ -64,7 +64,6 @@ export async function adoptPremiseVersion(work: RankscanWork, id: string): Promi
     panel.setSelectedEngine(engineIndex);
     panel.setPremisePreview(text, []);
     refreshSelfCheck(work);
-    work.saveSession();
     panel.setStitchNotice(`已采用${quoted(label)}：红队/开发包/开篇验证已清空，需要时重新生成。`);
   }
 }
@@ -110,7 +109,6 @@ export async function revertStitchStage(work: RankscanWork, target: RevertTarget
     const next = feedback ? "读者/体检反馈已记下；下一轮「红队/修订」会逐条回应。" : "可改完创作要求后再重新验证。";
     const notice = `已回到创作要求：开篇验证与试写结果已清空${feedback ? "，" : "；"}${next}`;
     panel.revertStitch(target, feedback, notice);
-    work.saveSession();
     return;
   }
   const question = "回退到结构会清空世界/结构、创作要求与开篇验证（人物圣经保留）。继续？";
@@ -124,7 +122,6 @@ export async function revertStitchStage(work: RankscanWork, target: RevertTarget
   panel.revertStitch(target, "", notice);
   // The engine is the same, and so is what he thinks of it.
   refreshSelfCheck(work, verdicts);
-  work.saveSession();
 }
 
 /** What readers and checks had against the premise, for the next revision. */

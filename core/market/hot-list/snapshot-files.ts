@@ -41,7 +41,6 @@ export async function saveHotListSnapshot(work: RankscanWork): Promise<void> {
     }
     await writeTextFile(fs, joinPath(GLOBAL_MATERIALS_DIR, name), text);
     panel.markSnapshotSaved();
-    work.saveSession();
     notifyProjectChanged();
     notify.info(`榜单快照已存入素材箱（全局）：${name}。`);
   } catch (error) {

@@ -57,6 +57,7 @@ export async function saveTeardownReport(work: RankscanWork, editedText = ""): P
   }
   // Another report may be on the screen by now.
   if (panel.draft?.title === title) panel.markSaved(index, content);
+  // A question may follow, which stands open for as long as he likes.
   work.saveSession();
   notifyProjectChanged();
   notify.info(`拆书灵感已存入素材箱（全局）：${name}。`);

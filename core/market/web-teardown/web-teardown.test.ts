@@ -206,7 +206,10 @@ test("a saved report that names the topic's book may settle its guess", async ()
   });
   await tearDownEntry(work, 0, "都市怪谈");
   expect(provider.requests[0]?.body.messages[1].content).toContain("长夜\n一句话定位：都市怪谈");
-  author.expect("回填到选题");
+  // The page may die while he thinks it over.
+  const keptAsSaved: unknown[] = [];
+  work.saveSession = () => void keptAsSaved.push(work.pool[0]?.saved);
+  author.expect(() => (keptAsSaved.includes(true) ? "回填到选题" : "先不改"));
   await saveTeardownReport(work);
   expect(store.text("长夜/materials/选题开发.md")).toBe(
     pack.replace("假设，待拆文验证", "已拆文验证：《旧物当铺》拆书报告·轻拆（公开资料，无正文）"),

@@ -73,7 +73,6 @@ export async function runPayoffCheckStep(work: RankscanWork): Promise<void> {
     work.payoffReport = result.report;
     panel.setPayoffPrecheck(result.precheck, result.precheck.warnings);
     panel.setPayoffReview(result.review, result.warnings);
-    work.saveSession();
     if (result.truncated) panel.setStitchNotice("核对报告被截断：先按现有条目判断，必要时重跑。");
     return result;
   });
@@ -94,7 +93,6 @@ export async function savePayoffReport(work: RankscanWork): Promise<void> {
     await writeTextFile(ctx.adapter.fs, path, payoffReport);
     const place = `${MATERIALS_DIR}/${PAYOFF_REPORT_FILE}`;
     panel.markPayoffSaved(place);
-    work.saveSession();
     notifyProjectChanged();
     ctx.adapter.notify.info(`兑现核对已存入素材箱：${place}。`);
   } catch (error) {

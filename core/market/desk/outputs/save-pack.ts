@@ -65,7 +65,6 @@ export async function saveDevPack(work: RankscanWork): Promise<void> {
     // A step may have brought a newer pack while the question stood open; what is written is that one.
     await writeTextFile(fs, path, text);
     panel.markDevPackSaved(path);
-    work.saveSession();
     notifyProjectChanged();
     await loadPayoffInfo(work);
     notify.info(`选题开发包已存入素材箱：${place}。`);
