@@ -5,5 +5,10 @@ import { startSize } from "./build/start-size.ts";
 
 export default defineConfig({
   plugins: [panelText(), startSize(), offlineWorker()],
-  build: { target: "es2022", outDir: "dist" },
+  build: {
+    target: "es2022",
+    outDir: "dist",
+    // On a slow machine, advice about the build would be the first thing that a newcomer reads.
+    rolldownOptions: { checks: { bundlerTimings: false } },
+  },
 });

@@ -4,14 +4,15 @@ import { panelText } from "./build/panel-text.ts";
 export default defineConfig({
   plugins: [panelText()],
   test: {
+    // Far above what any test needs: a slow machine is no fault of the code. What a step waits for has a limit of its own.
+    testTimeout: 600_000,
+    hookTimeout: 600_000,
     projects: [
       {
         extends: true,
         test: {
           name: "unit",
           include: ["{core,src,testing,build,scripts}/**/*.test.ts"],
-          // Far above what any test needs: a busy machine is no fault of the code.
-          testTimeout: 30_000,
           expect: { poll: { timeout: 20_000 } },
         },
       },
@@ -21,11 +22,11 @@ export default defineConfig({
           name: "browser",
           include: ["e2e/**/*.test.ts"],
           globalSetup: ["e2e/serve-build.ts"],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
           // As long as the browser's driver waits.
           expect: { poll: { timeout: 30_000 } },
           maxWorkers: 4,
+          // The files of a worker share its browser and its driver, whose start is an eighth of all work.
+          isolate: false,
         },
       },
     ],

@@ -20,9 +20,6 @@ const DEVICES = [
   ["a desktop", { ...DESKTOP, reducedMotion: "reduce" }],
 ] as const;
 
-/** Minutes on a busy machine: each look reads the whole page. */
-const TIMEOUT_MS = 300_000;
-
 const RULES = {
   // It tells words apart by blanks, which Chinese doesn't have.
   "label-content-name-mismatch": { enabled: false },
@@ -69,102 +66,98 @@ const SECTIONS = [
   ["state", "characters", "foreshadowing", "timeline", "data"],
 ].flat();
 
-test.each(DEVICES)(
-  "all screens on %s",
-  async (_, device) => {
-    shelf.provider.answer(rankingReply);
-    shelf.provider.search = () => [{ title: "甲书 番茄女频榜", url: "https://x.test/a", summary: "甲书领跑" }];
-    const page = await shelf.open(device, { fandomWebSearch: true });
-    const faults: Faults = new Map();
-    const look = (screen: string) => lookAt(page, screen, faults);
-    const visit = async (hash: string, heading: string) => {
-      await page.evaluate((next) => {
-        location.hash = next;
-      }, `#/${hash}`);
-      await page.getByRole("heading", { name: heading }).first().waitFor();
-      await look(hash);
-    };
+test.each(DEVICES)("all screens on %s", async (_, device) => {
+  shelf.provider.answer(rankingReply);
+  shelf.provider.search = () => [{ title: "甲书 番茄女频榜", url: "https://x.test/a", summary: "甲书领跑" }];
+  const page = await shelf.open(device, { fandomWebSearch: true });
+  const faults: Faults = new Map();
+  const look = (screen: string) => lookAt(page, screen, faults);
+  const visit = async (hash: string, heading: string) => {
+    await page.evaluate((next) => {
+      location.hash = next;
+    }, `#/${hash}`);
+    await page.getByRole("heading", { name: heading }).first().waitFor();
+    await look(hash);
+  };
 
-    await look("empty shelf");
-    // The topic desk opens for an author with a key whose provider may search the web.
-    await press(page, "配置 Key");
-    await enterKey(page);
-    await press(page, "设置");
-    await page.frameLocator(".panel-frame--settings").getByRole("heading").first().waitFor();
-    await look("settings");
-    await press(page, "返回书架");
-    await press(page, /选题台/);
-    const desk = page.frameLocator(".panel-frame--rankscan");
-    const tap = (name: string) => desk.getByRole("button", { name, exact: true }).first().click();
-    await desk.getByRole("button", { name: "扫热榜", exact: true }).waitFor();
-    await look("topic desk");
-    await tap("扫热榜");
-    await desk.getByRole("button", { name: "拆这本", exact: true }).first().waitFor();
-    await look("topic desk: hot list");
-    await tap("拆这本");
-    await desk.getByText("报告就绪").waitFor();
-    await look("topic desk: teardown");
-    await tap("去选题开发");
-    await tap("标准");
-    await tap("生成 3 个故事引擎");
-    await desk.getByRole("button", { name: "选这个引擎", exact: true }).first().waitFor();
-    await look("topic desk: engines");
-    await page.evaluate(() => {
-      location.hash = "#/home";
-    });
+  await look("empty shelf");
+  // The topic desk opens for an author with a key whose provider may search the web.
+  await press(page, "配置 Key");
+  await enterKey(page);
+  await press(page, "设置");
+  await page.frameLocator(".panel-frame--settings").getByRole("heading").first().waitFor();
+  await look("settings");
+  await press(page, "返回书架");
+  await press(page, /选题台/);
+  const desk = page.frameLocator(".panel-frame--rankscan");
+  const tap = (name: string) => desk.getByRole("button", { name, exact: true }).first().click();
+  await desk.getByRole("button", { name: "扫热榜", exact: true }).waitFor();
+  await look("topic desk");
+  await tap("扫热榜");
+  await desk.getByRole("button", { name: "拆这本", exact: true }).first().waitFor();
+  await look("topic desk: hot list");
+  await tap("拆这本");
+  await desk.getByText("报告就绪").waitFor();
+  await look("topic desk: teardown");
+  await tap("去选题开发");
+  await tap("标准");
+  await tap("生成 3 个故事引擎");
+  await desk.getByRole("button", { name: "选这个引擎", exact: true }).first().waitFor();
+  await look("topic desk: engines");
+  await page.evaluate(() => {
+    location.hash = "#/home";
+  });
 
-    await putBook(page, bookOf("长河旧事"));
-    await look("shelf");
-    await page.evaluate(() => localStorage.removeItem("novel.overviewGuide.v1"));
-    await page.locator("article button").first().click();
-    await studioOpens(page);
-    const studio = studioOf(page);
-    await studio.getByRole("button", { name: "下一步" }).waitFor();
-    await look("guide");
-    await studio.getByRole("button", { name: "跳过引导" }).click();
-    for (const view of SECTIONS) {
-      await studio.locator("body").evaluate((_, next) => window.postMessage({ type: "focusView", view: next }), view);
-      await studio.locator(`.content[data-view="${view}"]`).waitFor();
-      await look(`studio: ${view}`);
-    }
-    await studio.locator("body").evaluate(() => window.postMessage({ type: "focusView", view: "outline" }));
-    await studio.getByRole("button", { name: "本章操作" }).first().click();
-    await look("chapter menu");
-    await studio.getByRole("menuitem", { name: "改名" }).click();
-    await look("dialog of one line");
+  await putBook(page, bookOf("长河旧事"));
+  await look("shelf");
+  await page.evaluate(() => localStorage.removeItem("novel.overviewGuide.v1"));
+  await page.locator("article button").first().click();
+  await studioOpens(page);
+  const studio = studioOf(page);
+  await studio.getByRole("button", { name: "下一步" }).waitFor();
+  await look("guide");
+  await studio.getByRole("button", { name: "跳过引导" }).click();
+  for (const view of SECTIONS) {
+    await studio.locator("body").evaluate((_, next) => window.postMessage({ type: "focusView", view: next }), view);
+    await studio.locator(`.content[data-view="${view}"]`).waitFor();
+    await look(`studio: ${view}`);
+  }
+  await studio.locator("body").evaluate(() => window.postMessage({ type: "focusView", view: "outline" }));
+  await studio.getByRole("button", { name: "本章操作" }).first().click();
+  await look("chapter menu");
+  await studio.getByRole("menuitem", { name: "改名" }).click();
+  await look("dialog of one line");
+  await page.keyboard.press("Escape");
+  await studio
+    .getByRole("button", { name: /^卷灵感/ })
+    .first()
+    .click();
+  await look("dialog of a text");
+  await page.keyboard.press("Escape");
+  if (device.isMobile) {
+    await studio.locator(".nav-more").click();
+    await look("more sections");
     await page.keyboard.press("Escape");
-    await studio
-      .getByRole("button", { name: /^卷灵感/ })
-      .first()
-      .click();
-    await look("dialog of a text");
-    await page.keyboard.press("Escape");
-    if (device.isMobile) {
-      await studio.locator(".nav-more").click();
-      await look("more sections");
-      await page.keyboard.press("Escape");
-    }
-    await studio.locator(".cc-main").first().click();
-    await studio.locator(".reader").waitFor();
-    await look("chapter");
-    await studio.getByRole("button", { name: /^阅读设置/ }).click();
-    await look("reading settings");
-    await page.keyboard.press("Escape");
-    await studio.getByRole("button", { name: "编辑" }).click();
-    await look("chapter, edited");
+  }
+  await studio.locator(".cc-main").first().click();
+  await studio.locator(".reader").waitFor();
+  await look("chapter");
+  await studio.getByRole("button", { name: /^阅读设置/ }).click();
+  await look("reading settings");
+  await page.keyboard.press("Escape");
+  await studio.getByRole("button", { name: "编辑" }).click();
+  await look("chapter, edited");
 
-    await visit("export", "长河旧事");
-    await visit("proofread", "正文校对");
-    await visit("search", "全书检索");
-    await page.getByRole("textbox").fill("渡口");
-    await page.getByText(/^找到/).waitFor();
-    await look("search results");
-    await visit("history", "历史版本");
-    await visit("assistant", "先问一个书里的事实");
-    expect([...faults]).toEqual([]);
-  },
-  TIMEOUT_MS,
-);
+  await visit("export", "长河旧事");
+  await visit("proofread", "正文校对");
+  await visit("search", "全书检索");
+  await page.getByRole("textbox").fill("渡口");
+  await page.getByText(/^找到/).waitFor();
+  await look("search results");
+  await visit("history", "历史版本");
+  await visit("assistant", "先问一个书里的事实");
+  expect([...faults]).toEqual([]);
+});
 
 const DIALOG = "[role=dialog]";
 
@@ -236,20 +229,16 @@ const DIALOGS: readonly (readonly [name: string, shown: string, open: () => unkn
   ],
 ];
 
-test.each(DEVICES)(
-  "all dialogs on %s",
-  async (_, device) => {
-    const page = await openKit(device);
-    const faults: Faults = new Map();
-    for (const [name, shown, open] of DIALOGS) {
-      await page.evaluate(`void (${open})()`);
-      await page.locator(shown).waitFor();
-      for (const frame of page.frames().slice(1)) await frame.getByRole("button").first().waitFor();
-      await lookAt(page, name, faults);
-      // A question goes when the author looks elsewhere, and the next one comes.
-      await page.evaluate(() => window.dispatchEvent(new Event("app:viewchange")));
-    }
-    expect([...faults]).toEqual([]);
-  },
-  TIMEOUT_MS,
-);
+test.each(DEVICES)("all dialogs on %s", async (_, device) => {
+  const page = await openKit(device);
+  const faults: Faults = new Map();
+  for (const [name, shown, open] of DIALOGS) {
+    await page.evaluate(`void (${open})()`);
+    await page.locator(shown).waitFor();
+    for (const frame of page.frames().slice(1)) await frame.getByRole("button").first().waitFor();
+    await lookAt(page, name, faults);
+    // A question goes when the author looks elsewhere, and the next one comes.
+    await page.evaluate(() => window.dispatchEvent(new Event("app:viewchange")));
+  }
+  expect([...faults]).toEqual([]);
+});

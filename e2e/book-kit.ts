@@ -38,3 +38,23 @@ export async function openBookPage(page: Page, files: Record<string, string>, en
   await press(page, "更多操作");
   await page.getByRole("button", { name: entry, exact: true }).click();
 }
+
+/** From its so many-th write on the device is stuck, and the page waits for it. */
+export const stickAfter = (page: Page, writes: number) =>
+  page.evaluate((count) => {
+    const { transaction } = IDBDatabase.prototype;
+    let left = count;
+    IDBDatabase.prototype.transaction = function (stores, mode, options) {
+      const begin = () => transaction.call(this, stores, mode, options);
+      if (mode === "readwrite" && left-- === 0) {
+        // One that always asks for more never ends, and all others come after it.
+        const [name = ""] = typeof stores === "string" ? [stores] : stores;
+        const store = begin().objectStore(name);
+        const askAgain = () => {
+          store.count().onsuccess = askAgain;
+        };
+        askAgain();
+      }
+      return begin();
+    };
+  }, writes);

@@ -1,7 +1,7 @@
 /** A real Chromium for the browser tests; every context is a fresh device with nothing stored. */
 import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from "playwright-core";
-import { afterAll, beforeAll, inject } from "vitest";
-import { findChromium } from "../scripts/workshop.mjs";
+import { inject, onTestFinished } from "vitest";
+import { findChromium, NO_CHROMIUM } from "../scripts/workshop.mjs";
 
 export const PHONE: BrowserContextOptions = {
   viewport: { width: 360, height: 740 },
@@ -15,10 +15,19 @@ export const DESKTOP: BrowserContextOptions = { viewport: { width: 1280, height:
 /** Without these the browser calls home at every start, which a closed network answers slowly. */
 const QUIET = ["--disable-background-networking", "--disable-component-update", "--disable-sync", "--no-first-run"];
 
-export function launchChromium(): Promise<Browser> {
-  const executablePath = findChromium();
-  if (!executablePath) throw new Error("no Chromium found: name one in QUILLERY_CHROMIUM");
-  return chromium.launch({ executablePath, args: QUIET });
+/** It serves all test files of its worker, and ends with it. */
+let browser: Browser | undefined;
+
+/** A fresh device. It goes with its test: an open page would work on, and slow the tests that follow. */
+async function newContext(options: BrowserContextOptions): Promise<BrowserContext> {
+  if (!browser?.isConnected()) {
+    const executablePath = findChromium();
+    if (!executablePath) throw new Error(NO_CHROMIUM);
+    browser = await chromium.launch({ executablePath, args: QUIET });
+  }
+  const context = await browser.newContext(options);
+  onTestFinished(() => context.close());
+  return context;
 }
 
 declare global {
@@ -33,11 +42,10 @@ declare global {
  * offline copy, which fetches everything. `stored` is what the program finds in its small storage.
  */
 export async function newDevice(
-  browser: Browser,
   options: BrowserContextOptions,
   stored: Readonly<Record<string, string>> = {},
 ): Promise<BrowserContext> {
-  const context = await browser.newContext({ serviceWorkers: "block", ...options });
+  const context = await newContext({ serviceWorkers: "block", ...options });
   await context.addInitScript((entries) => {
     if (window !== window.top || !location.protocol.startsWith("http")) return;
     for (const [key, value] of Object.entries(entries)) {
@@ -55,21 +63,13 @@ export async function newDevice(
   return context;
 }
 
-/**
- * One browser for a test file; `open` gives a page of a fresh device at the application's address. With `wholeStart` the
- * program starts as it does for an author.
- */
+/** `open` gives a page of a fresh device at the program's address. With `wholeStart` it starts as it does for an author. */
 export function useBrowser({ wholeStart = false } = {}): {
   open: (device?: BrowserContextOptions, path?: string, stored?: Readonly<Record<string, string>>) => Promise<Page>;
 } {
-  let browser: Browser;
-  beforeAll(async () => {
-    browser = await launchChromium();
-  });
-  afterAll(() => browser.close());
   return {
     async open(device = DESKTOP, path = "", stored = {}) {
-      const context = await (wholeStart ? browser.newContext(device) : newDevice(browser, device, stored));
+      const context = await (wholeStart ? newContext(device) : newDevice(device, stored));
       const page = await context.newPage();
       await page.goto(new URL(path, inject("appUrl")).href);
       return page;

@@ -53,7 +53,7 @@ async function exported(page: Page, row: RegExp): Promise<string> {
   return readFile(await (await download).path(), "utf8");
 }
 
-test("an export is the book as it is by now, and says what isn't saved yet", { timeout: 120_000 }, async () => {
+test("an export is the book as it is by now, and says what isn't saved yet", async () => {
   const page = await browser.open(DESKTOP);
   await page.evaluate(() => localStorage.setItem("novel.overviewGuide.v1", "1"));
   const outline = `${BOOK["outline.md"]}\n### 第4章 夜路 <!-- cid:dddddddd -->\n`;

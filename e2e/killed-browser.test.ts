@@ -11,7 +11,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
 import { createServer, type ViteDevServer } from "vite";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
-import { findChromium } from "../scripts/workshop.mjs";
+import { findChromium, NO_CHROMIUM } from "../scripts/workshop.mjs";
 import { bookFiles } from "../testing/written-book.ts";
 import { putBook } from "./book-kit.ts";
 import { press, studioOf } from "./shelf-kit.ts";
@@ -48,7 +48,7 @@ afterAll(async () => {
 
 async function openBrowser(address = new URL("/blank", server.resolvedUrls?.local[0]).href): Promise<Page> {
   const executable = findChromium();
-  if (!executable) throw new Error("no Chromium found: name one in QUILLERY_CHROMIUM");
+  if (!executable) throw new Error(NO_CHROMIUM);
   const portFile = join(profile, "DevToolsActivePort");
   await rm(portFile, { force: true });
   const options = ["--headless=new", "--no-sandbox", "--no-first-run", "--disable-background-networking"];
@@ -149,9 +149,7 @@ const PAGE_STORAGE_SAVED_MS = 11_000;
 /** What the author may lose. */
 const LAST_WORDS_MS = 3000;
 
-test("what the author typed last outlives the browser, and what he saved is no draft any more", {
-  timeout: 300_000,
-}, async () => {
+test("what the author typed last outlives the browser, and what he saved is no draft any more", async () => {
   const address = inject("appUrl");
   let page = await openBrowser(address);
   await page.evaluate(() => localStorage.setItem("novel.overviewGuide.v1", "1"));

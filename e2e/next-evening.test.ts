@@ -2,7 +2,7 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { BOOK, bookFiles } from "../testing/written-book.ts";
-import { putBook } from "./book-kit.ts";
+import { putBook, stickAfter } from "./book-kit.ts";
 import { accept, notice, press, studioOf, studioOpens, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
@@ -43,7 +43,7 @@ const roomAroundCaret = (editor: Locator) =>
 test.each([
   ["with", "\n\n"],
   ["without", "\n"],
-])("a chapter %s blank lines opens where he stopped, read or written", { timeout: 120_000 }, async (_, between) => {
+])("a chapter %s blank lines opens where he stopped, read or written", async (_, between) => {
   const text = `${paragraphs.join(between)}\n`;
   const page = await openBook({ "chapters/001-开端.md": `<!-- cid:aaaaaaaa -->\n${text}` });
   await openChapter(page, "第1章 开端");
@@ -93,9 +93,7 @@ test.each([
   await expect.poll(() => placeOf("他到了。")).toBeLessThan(1);
 });
 
-test("what he gave up is among the versions, and no page writes over what he is typing", {
-  timeout: 120_000,
-}, async () => {
+test("what he gave up is among the versions, and no page writes over what he is typing", async () => {
   const page = await openBook({
     "outline.md": `${BOOK["outline.md"]}\n### 第4章 夜路 <!-- cid:dddddddd -->\n`,
     "chapters/002-追兵.md": "<!-- cid:bbbbbbbb -->\n他以经走了。",
@@ -167,10 +165,10 @@ test("a text that he gave up comes back when the page ends before it is among th
   await editorOf(page).fill("他写了一整夜。");
   // The draft is stored.
   await page.waitForFunction(() => JSON.stringify(localStorage).includes("他写了一整夜。"));
-  await studio.getByRole("button", { name: "取消", exact: true }).evaluate((button: HTMLElement) => {
-    button.click();
-    window.top?.location.reload();
-  });
+  await stickAfter(page, 0);
+  await studio.getByRole("button", { name: "取消", exact: true }).click();
+  await studio.locator(".reader").getByText("正文三").waitFor();
+  await page.reload();
   await studio.getByText("已恢复 1 份上次未保存的草稿。").waitFor();
   expect(await editorOf(page).inputValue()).toBe("他写了一整夜。");
 

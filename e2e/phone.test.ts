@@ -1,23 +1,17 @@
 /** The finished build as the phone's web view runs it: on a simulated phone, in a real Chromium. */
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, inject, onTestFinished, test } from "vitest";
+import type { Page } from "playwright-core";
+import { expect, inject, onTestFinished, test } from "vitest";
 import { BIBLE } from "../testing/book-at-work.ts";
 import { openApp, type PhoneEvent, remoteDevice } from "../testing/phone-bridge.ts";
 import { REPLY_SAMPLES } from "../testing/reply-samples.ts";
 import { startScriptedProvider } from "../testing/scripted-provider.ts";
 import { SimulatedPhone } from "../testing/simulated-device.ts";
 import { bookFiles } from "../testing/written-book.ts";
-import { launchChromium, newDevice, PHONE } from "./browser.ts";
+import { newDevice, PHONE } from "./browser.ts";
 import { notice, studioOf } from "./shelf-kit.ts";
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await launchChromium();
-});
-afterAll(() => browser.close());
-
 async function open(phone: SimulatedPhone, settings = {}): Promise<Page> {
-  const page = await (await newDevice(browser, PHONE)).newPage();
+  const page = await (await newDevice(PHONE)).newPage();
   await page.addInitScript((config) => {
     localStorage.setItem("novel.config.v1", JSON.stringify(config));
     localStorage.setItem("novel.overviewGuide.v1", "1");
@@ -77,9 +71,7 @@ test("without its permission the shelf asks for it, and never looks empty", asyn
   await book.waitFor();
 });
 
-test("a review that was paid for reaches the book, though the permission went while it was written", {
-  timeout: 90_000,
-}, async () => {
+test("a review that was paid for reaches the book, though the permission went while it was written", async () => {
   const provider = await startScriptedProvider();
   onTestFinished(() => provider.dispose());
   const phone = new SimulatedPhone();
@@ -122,7 +114,7 @@ test("the phone's back button closes what is open, then the app", async () => {
   await phone.ended;
 });
 
-test("the back button ends no chapter that is being written without a word", { timeout: 90_000 }, async () => {
+test("the back button ends no chapter that is being written without a word", async () => {
   const provider = await startScriptedProvider([{ text: "- 节拍：翻墙", finishReason: null, ending: "silence" }]);
   onTestFinished(() => provider.dispose());
   const phone = new SimulatedPhone();

@@ -86,9 +86,7 @@ async function writeBack(page: Page): Promise<void> {
   await diffOf(page).getByText(CHANGE).waitFor();
 }
 
-test("a chapter keeps to the source work, and an event that it left out comes into the outline", {
-  timeout: 120_000,
-}, async () => {
+test("a chapter keeps to the source work, and an event that it left out comes into the outline", async () => {
   const page = await openBook({ "chapters/003-翻墙.md": undefined });
   const studio = studioOf(page);
   await press(studio, /^下一未写章/);

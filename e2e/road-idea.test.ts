@@ -43,9 +43,7 @@ function answer(request: RecordedRequest): ScriptedReply {
   return planningReply(request, "旧祠", TITLES) ?? chapter();
 }
 
-test("an idea becomes a planned book, its first chapters and the package for an editor", {
-  timeout: 240_000,
-}, async () => {
+test("an idea becomes a planned book, its first chapters and the package for an editor", async () => {
   shelf.provider.answer(answer);
   const page = await shelf.openWithKey(PHONE, {
     autoAcceptBatch: true,
@@ -142,9 +140,7 @@ test("an idea becomes a planned book, its first chapters and the package for an 
   expect((await download).suggestedFilename()).toBe("无名谱-投稿包.zip");
 });
 
-test("a page that dies while a chapter is compared leaves its prose, once, for the author to take along", {
-  timeout: 120_000,
-}, async () => {
+test("a page that dies while a chapter is compared leaves its prose, once, for the author to take along", async () => {
   shelf.provider.answer(answer);
   const page = await shelf.openWithKey();
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);

@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { decodeTextBytes } from "../src/platform/decode-text.ts";
 import { longBookFiles } from "../testing/long-book.ts";
 import { unpackZip } from "../testing/zip-files.ts";
+import { stickAfter } from "./book-kit.ts";
 import { accept, notice, press, studioOf, useShelf } from "./shelf-kit.ts";
 
 const shelf = useShelf();
@@ -46,26 +47,6 @@ async function extractEntities(page: Page) {
   await notice(page, /^实体词表已生成。正文较多，本次读了前 \d+ 章（共 150 章）/);
 }
 
-/** From its so many-th write on the device is stuck, and the page waits for it. */
-const stickAfter = (page: Page, writes: number) =>
-  page.evaluate((count) => {
-    const { transaction } = IDBDatabase.prototype;
-    let left = count;
-    IDBDatabase.prototype.transaction = function (stores, mode, options) {
-      const begin = () => transaction.call(this, stores, mode, options);
-      if (mode === "readwrite" && left-- === 0) {
-        // One that always asks for more never ends, and all others come after it.
-        const [name = ""] = typeof stores === "string" ? [stores] : stores;
-        const store = begin().objectStore(name);
-        const askAgain = () => {
-          store.count().onsuccess = askAgain;
-        };
-        askAgain();
-      }
-      return begin();
-    };
-  }, writes);
-
 const misspeltChapters = (page: Page) =>
   page.evaluate(
     (name) =>
@@ -85,7 +66,7 @@ const misspeltChapters = (page: Page) =>
     MISSPELT,
   );
 
-test("a long serial is imported, mended, understood and carried to another device", { timeout: 120_000 }, async () => {
+test("a long serial is imported, mended, understood and carried to another device", async () => {
   const page = await shelf.openWithKey();
   const studio = await importManuscript(page, 10);
 
@@ -136,7 +117,7 @@ test("a long serial is imported, mended, understood and carried to another devic
   expect(await misspeltChapters(other)).toBe(0);
 });
 
-test("a name is replaced to the end after the page died half-way", { timeout: 120_000 }, async () => {
+test("a name is replaced to the end after the page died half-way", async () => {
   const page = await shelf.openWithKey();
   await importManuscript(page, 1);
   await extractEntities(page);

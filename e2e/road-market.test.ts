@@ -34,7 +34,7 @@ async function openShelf(): Promise<Page> {
   return page;
 }
 
-test("a book made of a hot list is planned, tried and held against its promises", { timeout: 240_000 }, async () => {
+test("a book made of a hot list is planned, tried and held against its promises", async () => {
   const page = await openShelf();
   const desk = deskOf(page);
   const studio = studioOf(page);
@@ -110,7 +110,7 @@ const stored = (page: Page, text: string) =>
     text,
   );
 
-test("a page that dies at the desk takes nothing along that was paid for", { timeout: 120_000 }, async () => {
+test("a page that dies at the desk takes nothing along that was paid for", async () => {
   const page = await openShelf();
   const desk = deskOf(page);
   await press(page, /选题台/);

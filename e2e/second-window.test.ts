@@ -34,11 +34,16 @@ async function askToInsert(page: Page, chapter: string, title: string): Promise<
   await dialog.getByRole("button", { name: "插入" }).click();
 }
 
+/** Not every test browser lets one window lie behind another. */
+const setVisibility = (page: Page, state: DocumentVisibilityState) =>
+  page.evaluate((wanted) => {
+    Object.defineProperty(document, "visibilityState", { configurable: true, value: wanted });
+    document.dispatchEvent(new Event("visibilitychange"));
+  }, state);
+
 const button = (page: Page, name: string | RegExp) => studioOf(page).getByRole("button", { name }).first();
 
-test("each sees what the other has done to the book, and none deletes it under the other's hands", {
-  timeout: 120_000,
-}, async () => {
+test("each sees what the other has done to the book, and none deletes it under the other's hands", async () => {
   const here = await shelf.open();
   await here.evaluate(() => localStorage.setItem("novel.overviewGuide.v1", "1"));
   await putBook(here, bookFiles({ ...BIBLE, "novel.json": "{}" }));
@@ -78,9 +83,7 @@ test("each sees what the other has done to the book, and none deletes it under t
   expect(await there.getByRole("button", { name: "雨夜", exact: true }).count()).toBe(0);
 });
 
-test("what a closed window left unsaved is in the other one's editor, where a refusal sends the author", {
-  timeout: 120_000,
-}, async () => {
+test("what a closed window left unsaved is in the other one's editor, where a refusal sends the author", async () => {
   const here = await shelf.open(DESKTOP);
   await putBook(here, bookFiles({ ...BIBLE, "novel.json": "{}", "chapters/003-翻墙.md": "他翻过了墙," }));
   await press(here, /^雨夜$/);
@@ -108,11 +111,13 @@ test("what a closed window left unsaved is in the other one's editor, where a re
   await button(here, /^保存$/).click();
   await expect.poll(() => here.evaluate(() => localStorage["novel.kv:novel.studioDrafts:雨夜"])).toBeUndefined();
 
-  // A window that is only loaded anew goes on with its text itself.
+  // A window that is only loaded anew goes on with its text itself, however long that takes: the other one lies behind it.
   const again = await openWindow(here);
   await type(again, "他又写了一句。");
+  await setVisibility(here, "hidden");
   await again.reload();
   await studioOf(again).locator(".chapter-paper").fill("他又写了两句。");
+  await setVisibility(here, "visible");
   await button(again, /^保存$/).click();
   await studioOf(here).getByText("他又写了两句。").waitFor();
   expect(await studioOf(here).locator(".nav-dirty").count()).toBe(0);
@@ -128,9 +133,7 @@ test("what a closed window left unsaved is in the other one's editor, where a re
   await studioOf(here).getByText("那边的另一句。").waitFor();
 });
 
-test("the chapters that a dying window has left half-moved are back at once in the other one", {
-  timeout: 120_000,
-}, async () => {
+test("the chapters that a dying window has left half-moved are back at once in the other one", async () => {
   const here = await shelf.open(DESKTOP);
   const titles = Object.fromEntries([1, 2].map((number) => [`chapters/00${number}-夜.md`, `正文${number}`]));
   const outline = BOOK["outline.md"].replace(/开端|追兵/g, "夜");
@@ -164,9 +167,7 @@ test("the chapters that a dying window has left half-moved are back at once in t
   await button(here, /第3章/).waitFor();
 });
 
-test("a revised outline that arrives while the other window moves chapters leaves each its text", {
-  timeout: 120_000,
-}, async () => {
+test("a revised outline that arrives while the other window moves chapters leaves each its text", async () => {
   const here = await shelf.openWithKey(DESKTOP, { candidateCount: 1, outlineRecheckEnabled: false });
   const files = Object.entries(bookFiles({ ...BIBLE, "novel.json": "{}" }));
   const sameTitles = files.map(([path, text]) => [path, text].map((part) => part.replace(/开端|追兵|翻墙/g, "夜")));
@@ -209,9 +210,7 @@ test("a revised outline that arrives while the other window moves chapters leave
   await studioOf(here).getByText("正文三").waitFor();
 });
 
-test("a text that one window compares is no leftover in the other, and no batch writes the same chapters twice", {
-  timeout: 120_000,
-}, async () => {
+test("a text that one window compares is no leftover in the other, and no batch writes the same chapters twice", async () => {
   const here = await shelf.openWithKey(DESKTOP, { beatsRollingGenerate: false });
   await putBook(here, bookFiles(MISSING));
   shelf.provider.answer([chapterReply("他翻过了墙。", "林舟")]);

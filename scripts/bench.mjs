@@ -1,8 +1,12 @@
 /** `npm run bench`: times the program on a book of 2,000 chapters. `npm run bench -- open` measures one row alone. */
-import { installChromium, installPackages, root } from "./workshop.mjs";
+import { installChromium, installPackages, NO_CHROMIUM, root } from "./workshop.mjs";
 
 installPackages();
-const executablePath = installChromium();
+const executablePath = installChromium({ whole: true });
+if (!executablePath) {
+  console.error(NO_CHROMIUM);
+  process.exit(1);
+}
 const { runnerImport } = await import("vite");
 /** @type {{ module: typeof import("../bench/run.ts") }} */
 const { module } = await runnerImport("./bench/run.ts", { root });

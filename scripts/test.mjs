@@ -5,9 +5,10 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { installChromium, installPackages, run, tool } from "./workshop.mjs";
+import { installChromium, installPackages, NO_CHROMIUM, run, tool } from "./workshop.mjs";
 
 installPackages();
+// Now, and not after minutes: it may ask for a password.
 const chromium = installChromium();
 const reports = mkdtempSync(join(tmpdir(), "quillery-test-"));
 const count = { passed: 0, failed: 0, skipped: 0 };
@@ -32,13 +33,19 @@ function tests(project) {
   return code;
 }
 
+function browserTests() {
+  if (chromium) return tests("browser");
+  console.error(NO_CHROMIUM);
+  return 1;
+}
+
 /** @type {[name: string, step: () => number][]} */
 const steps = [
   ["Types", () => run(tool("tsc"), [])],
   ["Linter", () => run(tool("biome"), ["check", "--error-on-warnings"])],
   ["Unit tests", () => tests("unit")],
   ["Build", () => run(tool("vite"), ["build", "--logLevel", "warn"])],
-  ["Browser tests", () => tests("browser")],
+  ["Browser tests", browserTests],
 ];
 
 let failed;

@@ -6,6 +6,14 @@ import { fileURLToPath } from "node:url";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 
+// With an older Node.js the tools would end in a stack trace.
+const { engines } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+const neededNode = engines.node.replace(">=", "");
+if (process.versions.node.localeCompare(neededNode, "en", { numeric: true }) < 0) {
+  console.error(`Node.js ${neededNode} or newer is needed, and this is ${process.versions.node}: https://nodejs.org`);
+  process.exit(1);
+}
+
 /**
  * Runs a program to its end in the repository's root; its exit code, or 1 when it could not start.
  * @param {string} program
@@ -55,43 +63,38 @@ export function installPackages() {
   if (code !== 0) process.exit(code);
 }
 
-const CHROMIUM_NAMES = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "chrome"];
+/** Draws no window around a page, which halves the tests' work. But its pages can't ask how much memory they take. */
+const HEADLESS_SHELL = "chromium-headless-shell";
+const WHOLE_BROWSERS = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "chrome"];
 
-/** The browser named in QUILLERY_CHROMIUM, else the first one on PATH, else none. */
-export function findChromium() {
-  const named = process.env.QUILLERY_CHROMIUM;
-  if (named) return named;
-  const endings = process.platform === "win32" ? [".exe"] : [""];
-  for (const name of CHROMIUM_NAMES) {
-    for (const folder of (process.env.PATH ?? "").split(delimiter)) {
-      for (const ending of endings) {
-        const file = join(folder, name + ending);
-        if (folder && existsSync(file)) return file;
-      }
-    }
-  }
-  return undefined;
+export const NO_CHROMIUM = `No Chromium found: install ${HEADLESS_SHELL} or chromium, or name its program in QUILLERY_CHROMIUM.`;
+
+/** @param {string} name */
+function onPath(name) {
+  const file = process.platform === "win32" ? `${name}.exe` : name;
+  const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
+  return folders.map((folder) => join(folder, file)).find((path) => existsSync(path));
 }
 
-/** Finds a Chromium, or installs one with the system's package manager where that is possible. */
-export function installChromium() {
-  const found = findChromium();
+/** The browser named in QUILLERY_CHROMIUM, else one on PATH, else none. */
+export function findChromium({ whole = false } = {}) {
+  const names = whole ? WHOLE_BROWSERS : [HEADLESS_SHELL, ...WHOLE_BROWSERS];
+  return process.env.QUILLERY_CHROMIUM || names.map(onPath).find(Boolean);
+}
+
+/** Finds a Chromium, or installs one with the system's package manager where that is possible; else there is none. */
+export function installChromium({ whole = false } = {}) {
+  const found = findChromium({ whole });
   if (found) return found;
-  if (existsSync("/usr/bin/apt-get")) {
-    console.log("Installing Chromium for the browser tests …");
-    const asRoot = process.getuid?.() === 0 ? [] : ["sudo"];
-    const apt = (/** @type {string[]} */ ...args) => {
-      const [program = "apt-get", ...rest] = [...asRoot, "apt-get", ...args];
-      return run(program, rest, {
-        stdio: ["ignore", "ignore", "inherit"],
-        env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
-      });
-    };
-    apt("update", "-qq");
-    apt("install", "-y", "-qq", "--no-install-recommends", "chromium", "fonts-noto-cjk");
-  }
-  const installed = findChromium();
-  if (installed) return installed;
-  console.error("No Chromium found: install one, or name its program in QUILLERY_CHROMIUM.");
-  process.exit(1);
+  const asRoot = process.getuid?.() === 0 ? [] : ["sudo"];
+  if (!["apt-get", ...asRoot].every(onPath)) return undefined;
+  console.log("Installing Chromium …");
+  const install = "apt-get install -y -qq --no-install-recommends fonts-noto-cjk";
+  // Not every system has the headless shell.
+  const installOne = whole ? `${install} chromium` : `${install} ${HEADLESS_SHELL} 2>/dev/null || ${install} chromium`;
+  // One command, so that a password is asked for once.
+  const script = `export DEBIAN_FRONTEND=noninteractive; apt-get update -qq; ${installOne}`;
+  const [program = "sh", ...args] = [...asRoot, "sh", "-c", script];
+  run(program, args, { stdio: ["ignore", "ignore", "inherit"] });
+  return findChromium({ whole });
 }

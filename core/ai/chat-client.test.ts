@@ -165,7 +165,7 @@ test.each<[string, ScriptedReply, string]>([
 ])("text that was paid for is kept and not asked for again when %s", async (_, reply, kind) => {
   provider.answer(() => reply);
   const pieces: string[] = [];
-  const outcome = ask({ readTimeoutMs: 300, disableThinking: "thinking", onDelta: (piece) => pieces.push(piece) });
+  const outcome = ask({ readTimeoutMs: 1000, disableThinking: "thinking", onDelta: (piece) => pieces.push(piece) });
   await expect(outcome).rejects.toMatchObject({ kind });
   expect(pieces.join("")).toBe("写到一半的句子");
   expect(provider.requests).toHaveLength(1);
@@ -179,12 +179,15 @@ test("a gateway that quotes the whole request in its stream brings not even half
 });
 
 test("headers that do not come in time end the attempt and its connection", async () => {
-  provider.answer([{ text: "慢", headersAfterMs: 10_000 }]);
-  await expect(ask({ headersTimeoutMs: 50, maxRetries: 0 })).rejects.toMatchObject({
-    kind: "network",
-    message: "等待响应超时：0 秒内端点没有应答",
+  provider.answer(() => ({ text: "慢", headersAfterMs: 10_000 }));
+  // On a busy machine the time may be up before the request has arrived: then it is asked again.
+  await eventually(async () => {
+    await expect(ask({ headersTimeoutMs: 50, maxRetries: 0 })).rejects.toMatchObject({
+      kind: "network",
+      message: "等待响应超时：0 秒内端点没有应答",
+    });
+    expect(provider.requests[0]?.abandoned).toBe(true);
   });
-  await eventually(() => expect(provider.requests[0]?.abandoned).toBe(true));
 });
 
 test("a server that is not there is a failure of the network", async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cpuTime } from "../../testing/cpu-time.ts";
+import { leastCpuTime } from "../../testing/cpu-time.ts";
 import { type Folding, foldedLines } from "./folded-lines.ts";
 
 const ENTRIES: Folding = { between: "；" };
@@ -62,7 +62,5 @@ test.each<[string, Folding, string, string]>([
 test("endless blanks and endless levels cost no time", async () => {
   const levels = Array.from({ length: 2000 }, (_, at) => `${" ".repeat(at)}- 甲：乙`);
   const blanks = ["- 别名：", "- 别名：阿瑶"].flatMap((line) => [line + " ".repeat(40_000), "  - 瑶儿"]);
-  const read = () => cpuTime(() => foldedLines([...levels, ...blanks], ENTRIES));
-  // The first time the engine is still compiling.
-  expect(Math.min(await read(), await read(), await read())).toBeLessThan(100);
+  expect(await leastCpuTime(() => foldedLines([...levels, ...blanks], ENTRIES))).toBeLessThan(100);
 });

@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { leastCpuTime } from "../../../testing/cpu-time.ts";
 import { parseEntities } from "../../project/bible/entities.ts";
 import { CANON_PATCH_DOC_ORDER, type MergedBlocks, mergePatchState } from "./patch-merge.ts";
 
@@ -75,18 +76,13 @@ test.each([["- 状态：死亡"], ["- 死亡章：15"]])("nobody comes back from
   expect(mergePatchState("", blocks.slice(1), dead)).toBe("");
 });
 
-test("a hundred chapters cost little more than one", () => {
+test("a hundred chapters cost little more than one", async () => {
   const people = Array.from({ length: 1000 }, (_, i) => `## 伏笔：线索${i}\n- 状态：埋设\n- 埋设章：1\n`).join("\n");
   const many = Array.from({ length: 100 }, (_, i) => ({
     chapter: i + 2,
     sections: { ...NOTHING, foreshadow: Array.from({ length: 10 }, (_, j) => `线索${i * 10 + j}：提及`) },
   }));
-  foreshadowing?.merge(people, many.slice(0, 1), []);
-  const time = (count: number) => {
-    const start = performance.now();
-    foreshadowing?.merge(people, many.slice(0, count), []);
-    return performance.now() - start;
-  };
-  const one = Math.min(...[1, 1, 1].map(time));
-  expect(Math.min(...[100, 100, 100].map(time))).toBeLessThan(Math.max(100, one * 20));
+  const time = (count: number) => leastCpuTime(() => foreshadowing?.merge(people, many.slice(0, count), []));
+  const one = await time(1);
+  expect(await time(100)).toBeLessThan(Math.max(100, one * 20));
 });

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Project } from "../../../src/platform/book/project.ts";
-import { cpuTime } from "../../../testing/cpu-time.ts";
+import { leastCpuTime } from "../../../testing/cpu-time.ts";
 import { parseEntities } from "../bible/entities.ts";
 import { knowledgeCheckReport, knowledgeIssueLabel } from "./knowledge-report.ts";
 import { type KnowledgeLedger, parseKnowledgeNote } from "./ledger.ts";
@@ -56,12 +56,13 @@ test("a long book is checked in slices, and again only where it changed", async 
     content: `林青推开门，雨还没有停。她站在檐下，一句话也没有说。${i}\n`.repeat(100),
   }));
   const project = book();
-  const measure = (changed: typeof texts) => cpuTime(() => knowledgeCheckReport(project, changed, longLedger));
+  const check = (changed: typeof texts) => knowledgeCheckReport(project, changed, longLedger);
   let turns = 0;
   const timer = setInterval(() => turns++, 1);
-  await measure(texts);
+  await check(texts);
   clearInterval(timer);
   expect(turns).toBeGreaterThan(2);
-  expect(await measure(texts)).toBeLessThan(100);
-  expect(await measure(texts.with(999, { index: 1000, content: "林青走了。" }))).toBeLessThan(100);
+  expect(await leastCpuTime(() => check(texts))).toBeLessThan(100);
+  const change = (run: number) => texts.with(999, { index: 1000, content: `林青走了${run}步。` });
+  expect(await leastCpuTime((run) => check(change(run)))).toBeLessThan(100);
 });

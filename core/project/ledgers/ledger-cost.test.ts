@@ -1,41 +1,28 @@
 /**
- * What must stay cheap in a book of 2,000 chapters, because it runs at every refresh or over the whole outline. Times are
- * compared with that of reading the same text in the same run: a busy machine slows both.
+ * What must stay cheap in a book of 2,000 chapters, because it runs at every refresh or over the whole outline. Costs are
+ * compared with that of reading the same text in the same run: a slow machine takes longer for both.
  */
 import { expect, test } from "vitest";
+import { leastCpuTime } from "../../../testing/cpu-time.ts";
 import type { EntityEntry } from "../bible/entities.ts";
 import { reconcileLedgerWithOutline } from "./foreshadow-edits.ts";
 import { parseForeshadowLedger } from "./foreshadow-ledger.ts";
 import { parseTimeline } from "./timeline.ts";
 import { checkTimeline } from "./timeline-check.ts";
 
-/** Measures once more before a busy moment of the machine passes for a slow program. */
-function expectTimesAsLong(run: () => unknown, other: () => unknown, bound: number): void {
-  if (timesAsLong(run, other) >= bound) expect(timesAsLong(run, other)).toBeLessThan(bound);
-}
+/** How many times as much as the other the first costs. */
+const timesAsMuch = async (run: () => unknown, other: () => unknown) =>
+  (await leastCpuTime(run)) / (await leastCpuTime(other));
 
-/** How many times as long as the other the first takes. They run in turns, or a busy moment would slow only one of them. */
-function timesAsLong(run: () => unknown, other: () => unknown): number {
-  const fastest = [run, other].map(() => Number.POSITIVE_INFINITY);
-  for (let round = 0; round < 7; round++) {
-    for (const [at, work] of [run, other].entries()) {
-      const start = performance.now();
-      work();
-      fastest[at] = Math.min(fastest[at] as number, performance.now() - start);
-    }
-  }
-  return (fastest[0] as number) / (fastest[1] as number);
-}
-
-test("an outline that resolves 500 of 1,000 clues is reconciled in a few passes over the ledger", () => {
+test("an outline that resolves 500 of 1,000 clues is reconciled in a few passes over the ledger", async () => {
   const clues = Array.from({ length: 1000 }, (_, i) => ({ title: `第${i}桩旧案`, chapter: i + 1 }));
   const { text } = reconcileLedgerWithOutline("", { plants: clues, resolves: [] });
   const reconcile = () => reconcileLedgerWithOutline(text, { plants: clues, resolves: clues.slice(0, 500) });
   expect(reconcile().resolved).toHaveLength(500);
-  expectTimesAsLong(reconcile, () => parseForeshadowLedger(text), 20);
+  expect(await timesAsMuch(reconcile, () => parseForeshadowLedger(text))).toBeLessThan(20);
 });
 
-test("checking 6,000 events and 300 people costs less than reading them, and nothing while both stay the same", () => {
+test("checking 6,000 events and 300 people costs less than reading them, and nothing while both stay the same", async () => {
   const names = Array.from({ length: 300 }, (_, i) => `林${String.fromCharCode(0x5000 + i)}`);
   const entities = names.map((title) => ({ title, type: "人物" }) as EntityEntry);
   const text = Array.from({ length: 6000 }, (_, i) => {
@@ -50,5 +37,5 @@ test("checking 6,000 events and 300 people costs less than reading them, and not
   expect(checkTimeline(events, { entities })).toBe(findings);
   expect(checkTimeline(events, { entities: [] })).not.toBe(findings);
   const check = () => checkTimeline([...events], { entities });
-  expectTimesAsLong(check, () => parseTimeline(text), 1.5);
+  expect(await timesAsMuch(check, () => parseTimeline(text))).toBeLessThan(1.5);
 });

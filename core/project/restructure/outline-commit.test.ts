@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from "vitest";
 import { saveRecapEntry } from "../../../src/platform/book/project-docs.ts";
-import { cpuTime } from "../../../testing/cpu-time.ts";
+import { leastCpuTime } from "../../../testing/cpu-time.ts";
 import { longBookFiles } from "../../../testing/long-book.ts";
 import {
   BOOK,
@@ -101,13 +101,10 @@ test("a new summary in a long book asks nothing, touches no chapter file and is 
     const prepared = await prepareSaveOutline(book.context, book.project, blocks);
     return prepared.commit();
   };
-  await save("第一次");
+  await save("初稿");
   const calls = book.store.calls.length;
-  const times: number[] = [];
-  for (const summary of ["第二次", "第三次", "第四次"]) {
-    times.push(await cpuTime(async () => expect(await save(summary)).toBeDefined()));
-  }
-  expect(Math.min(...times)).toBeLessThan(1000);
+  const saveAgain = async (run: number) => expect(await save(`第${run}次修改`)).toBeDefined();
+  expect(await leastCpuTime(saveAgain)).toBeLessThan(1000);
   const touched = book.store.calls.slice(calls).filter(({ path }) => /chapters\/\d/.test(path));
   expect(touched).toEqual([]);
   expect(book.author.questions).toEqual([]);

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestContext, memoryPageStorage } from "../../../testing/test-context.ts";
 import { readLastProjectRoot, writeLastProjectRoot } from "../bookshelf/known-books.ts";
 import { OpenBook } from "./open-book.ts";
@@ -19,6 +19,17 @@ test.each([
   const book = new OpenBook({ ctx, views: { dropMain() {} }, storage: memoryPageStorage() });
   expect([await book.reopenLast(), ctx.projectRoot]).toEqual([opened, opened]);
   expect(readLastProjectRoot(ctx.adapter.kv)).toBe("雨夜");
+});
+
+test("other windows hear of the last visit's book before it is read", async () => {
+  const held: string[] = [];
+  vi.stubGlobal("window", { navigator: { locks: { request: async (name: string) => void held.push(name) } } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { context: ctx, store } = await createTestContext({ files: { "远山/novel.json": "{}" } });
+  await writeLastProjectRoot(ctx.adapter.kv, "远山");
+  await new OpenBook({ ctx, views: { dropMain() {} }, storage: memoryPageStorage() }).reopenLast();
+  expect(held).toEqual([expect.stringContaining("远山")]);
+  expect(store.calls.map(({ operation }) => operation)).toEqual(["exists"]);
 });
 
 test("deleting a book whose exports were looked at leaves the one that the next visit begins with", async () => {

@@ -5,6 +5,7 @@
 import { removePanelState, requestStudioAutoEdit } from "../../panels/panel-state.ts";
 import type { PanelViewManager } from "../../panels/panel-view-manager.ts";
 import { refuseWhileTaskRuns } from "../../platform/book/busy-book.ts";
+import { markOpenHere } from "../../platform/book/open-here.ts";
 import { onPageHidden } from "../../platform/page-hidden.ts";
 import type { PageStorage, ProjectContext } from "../../platform/platform-adapter.ts";
 import { type DocKind, PROJECT_META_FILE } from "../../platform/project-layout.ts";
@@ -71,6 +72,8 @@ export class OpenBook {
       return undefined;
     }
     ctx.projectRoot = root;
+    // Before it is read: another window doesn't wait long for one that is loaded anew, and then takes over its unsaved text.
+    markOpenHere(root);
     await this.#noteOpening(root);
     return root;
   }
