@@ -17,7 +17,7 @@ const PARTS = words(`
   内容 设定 部分 条目 条 项 信息 资料 文字 文本 文档 文件 字段 段落 段 小节 节 细节 描述 描写 对话 正文 情节 剧情
   人物 角色 卡 性格 关系 目标 状态 背景 外貌 势力 世界观 主线 支线 故事 故事线 时间线 节点 基础
   名单 清单 名册 总览 条款 走向 节奏 结尾 末尾 开头`);
-const CHAPTERS = words("章 章节 卷 大纲 梗概 标题 第 号 位 依次 顺延 前移 后移 推进");
+const CHAPTERS = words("章 章节 卷 卷块 大纲 梗概 标题 第 序号 号 位 依次 顺延 前移 后移 推进");
 /** What it is the same as. */
 const SOURCES = words(`
   原文 原稿 原值 原版 原来 初始 初稿 前稿 旧版 旧值 上文 上一版 上一稿 上一章 上章 之前 先前 版本 开始前 结束时`);
@@ -36,7 +36,7 @@ const EXCUSES = words(`
 /** 原内容保留，仅补充： */
 const ADDITIONS = words("补充 追加 增加 添加 如下 几点 几条 仅 只 并 给出");
 const LINKS = words(`
-  的 了 是 与 和 跟 及 按 按照 照 依 以 从 在 到 至 起 前 后 半 即可 就 也 仍 仍然 还 还是 均 都 皆 全 全部 一律 完全 基本
+  的 了 个 是 与 和 跟 及 按 按照 照 依 以 从 在 到 至 起 前 后 半 即可 就 也 仍 仍然 还 还是 均 都 皆 全 全部 一律 完全 基本
   各 所有 几 已 已经 暂 暂时 目前 本 本次 该 此 这 两 一 二 三 四 五 六 七 八 九 十 百 零 注 备注`);
 
 const KNOWN: ReadonlySet<string> = new Set(
@@ -55,12 +55,22 @@ const DASH_RE = /^\s*[—–-]{1,2}\s*$/;
 const SPOKEN_RE = /^[\s>*-]*[“「『]/;
 const IN_BRACKETS_RE = /^[\s>*…—.-]*[（(【[]/;
 
+/** 其余各章（涨水、三根指头） names them. */
+const NAMED_RE = /^([\s>*（(]*(?:其余|其他|其它)[^（()）。，]{0,8})[（(][^（()）]{1,40}[）)]/;
+
 /** For a value, or for all that stands below a heading. */
-export function isLeftAsIs(text: string): boolean {
+export function isLeftAsIs(said: string): boolean {
+  const text = said.replace(NAMED_RE, "$1");
   if (text.length > MAX_LENGTH || SPOKEN_RE.test(text)) return false;
   if (DASH_RE.test(text)) return true;
   const saysSo = STAYS_RE.test(text) || (text.includes(KEPT) && LEFT_OUT_RE.test(text));
   return saysSo && isMadeOfKnownWords(text.replace(EXCEPT_RE, "").replace(/[^\p{L}]/gu, ""));
+}
+
+/** 渡口（不变） is 渡口, in a heading as well as in a value. */
+export function withoutLeftNote(text: string): string {
+  const [, written = "", note = ""] = /^(.*\S)\s?[（(]([^（()）]{1,30})[）)]\s*$/s.exec(text) ?? [];
+  return isLeftAsIs(note) ? written : text;
 }
 
 function isMadeOfKnownWords(text: string): boolean {

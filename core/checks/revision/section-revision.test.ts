@@ -17,6 +17,11 @@ test.each([
   ["what it calls 其他", "## 更新：林青\n- 目标：回家\n- 其他：不变", CARD.replace("报仇", "回家")],
   ["what it names", "## 更新：林青\n- 目标：回家\n（性格、外貌部分保持不变）", CARD.replace("报仇", "回家")],
   [
+    "what stands before the words",
+    "## 更新：林青\n- 目标：回家\n- 性格：冷（不变）\n\n（外貌同原文）",
+    CARD.replace("报仇", "回家"),
+  ],
+  [
     "all but a part that is given",
     "## 更新：林青\n（其余内容不变）\n\n### 外貌\n左颊有疤，右眼失明。",
     CARD.replace("有疤", "有疤，右眼失明"),
@@ -54,6 +59,20 @@ test("a volume's new block takes the old one's place, though the reply calls the
   const story = "# 故事主线\n\n## 主线梗概\n\n**【第一卷：灯】**\n\n点灯。\n\n**【第二卷：潮】**\n\n涨潮。\n";
   const text = "## 更新：主线梗概\n**【第一卷：灯】**\n\n灭灯。\n\n（其余内容保持不变）";
   expect(mergeSectionPatchDraft(story, { text, truncated: false }, "synopsis")).toBe(story.replace("点灯", "灭灯"));
+});
+
+test.each(["### 第一卷：灯", "**第一卷：灯**"])("a volume's new block may stand below %s", (label) => {
+  const story = "# 故事主线\n\n## 主线梗概\n\n**【第一卷：灯】**\n\n点灯。\n\n**【第二卷：潮】**\n\n涨潮。\n";
+  const text = `## 更新：主线梗概\n${label}\n灭灯。`;
+  expect(mergeSectionPatchDraft(story, { text, truncated: false }, "synopsis")).toBe(story.replace("点灯", "灭灯"));
+});
+
+test("a section of which only old lines are left has been cut down", () => {
+  const world = "# 世界观设定\n\n## 地理\n\n北边有山。\n南边有海。\n西边有沙。\n中间是城。\n";
+  const text = "## 更新：地理\n南边有海。\n\n其余小节保持不变。";
+  expect(mergeSectionPatchDraft(world, { text, truncated: false }, "world")).toBe(
+    "# 世界观设定\n\n## 地理\n\n南边有海。\n",
+  );
 });
 
 test("a volume that goes on behind what it calls unchanged has both", () => {

@@ -1,7 +1,7 @@
 /** Puts the sections that a model has changed into the document as it stands. */
 import { FANDOM_SECTION_TITLES } from "../../project/bible/fandom-archive.ts";
 import { SYNOPSIS_SECTIONS } from "../../project/bible/storyline.ts";
-import { findBoldLabelBlocks, mergeBoldLabelBlocks } from "../../project/bible/volume-blocks.ts";
+import { findBoldLabelBlocks, mergeBoldLabelBlocks, withBlockLabels } from "../../project/bible/volume-blocks.ts";
 import {
   type CanonSectionOp,
   mergeCanonSections,
@@ -62,7 +62,8 @@ function readSectionPatch(
   { text, truncated }: SectionReply,
   kind: Exclude<RevisableDoc, "outline">,
 ): { reply: string; ops: CanonSectionOp[] } {
-  const unfenced = withChangeHeadings(withoutOwnWords(text, current));
+  const written = withoutOwnWords(text, current);
+  const unfenced = withChangeHeadings(kind === "synopsis" ? withBlockLabels(current, written) : written);
   const reply = truncated ? withoutBrokenPart(unfenced) : unfenced;
   const ops = parseCanonSectionPatches(reply)
     .filter(({ name }) => !REMARKS_RE.test(name))

@@ -34,6 +34,9 @@ function asWorkedOut(chapter: PlannedChapter): PlannedChapter {
 export function withOmittedPlan(chapter: PlannedChapter, old: PlannedChapter): PlannedChapter {
   const isSame = isKnownAgain(chapter, old) || (chapter.purpose !== undefined && chapter.purpose === old.purpose);
   if (!isSame) return chapter;
+  if (!chapter.purpose && !chapter.hook && addsOnlyNotes(old.summary, chapter.summary)) {
+    return { ...old, title: chapter.title };
+  }
   const summary = chapter.summary ? withOmittedBeats(chapter.summary, old.summary) : old.summary;
   const fidelity = summary === chapter.summary ? chapter.fidelity : (old.fidelity ?? inferFidelity(summary));
   const purpose = chapter.purpose || old.purpose;
@@ -45,6 +48,12 @@ export function withOmittedPlan(chapter: PlannedChapter, old: PlannedChapter): P
     ...(purpose && { purpose }),
     ...(hook && { hook }),
   };
+}
+
+/** What the author noted below a summary was never asked for. */
+function addsOnlyNotes(old: string, summary: string): boolean {
+  const notes = summary && old.startsWith(`${summary}\n`) ? old.slice(summary.length).trim() : "";
+  return notes !== "" && notes.split("\n").every((line) => !line.trim() || /^[->]/.test(line));
 }
 
 /** Beats belong to what they were planned for: to another summary they don't come along. */

@@ -4,7 +4,7 @@
  */
 
 import { isLeftAsIs } from "../../text/left-as-is.ts";
-import { detectLineEnding, lineSpans, normalizeNewlines } from "../../text/lines.ts";
+import { detectLineEnding, lineSpans, normalizeNewlines, splitLines } from "../../text/lines.ts";
 
 export interface BoldLabelBlock {
   label: string;
@@ -40,6 +40,16 @@ function headerLabel(line: string): string | null {
 /** Labels that differ only in blanks, letter case or the width of the colon mean the same block. */
 function normalizeBlockLabel(label: string): string {
   return label.replace(/\s+/g, "").replaceAll("：", ":").toLowerCase();
+}
+
+/** The revised text with its blocks below the labels of the current one: some models make headings or bold lines of these. */
+export function withBlockLabels(current: string, revised: string): string {
+  const labels = new Map(findBoldLabelBlocks(current).map(({ label }) => [normalizeBlockLabel(label), label]));
+  const plain = (line: string) => {
+    const label = /^\s*(?:#|\*\*|【)/.test(line) && labels.get(normalizeBlockLabel(line.replace(/[#*【】]/g, "")));
+    return label ? `${HEADER_START}${label}${HEADER_END}` : line;
+  };
+  return labels.size > 0 ? splitLines(revised).map(plain).join("\n") : revised;
 }
 
 /**

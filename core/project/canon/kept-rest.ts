@@ -4,7 +4,7 @@
  */
 import { fieldLine } from "../../text/field-lines.ts";
 import { withoutBold } from "../../text/generated-document.ts";
-import { isLeftAsIs, isRestLeftAsIs } from "../../text/left-as-is.ts";
+import { isLeftAsIs, isRestLeftAsIs, withoutLeftNote } from "../../text/left-as-is.ts";
 import { splitLines } from "../../text/lines.ts";
 import { listItem, withoutMark } from "../../text/list-marks.ts";
 import { headingLevel } from "../../text/reply-headings.ts";
@@ -36,37 +36,46 @@ export function withKeptRest(old: string, next: string, heading: string): string
   const isRest = (item: Item) => isRemark(item[0] ?? "") && !standIns.has(item);
   const isLeft = (item: Item) => {
     const [line = ""] = item;
-    return !kept.includes(line) && !isRest(item) && isLeftAsIs(labelled(line)?.value ?? line);
+    if (kept.includes(line) || isRest(item)) return false;
+    const { label, value = line } = labelled(line) ?? {};
+    // "- 性格：冷（不变）"
+    const isNoted = label !== undefined && withoutLeftNote(value) !== value;
+    return isLeftAsIs(value) || (isNoted && before.some((part) => part.items.some((old) => labelOf(old) === label)));
   };
+  const isNew = (item: Item) => hasText(item) && !kept.includes(item[0] ?? "");
   const items = after.flatMap((part) => part.items);
   const refersToRest = items.some(isRest);
   if (!refersToRest && !items.some(isLeft)) return next;
 
+  const withoutNote = (item: Item) => {
+    const [line = "", ...below] = item;
+    return kept.includes(line) ? item : [withoutLeftNote(line), ...below];
+  };
   const whole = after.map((part) => {
     const same = findPart(before, part);
-    const written = part.items.flatMap((item) => (isLeft(item) ? oldItems(same, item) : [item]));
+    const written = part.items.flatMap((item) => (isLeft(item) ? oldItems(same, item) : [withoutNote(item)]));
     return { ...part, items: written.filter((item) => !isRest(item)) };
   });
   // Behind a new version of the section, however short, the rest of the document is meant.
   const last = items.findLast(hasText) ?? [];
-  if (isRest(last) && !isAboutPart(last) && isWholeVersion(kept, textOf(whole))) return textOf(whole);
+  const isAboutPart = ([line = ""]: Item) =>
+    /本[卷节段]|[该此]部分/.test(line) || before.some((part) => part.heading && line.includes(titleOfPart(part)));
+  // （其余小节保持不变） below nothing but old lines: some of them were to go.
+  const isCutDown = /小节/.test(last[0] ?? "") && !whole.some((part) => part.items.some(isNew));
+  if (isRest(last) && !isAboutPart(last) && (isCutDown || isWholeVersion(kept, textOf(whole)))) return textOf(whole);
   const merged = before.map((part) => {
     const at = after.findIndex((other) => isSame(other, part));
-    const [now, given] = [after[at], whole[at]];
-    if (!now || !given?.items.some(hasText)) return part;
-    const text = now.items.filter((item) => !isLeft(item) && !isRest(item));
-    const first = now.items.find(hasText) ?? [];
-    // A part that is given stands for the whole of it, unless the remark is about this part.
-    const isWhole = part.heading
-      ? !isRest(first) && !now.items.some((item) => isRest(item) && isAboutPart(item))
-      : !refersToRest && text.some(isProse);
-    return { ...part, items: isWhole ? inPlaceOf(part.items, given.items) : withNewItems(part.items, text) };
+    const [now, written] = [after[at], whole[at]];
+    if (!now || !written?.items.some(hasText)) return part;
+    const text = now.items.filter((item) => !isLeft(item) && !isRest(item)).map(withoutNote);
+    const end = now.items.findLast(hasText);
+    // A part that is given stands for the whole of it, unless a remark is about this part: （本卷其余内容不变）, （中间情节不变）.
+    const speaksOfPart = now.items.some((item) => isRest(item) && (item !== end || isAboutPart(item)));
+    const isWhole = part.heading ? !speaksOfPart : !refersToRest && text.some(isProse);
+    return { ...part, items: isWhole ? inPlaceOf(part.items, written.items) : withNewItems(part.items, text) };
   });
   return textOf([...merged, ...whole.filter((part) => !findPart(before, part))]);
 }
-
-/** （本卷其余内容不变） */
-const isAboutPart = ([line = ""]: Item) => /本[卷节段]|[该此]部分/.test(line);
 
 function onlyItem({ items }: Part): Item[] {
   const text = items.filter(hasText);
@@ -106,6 +115,7 @@ function labelled(line: string): { label: string; value: string } | undefined {
 
 const hasText = ([line = ""]: Item) => line.trim() !== "";
 const isProse = (item: Item) => hasText(item) && !isPoint(item[0] ?? "");
+const titleOfPart = ({ heading }: Part) => heading.replace(/[#*【】]/g, "").trim();
 const keyOf = ({ heading }: Part) => heading.replace(/[\s#*]/g, "").replaceAll("：", ":");
 const isSame = (one: Part, other: Part) => keyOf(one) === keyOf(other);
 const findPart = (parts: readonly Part[], part: Part) => parts.find((other) => isSame(other, part));
@@ -158,7 +168,7 @@ function inStyleOf([old = ""]: Item = [], item: Item): Item {
 
 /** 原有内容保留，新增： Its own name, and those of its parts, may stand for 内容: 原有规则保留，（外貌、过往部分不变）. */
 function restTest(heading: string, parts: readonly Part[]): (line: string) => boolean {
-  const labels = parts.flatMap((part) => [part.heading.replace(/[#*【】]/g, "").trim(), ...part.items.map(labelOf)]);
+  const labels = parts.flatMap((part) => [titleOfPart(part), ...part.items.map(labelOf)]);
   const names = [...heading.split(/[与和及、/\s]/), ...labels].filter((name = "") => name.length > 1) as string[];
   return (line) => {
     const { label = "", value = "" } = labelled(line) ?? {};

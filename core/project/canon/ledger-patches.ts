@@ -143,7 +143,7 @@ function mergeFieldLines(body: string, patch: string): string {
   const lines = splitLines(body);
   for (const line of splitLines(patch)) {
     if (!line.trim()) continue;
-    const { label, value = "" } = fieldLine(line) ?? {};
+    const { label, value = line } = fieldLine(line) ?? {};
     if (isLeftAsIs(value)) continue;
     // Of two lines with one label the later is in force.
     const at = label === undefined ? -1 : lines.findLastIndex((old) => fieldLine(old)?.label === label);

@@ -1,7 +1,7 @@
 /** Where each important person stands now, as free labelled fields, and the change lists that chapters bring. */
 import { type ExtraField, fieldLine } from "../../text/field-lines.ts";
 import { replyLines, withoutBold } from "../../text/generated-document.ts";
-import { isLeftAsIs } from "../../text/left-as-is.ts";
+import { isLeftAsIs, withoutLeftNote } from "../../text/left-as-is.ts";
 import { detectLineEnding, lineSpans, splitLines } from "../../text/lines.ts";
 import { headingSpans, type SectionSpan, sectionTitle } from "../../text/markdown-sections.ts";
 import { collapseBlanks, joinLines } from "../../text/one-line.ts";
@@ -68,7 +68,10 @@ export function parseStateChanges(reply: string): StateChange[] {
   const changes = new Map<string, StateChange>();
   let open: StateChange | undefined;
   const close = () => {
-    if (open) open.fields = open.fields.filter(({ value }) => !isLeftAsIs(value));
+    if (open) {
+      const fields = open.fields.filter(({ value }) => !isLeftAsIs(value));
+      open.fields = fields.map(({ label, value }) => ({ label, value: withoutLeftNote(value) }));
+    }
     if (!open || (open.op !== "remove" && open.fields.length === 0)) return;
     const key = nameKey(open.name);
     if (key && (!changes.has(key) || isDeath(open))) changes.set(key, open);
@@ -77,12 +80,17 @@ export function parseStateChanges(reply: string): StateChange[] {
     if (sectionTitle(line) !== null) {
       close();
       open = openChange(titleOf(line));
-    } else if (open) {
+    } else if (open && !isAboutOthers(line)) {
       readFieldLine(open.fields, line);
     }
   }
   close();
   return [...changes.values()];
+}
+
+/** 阿苓、顾行舟：无变化 is no part of the value above it. */
+function isAboutOthers(line: string): boolean {
+  return !fieldLine(line) && isLeftAsIs(line.slice(line.search(/[：:]/) + 1));
 }
 
 /** "更新：张三" names what to do; a bare name adds the person. Any other heading with a colon is none of ours. */

@@ -23,6 +23,9 @@ const SUMMARY_LABEL_RE = /^(?:[-*]\s+)?(?:\*\*)?[^\s，。：:*]{0,6}梗概(?:\*
 
 const BEAT_PART_RE = /^\s*-\s+((?:目标|冲突|结果|反应|两难|决定)\s?[:：].+|约?\s?[0-9]{2,5}\s?字|爽点|低谷)$/s;
 
+/** "- **卷走向**：入城" */
+const NOTE_LABEL_RE = /^\s*(?:-\s*)?\*\*(卷走向|节奏相位|原作进度|卷灵感)(?:\*\*\s?[：:]|[：:]\s?\*\*)\s*/;
+
 /** As the request itself calls it. */
 const HOOK_LABEL_RE = /^(\s*(?:-\s*)?(?:\*\*)?)(?:章末|章尾|结尾)钩子(?=(?:\*\*)?\s?[：:])/;
 const NOTHING_RE = /^\s*(?:-\s*)?(?:\*\*)?(?:伏笔|钩子)(?:\*\*)?\s?[：:](?:\*\*)?\s?(?:暂?无|没有|[—–-]+)。?$/;
@@ -68,7 +71,7 @@ function withListedChapters(lines: readonly string[]): readonly string[] {
 export function outlineReplyLines(reply: string): string[] {
   const written = splitLines(tidyReply(withTabledOutline(reply)))
     .filter((line) => !NOTHING_RE.test(line))
-    .map((line) => line.replace(HOOK_LABEL_RE, "$1钩子"));
+    .map((line) => line.replace(HOOK_LABEL_RE, "$1钩子").replace(NOTE_LABEL_RE, "$1："));
   const lines = withPlainBeats(foldedLines(withListedChapters(withoutChangeNotes(written)), FOLDING)).map((line) =>
     withoutSummaryLabel(line)
       .replace(/^(#{2,4} 第[^《》：:]{1,12}章)\s*[：:]\s*/, "$1 ")
