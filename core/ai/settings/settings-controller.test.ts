@@ -71,6 +71,12 @@ test("after a change of provider the page learns what the author took over", asy
   expect(author.unused).toBe(0);
 });
 
+test("an address that he enters for another window's provider doesn't get this one's key", async () => {
+  const { controller, config } = await open({ settings: { provider: "deepseek" } });
+  await controller.handleMessage({ type: "update", key: "baseUrl", value: "https://a.b.workers.dev/glm" });
+  expect(config.get().baseUrl).toBe("https://a.b.workers.dev/deepseek");
+});
+
 test("what is set back to its default still fits the provider: no key reaches the server of another", async () => {
   const kimi = { provider: "kimi", baseUrl: "https://proxy.cn/kimi", model: "kimi-old" };
   const { controller, config, author } = await open({ settings: kimi, answers: ["回填默认值"] });

@@ -130,7 +130,12 @@ export class SettingsController {
   async #update(key: SettingKey, value: unknown): Promise<void> {
     const stored = coerceSettingValue(SETTINGS_SCHEMA[key], value);
     if (stored !== undefined) {
-      const write = () => (key === "provider" ? switchProvider(this.#ctx, String(stored)) : this.#store(key, stored));
+      const write = async () => {
+        if (key !== "provider") await this.#store(key, stored);
+        // He may see another provider than the one that he has chosen in another window: its server would get a wrong key.
+        const provider = key === "provider" ? String(stored) : currentProvider(this.#ctx).id;
+        if (key === "provider" || key === "baseUrl") await switchProvider(this.#ctx, provider);
+      };
       if (!(await this.#report(key, write))) return;
     }
     await this.pushValues();

@@ -46,6 +46,12 @@ test.each<[string, string, string, string | undefined]>([
     "他走了。\n\n---\n\n雨停了。\n",
     "【前情提要】\n走了。\n重要性：2",
   ],
+  [
+    "half of the separator, and headings for the sections",
+    "他走了。\n\n【——正文结束——】\n\n### 前情提要\n走了。\n**重要性：2**\n\n### 人物状态\n无",
+    "他走了。\n",
+    "### 前情提要\n走了。\n**重要性：2**\n\n### 人物状态\n无",
+  ],
   ["nothing behind the separator", `他走了。\n${SEPARATOR}\n`, "他走了。\n", undefined],
 ])("where the prose ends: %s", (_, reply, prose, ledger) => {
   expect(splitInlineLedger(reply)).toEqual({ prose, ...(ledger && { ledger }) });

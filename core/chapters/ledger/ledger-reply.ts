@@ -1,5 +1,5 @@
 /** Reads the bookkeeping that a model writes after a chapter: behind the prose itself, or in a reply of its own. */
-import { LEDGER_SECTION_LABELS, type LedgerSection, ledgerMarker } from "../../craft/prompts/ledger-formats.ts";
+import { LEDGER_SECTION_LABELS, type LedgerSection } from "../../craft/prompts/ledger-formats.ts";
 import { lineSpans, splitLines } from "../../text/lines.ts";
 import { titleOf } from "../../text/reply-headings.ts";
 import { RULE_LINE_RE, separatorLine } from "../../text/separator-line.ts";
@@ -7,13 +7,16 @@ import { RULE_LINE_RE, separatorLine } from "../../text/separator-line.ts";
 const LEDGER_TITLE = "章后记账";
 export const INLINE_LEDGER_SEPARATOR = separatorLine("正文", LEDGER_TITLE);
 
+/** What models leave of it. */
+const SEPARATOR_PART_RE = new RegExp(`${LEDGER_TITLE}|正文结束`);
+
 const SECTIONS = Object.keys(LEDGER_SECTION_LABELS) as LedgerSection[];
 const SECTION_OF_LABEL: ReadonlyMap<string, LedgerSection> = new Map(
   SECTIONS.map((section) => [LEDGER_SECTION_LABELS[section], section]),
 );
 /** Models put the marker in bold, behind a bullet or a number, or in front of the first line. */
 const MARKER_LINE_RE = /^[-*#\s]*(?:[1-4][.、．][*\s]*)?【([^【】]{4})】[*\s]*[：:]?(.*)$/s;
-const WEIGHT_LINE_RE = /^重要性[：:]/;
+const WEIGHT_LINE_RE = /^[-*「\s]*重要性[：:]/;
 
 export interface LedgerSections extends Partial<Record<LedgerSection, string>> {
   /** The section that was opened last: the one that a reply cut off may have left incomplete. */
@@ -55,8 +58,7 @@ export function parseLedgerSections(text: string): LedgerSections {
  */
 function ledgerStart(text: string): { start: number; end: number } | undefined {
   const separator = INLINE_LEDGER_SEPARATOR.find(text);
-  const marker = ledgerMarker("recap");
-  if (separator || !text.includes(marker)) return separator;
+  if (separator || !text.includes(LEDGER_SECTION_LABELS.recap)) return separator;
   const lines = lineSpans(text).map(({ start, end }) => ({ start, line: text.slice(start, end).trim() }));
   const at = lines.findLastIndex(({ line }) => openedSection(line)?.section === "recap");
   const start = lines[at]?.start;
@@ -66,7 +68,7 @@ function ledgerStart(text: string): { start: number; end: number } | undefined {
   const isLedger = rest.some((line) => WEIGHT_LINE_RE.test(line)) || (isShorter && rest.some(openedSection));
   if (!isLedger) return undefined;
   // In place of the separator some models draw a rule or copy the heading of the request. No story ends with either.
-  const isProse = (line: string) => line !== "" && !RULE_LINE_RE.test(line) && !line.includes(LEDGER_TITLE);
+  const isProse = (line: string) => line !== "" && !RULE_LINE_RE.test(line) && !SEPARATOR_PART_RE.test(line);
   const last = lines.slice(0, at).findLastIndex(({ line }) => isProse(line));
   return { start: lines[last + 1]?.start ?? start, end: start };
 }

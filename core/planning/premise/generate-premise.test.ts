@@ -31,7 +31,8 @@ test("the draft goes to the editor with the author's directives, and nothing is 
 });
 
 test("what the author has in the form, saved or not, is told, and his directives stay", async () => {
-  const book = await openBookAtWork({ replies: [BRIEF], answers: ["外卖员捡到手机", "原创作品"] });
+  const files = { "fandom.md": "# 原作档案\n\n## 原著名称\n\n- 原著：龙族\n" };
+  const book = await openBookAtWork({ files, replies: [BRIEF], answers: ["外卖员捡到手机", "原创作品"] });
   await book.store.writeFile(".assets/templates/dushi.md", "# 题材模板：都市\n## 创作要求\n### 核心冲突\n母亲住院。");
   const form = [
     "## 一句话简介\n外卖员",
@@ -44,6 +45,8 @@ test("what the author has in the form, saved or not, is told, and his directives
   const user: string = book.requests[0]?.body.messages[1].content;
   expect(user).toContain("题材：都市悬疑\n作者灵感：外卖员捡到手机\n\n## 作者已经写好的栏目");
   expect(user.match(/^- .*/gm)).toEqual(["- 主角：沈砚， 修表匠"]);
+  // A source work's title that an earlier attempt has left makes no fan fiction.
+  expect(JSON.stringify(book.requests[0]?.body.messages)).not.toContain("龙族");
   expect(drafts[0]).toMatch(/## 写作口径\n\n平台：番茄\n$/);
 });
 

@@ -72,7 +72,8 @@ export async function generatePremise(
     const input = {
       title: meta.title,
       genre,
-      fandom,
+      // The title of a source work may be left of an attempt at fan fiction.
+      fandom: kind === "同人作品" ? fandom : "",
       reportInsights,
       writtenStory,
       written: withoutTemplateTexts(own, templates),

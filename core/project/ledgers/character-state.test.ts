@@ -167,6 +167,14 @@ test("a prompt gets the people it is about first, each on one line, as far as th
   expect(planFirst.match(/(?<=- )../g)).toEqual(["王五", "张三", "李四"]);
 });
 
+test("who comes back with a note behind his name is the one who was dead", () => {
+  const state = "# 人物当前状态\n\n## 裴九\n- 状态：死亡\n";
+  const notes = "## 新增：裴九（假死归来）\n- 状态：存活\n- 位置：渡口";
+  expect(applyStateChanges(state, parseStateChanges(notes))).toBe(
+    "# 人物当前状态\n\n## 裴九\n- 状态：存活\n- 位置：渡口\n",
+  );
+});
+
 test("a value that a chapter's notes call unchanged stays as it was", () => {
   const state = "# 人物当前状态\n\n## 林舟\n- 位置：城里\n- 伤势：左臂\n- 关系：疏远\n\n## 沈青\n- 位置：渡口\n";
   const notes =

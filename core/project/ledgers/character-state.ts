@@ -141,17 +141,16 @@ export function updatesWithoutPerson(
   );
 }
 
-function findPerson(
-  text: string,
-  { op, name }: Pick<StateChange, "op" | "name">,
-  entities: readonly NamedEntity[],
-): SectionSpan | undefined {
+function findPerson(text: string, change: StateChange, entities: readonly NamedEntity[]): SectionSpan | undefined {
+  const { op, name } = change;
   const people = headingSpans(text);
   const titleOf = ({ heading }: SectionSpan) => heading;
   const find = titleFinder(people, titleOf);
   const [noted, another] = itemsWithNote(people, titleOf, name);
   const onlyNoted = another ? undefined : noted;
-  if (op === "add") return find(name) ?? onlyNoted;
+  // Who comes back as 裴九（假死归来） was there before.
+  if (op === "add")
+    return find(name) ?? onlyNoted ?? (isReturn(change) ? find(withoutNameNote(name) ?? "") : undefined);
   const found = notedTitleFinder(people, titleOf)(name);
   if (found) return found;
   const names = [name.trim(), withoutNameNote(name)];

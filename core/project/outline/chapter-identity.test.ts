@@ -40,6 +40,12 @@ test.each([
   ["nothing but numbers", "第1章:进城 第2章:翻墙", "第1章:进城 第2章:遇敌 第3章:翻墙", "a - b"],
   ["a new one among mere numbers", "第1章 第2章 第3章", "第1章:进城 第2章疑:遇敌 第3章:翻墙 第4章:出城", "a - b c"],
   ["a new one before a title that comes twice", "甲 夜 乙 夜", "甲:一 疑:二 夜:三 乙:四 夜:五", "a - b c d"],
+  [
+    "a title that comes twice, and the one between them moved",
+    "甲 夜 乙 夜 丙",
+    "甲 乙:一 夜:二 夜:三 丙",
+    "a c b d e",
+  ],
   ["neither titles nor plans", "第1章 第2章 第3章", "第1章 第2章", "a b"],
   ["a number in another form", "第一百零三章夜宴:一 ：灯:二", "灯:三 夜宴:四", "b a"],
   ["into another volume", "甲 乙 | 丙", "甲 | 乙 丙", "a | b c"],

@@ -111,12 +111,16 @@ export function pairChapters<Old extends ChapterSigns, Now extends ChapterSigns>
     pairBySign(stretch, planOf, areAsMany);
     if (!byPlace) continue;
     const before = openPlaces(stretch.old, isOpen.old, (chapter) => chapter);
-    for (const place of openPlaces(stretch.now, isOpen.now, (chapter) => pairs.get(chapter))) {
-      const same = before.filter((old) => isSamePlace(old, place)).flatMap(({ chapters }) => chapters);
-      // A new one among them must not take the next one's text. No title is a title, too: imported chapters have no other sign.
-      pairBySign({ old: same, now: place.chapters }, (chapter) => titleOf(chapter) || "-", areAsMany);
-      pairInOrder(place.chapters.filter(isOpen.now), same.filter(isOpen.old));
-    }
+    const places = openPlaces(stretch.now, isOpen.now, (chapter) => pairs.get(chapter)).map((place) => ({
+      old: before.filter((old) => isSamePlace(old, place)).flatMap(({ chapters }) => chapters),
+      now: place.chapters,
+    }));
+    // A new one among them must not take the next one's text. No title is a title, too: imported chapters have no other sign.
+    const titleOrNone = (chapter: ChapterSigns) => titleOf(chapter) || "-";
+    for (const place of places) pairBySign(place, titleOrNone, areAsMany);
+    // Where a chapter that was between two of a title has moved, they are still in their order.
+    pairBySign(stretch, titleOrNone, (old, now, title) => areAsMany(old, now) && !found.has(title));
+    for (const { old, now } of places) pairInOrder(now.filter(isOpen.now), old.filter(isOpen.old));
     pairBySign(stretch, titleOf, (_old, _now, title) => !found.has(title));
   }
   return pairs;
