@@ -63,11 +63,11 @@ export function installPackages() {
   if (code !== 0) process.exit(code);
 }
 
+export const NO_CHROMIUM = "No Chromium found: install chromium, or name its program in QUILLERY_CHROMIUM.";
+
 /** Draws no window around a page, which halves the tests' work. But its pages can't ask how much memory they take. */
 const HEADLESS_SHELL = "chromium-headless-shell";
 const WHOLE_BROWSERS = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "chrome"];
-
-export const NO_CHROMIUM = `No Chromium found: install ${HEADLESS_SHELL} or chromium, or name its program in QUILLERY_CHROMIUM.`;
 
 /** @param {string} name */
 function onPath(name) {
