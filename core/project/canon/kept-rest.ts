@@ -24,9 +24,10 @@ interface Part {
 export function withKeptRest(old: string, next: string, heading: string): string {
   if (!old.trim()) return next;
   const kept = splitLines(old.trimEnd());
+  const own = new Set(kept);
   const before = partsOf(kept);
   const speaksOfRest = restTest(heading, before);
-  const isRemark = (line: string) => !kept.includes(line) && speaksOfRest(line);
+  const isRemark = (line: string) => !own.has(line) && speaksOfRest(line);
   const after = partsOf(
     splitLines(next).flatMap((line) => withAdditionApart(line, isRemark)),
     isRemark,
@@ -36,20 +37,20 @@ export function withKeptRest(old: string, next: string, heading: string): string
   const isRest = (item: Item) => isRemark(item[0] ?? "") && !standIns.has(item);
   const isLeft = (item: Item) => {
     const [line = ""] = item;
-    if (kept.includes(line) || isRest(item)) return false;
+    if (own.has(line) || isRest(item)) return false;
     const { label, value = line } = labelled(line) ?? {};
     // "- 性格：冷（不变）"
     const isNoted = label !== undefined && withoutLeftNote(value) !== value;
     return isLeftAsIs(value) || (isNoted && before.some((part) => part.items.some((old) => labelOf(old) === label)));
   };
-  const isNew = (item: Item) => hasText(item) && !kept.includes(item[0] ?? "");
+  const isNew = (item: Item) => hasText(item) && !own.has(item[0] ?? "");
   const items = after.flatMap((part) => part.items);
   const refersToRest = items.some(isRest);
   if (!refersToRest && !items.some(isLeft)) return next;
 
   const withoutNote = (item: Item) => {
     const [line = "", ...below] = item;
-    return kept.includes(line) ? item : [withoutLeftNote(line), ...below];
+    return own.has(line) ? item : [withoutLeftNote(line), ...below];
   };
   const whole = after.map((part) => {
     const same = findPart(before, part);
