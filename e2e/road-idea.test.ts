@@ -157,6 +157,8 @@ test("a page that dies while a chapter is compared leaves its prose, once, for t
     .waitFor();
   const address = page.url();
   const next = await page.context().newPage();
+  // On a busy machine a press can miss the question while it slides in, and would dismiss it.
+  await next.emulateMedia({ reducedMotion: "reduce" });
   await page.close();
 
   await next.goto(address);
