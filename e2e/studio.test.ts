@@ -251,6 +251,21 @@ test("the tour comes once, by itself, and whenever it is asked for", async () =>
   await expect.poll(width).toBe(390);
 });
 
+test.each([
+  ["at its brief", undefined, "创作要求"],
+  ["where the author has gone while it was read", "大纲", "大纲"],
+])("a new book opens %s", async (_, section, title) => {
+  const isNew = (page: Page) =>
+    page.evaluate(() => {
+      localStorage.setItem("novel.panelState:studio:书", '{ "view": "overview", "autoEdit": "premise" }');
+    });
+  const { page, studio } = await openStudio({ isSlow: true }, STUDIO_PHONE, isNew);
+  if (section) await studio.getByRole("button", { name: section }).tap();
+  await page.evaluate(() => window.host.readBook());
+  await studio.locator(".loading").waitFor({ state: "detached" });
+  expect(await studio.locator(".view-title").textContent()).toBe(title);
+});
+
 async function swipe(studio: Frame, selector: string, dx: number, dy: number): Promise<void> {
   await studio
     .locator(selector)

@@ -11,19 +11,22 @@ export interface StudioBook {
   /** What the files say: of chapters by their number, of materials by their name. `null` is a chapter that can't be read. */
   texts?: Record<string, string | null>;
   drafts?: StudioDrafts;
+  /** The page hears of the book when the test says `readBook`. */
+  isSlow?: boolean;
 }
 
-async function openStudio({ state = {}, texts = {}, drafts }: StudioBook) {
+async function openStudio({ state = {}, texts = {}, drafts, isSlow }: StudioBook) {
   const { context } = await createTestContext();
   const batch = new BatchController(context, () => Promise.reject(new Error("no batch")));
   const blank = emptyStudioState(context, batch, { configured: true, source: "secret", masked: "sk-…1234" });
   /** What the page has posted, oldest first. */
   const heard: StudioRequest[] = [];
+  const readBook = () => studio.say({ type: "state", data: { ...blank, hasProject: true, title: "雨夜", ...state } });
   const studio = await openStudioPage((request) => {
     heard.push(request);
     if (request.type === "ready") {
       studio.say({ type: "drafts", data: drafts ?? null });
-      studio.say({ type: "state", data: { ...blank, hasProject: true, title: "雨夜", ...state } });
+      if (!isSlow) readBook();
     } else if (request.type === "getChapter") {
       const { id, index } = request;
       const text = texts[index] ?? "";
@@ -34,7 +37,7 @@ async function openStudio({ state = {}, texts = {}, drafts }: StudioBook) {
     }
   });
   await studio.show();
-  return { ...studio, heard, texts };
+  return { ...studio, heard, texts, readBook };
 }
 
 declare global {

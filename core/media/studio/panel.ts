@@ -125,6 +125,8 @@ export function genRunning(): boolean {
 
 export function show(view: ViewId): void {
   closeVisitedEditors();
+  // Who goes somewhere before the book has been read isn't taken back to what was to be opened first.
+  panel.autoEdit = undefined;
   panel.view = view;
   persist();
   redraw();
