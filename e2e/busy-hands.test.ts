@@ -99,6 +99,9 @@ test("his last line stays where it is when a task gives its room back", async ()
   shelf.provider.answer(() => BEATS);
   const { paper, release } = await writeMeanwhile(page);
   await page.keyboard.type("x");
+  // The page gives way to the card a moment after it has come.
+  const room = () => paper.evaluate((text) => getComputedStyle(text.closest(".content") ?? text).marginBottom);
+  await expect.poll(room).not.toBe("0px");
   const [height, place] = await paper.evaluate(({ clientHeight, scrollTop }) => [clientHeight, scrollTop]);
   release();
   await expect.poll(() => paper.evaluate(({ clientHeight }) => clientHeight)).toBeGreaterThan(height ?? 0);
@@ -108,7 +111,9 @@ test("his last line stays where it is when a task gives its room back", async ()
 /** On a phone, while a batch waits for the model. */
 async function openAtBatch() {
   const page = await shelf.openWithKey(PHONE);
-  await putBook(page, bookFiles(UNWRITTEN));
+  // Else the reminder of a backup lies there for seconds.
+  const backup = JSON.stringify({ lastExportAt: new Date().toISOString() });
+  await putBook(page, bookFiles({ ...UNWRITTEN, ".novel/backup.json": backup }));
   await press(page, /^雨夜$/);
   const studio = studioOf(page);
   await holdAnswers(page);

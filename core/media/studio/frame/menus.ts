@@ -97,11 +97,17 @@ export function closeMenu({ giveFocusBack = false } = {}): void {
   if (giveFocusBack && toggle.isConnected) toggle.focus({ preventScroll: true });
 }
 
-/** The card of a running task would lie on a menu, so it ends above the card, as the page does. */
+/**
+ * What a running task lays along the lower edge would lie on a menu, so it ends above, as the page does. The page waits a
+ * moment before it moves; a menu that opens meanwhile doesn't.
+ */
 function lowerEdge(): number {
-  const cardRoom = Number.parseFloat(document.documentElement.style.getPropertyValue("--card-room"));
-  const content = cardRoom > 0 && document.querySelector(".content");
-  return content ? content.getBoundingClientRect().bottom : window.innerHeight;
+  const { style } = document.documentElement;
+  const [card = 0, pill = 0] = ["--card-room", "--pill-room"].map(
+    (room) => Number.parseFloat(style.getPropertyValue(room)) || 0,
+  );
+  const page = card > 0 && document.querySelector(".content")?.parentElement;
+  return page ? page.getBoundingClientRect().bottom - card - pill : window.innerHeight;
 }
 
 /** Below the button and in line with its right edge; above it where there is no room below. */
