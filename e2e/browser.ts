@@ -23,7 +23,8 @@ async function newContext(options: BrowserContextOptions): Promise<BrowserContex
   if (!browser?.isConnected()) {
     const executablePath = findChromium();
     if (!executablePath) throw new Error(NO_CHROMIUM);
-    browser = await chromium.launch({ executablePath, args: QUIET });
+    // On a machine that is set to no language, a browser has no Chinese file names.
+    browser = await chromium.launch({ executablePath, args: QUIET, env: { ...process.env, LC_ALL: "C.UTF-8" } });
   }
   const context = await browser.newContext(options);
   onTestFinished(() => context.close());
@@ -59,6 +60,10 @@ export async function newDevice(
       }
     });
     observer.observe(document, { childList: true, subtree: true });
+    // While a view moves, the driver can't tell what lies on a panel in it, and would press a notice instead of the panel.
+    const atRest = new CSSStyleSheet();
+    atRest.replaceSync(".app-view-slot { animation: none !important }");
+    document.adoptedStyleSheets = [atRest];
   }, stored);
   return context;
 }

@@ -4,7 +4,7 @@ import { PHONE, useBrowser } from "./browser.ts";
 const browser = useBrowser();
 
 test("the download page offers the newest package, and works without a release record", async () => {
-  const page = await browser.open(PHONE, "download.html");
+  const page = await browser.open({ ...PHONE, timezoneId: "Asia/Shanghai" }, "download.html");
   const link = page.getByRole("link", { name: "下载 Android 版" });
   expect(await link.getAttribute("href")).toBe("./quillery-latest.apk");
   expect(await page.locator("#version").textContent()).toBe("—");

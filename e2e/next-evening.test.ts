@@ -60,8 +60,11 @@ test.each([
       const { top, height } = (element.parentElement as HTMLElement).getBoundingClientRect();
       return (range.getBoundingClientRect().top - top) / height;
     }, words);
-  await reader.evaluate((element, by) => element.parentElement?.scrollBy(0, by), (await placeOf("第40段")) * 600);
-  await expect.poll(() => placeOf("第40段")).toBeLessThan(0.5);
+  // It comes to stand at the lower edge: how much fits above it depends on the machine's letters.
+  await reader.evaluate(
+    ({ parentElement: page }, place) => page?.scrollBy(0, (place - 0.9) * page.clientHeight),
+    await placeOf("第40段"),
+  );
   const before = await placeOf("第40段");
   for (let visit = 0; visit < 3; visit++) {
     await page.reload();
@@ -114,9 +117,12 @@ test("what he gave up is among the versions, and no page writes over what he is 
   await openChapter(page, "第4章 夜路");
   await studio.getByRole("button", { name: "手写本章" }).click();
   await editorOf(page).fill(evening);
+  await page.waitForFunction(() => JSON.stringify(localStorage).includes("他写了一整夜。"));
   await studio.getByRole("button", { name: "取消", exact: true }).click();
   await studio.getByText("没保存的修改已放弃。").waitFor();
   await studio.getByText("本章还没有正文").waitFor();
+  // By now it is among the versions.
+  await page.waitForFunction(() => !JSON.stringify(localStorage).includes("他写了一整夜。"));
 
   await openChapter(page, "第3章 翻墙");
   await studio.getByRole("button", { name: "编辑", exact: true }).click();

@@ -58,6 +58,7 @@ test("a look elsewhere costs nothing: neither what was typed nor what is on its 
   await tap(desk, "生成 3 个故事引擎");
   await desk.getByText("生成引擎中…").waitFor();
   // First the text that is being written goes aside.
+  await page.locator(".ui-preview").waitFor();
   await page.goBack();
   await page.locator(".ui-preview").waitFor({ state: "hidden" });
   await page.goBack();

@@ -71,6 +71,8 @@ test("an idea becomes a planned book, its first chapters and the package for an 
   expect(JSON.stringify(shelf.provider.requests[0]?.body)).toContain("- 基调：冷里带一点笑");
   await press(studio, "采用草稿");
   await studio.locator('[data-action="premise-save"]').click();
+  // Once it is saved.
+  await studio.locator('.content[data-view="overview"]').waitFor();
 
   // The story bible and the outline.
   await press(studio, /^概览/);

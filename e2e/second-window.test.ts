@@ -206,6 +206,8 @@ test("a revised outline that arrives while the other window moves chapters leave
   await press(here, "继续");
   await notice(here, "大纲已按你的要求修改。");
   await button(here, /^书架/).click();
+  // The inserted chapter is gone again.
+  await expect.poll(() => studioOf(here).locator(".chapter-row").count()).toBe(3);
   await button(here, /第3章/).click();
   await studioOf(here).getByText("正文三").waitFor();
 });

@@ -17,6 +17,8 @@ test("an author has a book taken apart whose text he has, and finds the report a
   await page.getByRole("button", { name: "长夜", exact: true }).click();
   const studio = studioOf(page);
   await studio.getByRole("button", { name: "素材箱" }).first().click();
+  // Before the book has been read, the menu knows of none.
+  await studio.getByText("灵感速记").waitFor();
   await studio.getByRole("button", { name: "拆书" }).first().click();
   await studio.getByText("拆解对标书…").click();
   for (const choice of ["夜航（2 章 · 未拆）", /^开始拆书（/, /^开始拆书：/, /^继续拆完/]) await press(page, choice);

@@ -1,8 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { inSlice, pauseWhenDue } from "./long-work.ts";
 
-beforeEach(() => void vi.useFakeTimers({ toFake: ["performance"] }));
-afterEach(() => void vi.useRealTimers());
+// One clock for all tests, as for all work in a page.
+beforeAll(() => void vi.useFakeTimers({ toFake: ["performance"] }));
+afterAll(() => void vi.useRealTimers());
 
 test("all that goes on pauses together, so that a tap waits for one slice and not for one of each", async () => {
   vi.advanceTimersByTime(1000);

@@ -3,16 +3,22 @@
  * compared with that of reading the same text in the same run: a slow machine takes longer for both.
  */
 import { expect, test } from "vitest";
-import { leastCpuTime } from "../../../testing/cpu-time.ts";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import type { EntityEntry } from "../bible/entities.ts";
 import { reconcileLedgerWithOutline } from "./foreshadow-edits.ts";
 import { parseForeshadowLedger } from "./foreshadow-ledger.ts";
 import { parseTimeline } from "./timeline.ts";
 import { checkTimeline } from "./timeline-check.ts";
 
-/** How many times as much as the other the first costs. */
-const timesAsMuch = async (run: () => unknown, other: () => unknown) =>
-  (await leastCpuTime(run)) / (await leastCpuTime(other));
+/** How many times as much as the other the first costs. They run in turns, or a busy moment would slow only one of them. */
+async function timesAsMuch(run: () => unknown, other: () => unknown): Promise<number> {
+  const [costs, others]: [number[], number[]] = [[], []];
+  for (let round = 0; round < 7; round++) {
+    costs.push(await cpuTime(run));
+    others.push(await cpuTime(other));
+  }
+  return Math.min(...costs) / Math.min(...others);
+}
 
 test("an outline that resolves 500 of 1,000 clues is reconciled in a few passes over the ledger", async () => {
   const clues = Array.from({ length: 1000 }, (_, i) => ({ title: `第${i}桩旧案`, chapter: i + 1 }));

@@ -6,7 +6,9 @@ import type { ChapterFileInfo } from "./chapter-file-match.ts";
 import { planRestructure, type RestructureInput } from "./restructure-plan.ts";
 
 /** "甲 乙" becomes chapters 1 and 2 with ids made of their titles; a file stands as "3甲", without marker as "3甲?". */
-const IDS: Record<string, string> = { 甲: "aaaaaaaa", 乙: "bbbbbbbb", 丙: "cccccccc", 丁: "dddddddd" };
+const IDS: Record<string, string> = Object.fromEntries(
+  Array.from("甲乙丙丁戊己庚辛壬癸子丑寅", (title, at) => [title, "abcdefghijklm".charAt(at).repeat(8)]),
+);
 const split = (text: string) => text.split(" ").filter(Boolean);
 const before = (titles: string) => split(titles).map((title, at) => ({ index: at + 1, title, id: IDS[title] ?? "" }));
 const outline = (titles: string) =>
@@ -158,8 +160,6 @@ test("a number that the timeline reads moves along in whatever form it is writte
   const timelineRaw =
     "## 进城\n- 章：第十二章\n- 章：第一〇章\n-\u00a0章：\u00a02\n* 章: 第 2 章：夜宴\n- 章：二章法\n";
   const titles = "甲 乙 丙 戊 己 庚 辛 壬 癸 子 丑 寅";
-  const ids = Object.fromEntries(split(titles).map((title, at) => [title, `chapter${at.toString(36)}`]));
-  Object.assign(IDS, ids);
   expect(plan(titles, `丁 ${titles}`, "", { timelineRaw }).timelineRaw).toBe(
     "## 进城\n- 章：第13章\n- 章：第11章\n-\u00a0章：\u00a03\n* 章: 第 3 章：夜宴\n- 章：二章法\n",
   );

@@ -12,6 +12,7 @@ let studio: TestStudio | undefined;
 
 afterEach(() => {
   studio?.controller.dispose();
+  clearInspirationHint(ROOT);
   vi.restoreAllMocks();
 });
 
@@ -52,7 +53,6 @@ test("an idea is set aside for the next chapter once, however often it is tapped
 });
 
 test("an idea for which the next chapter has no room is not ticked off", async () => {
-  clearInspirationHint(ROOT);
   const ideas = ["甲", "乙", "丙", "丁", "戊"].map((word) => word.repeat(450));
   const { ask, read, told } = await open({ "inbox.md": ideas.map((idea) => `- [ ] ${idea}\n`).join("") });
   for (const [line, text] of ideas.slice(0, 4).entries()) await ask({ type: "inboxInject", line, text });

@@ -58,7 +58,7 @@ test("of two windows' changes the later one is kept, even if the earlier one arr
 });
 
 test("without a database the page storage does by itself, and a full one says so", async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   vi.spyOn(IDBDatabase.prototype, "transaction").mockImplementation(() => {
     throw new Error("the disk is gone");
   });
@@ -67,6 +67,7 @@ test("without a database the page storage does by itself, and a full one says so
   const kept = await openPageStorage(storage);
   kept.setItem("草稿", "一");
   expect(textsIn(kept, "视图", "草稿")).toEqual(["大纲", "一"]);
+  await eventually(() => expect(warn.mock.lastCall?.[0]).toBe("[platform] page storage not copied"));
   vi.spyOn(storage, "setItem").mockImplementation(() => {
     throw new Error("QuotaExceededError");
   });
