@@ -131,10 +131,10 @@ export class SettingsController {
     const stored = coerceSettingValue(SETTINGS_SCHEMA[key], value);
     if (stored !== undefined) {
       const write = async () => {
-        if (key !== "provider") await this.#store(key, stored);
+        if (key === "provider") return switchProvider(this.#ctx, String(stored));
+        await this.#store(key, stored);
         // He may see another provider than the one that he has chosen in another window: its server would get a wrong key.
-        const provider = key === "provider" ? String(stored) : currentProvider(this.#ctx).id;
-        if (key === "provider" || key === "baseUrl") await switchProvider(this.#ctx, provider);
+        if (key === "baseUrl") await switchProvider(this.#ctx, currentProvider(this.#ctx).id);
       };
       if (!(await this.#report(key, write))) return;
     }
