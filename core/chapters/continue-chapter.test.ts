@@ -37,6 +37,27 @@ test("what is written on is indented from its first paragraph", async () => {
   expect(desk.read("chapters/002-追兵.md")).toContain("\n　　他推开了门。\n　　屋里没人。");
 });
 
+test("what the model repeats of the text before doesn't stand there twice", async () => {
+  const text = chapter("　　天黑了。\n　　雨停了。\n　　身后的马蹄声越来越近了。\n　　他推开了门。\n");
+  const files = { "chapters/002-追兵.md": text };
+  const replies = ["身后的马蹄声越来越近了。\n\n他推开了门。\n\n屋里没人。\n\n（未完待续）", NOTES];
+  const desk = await openWritingDesk({ files, answers: ["accept"], replies });
+  await continueChapter(desk.context, SECOND);
+  expect(desk.read("chapters/002-追兵.md")).toBe(`${text}　　屋里没人。\n`);
+});
+
+test.each([
+  ["他推开门，屋里", "他推开门，屋里没有人。", "他推开门，屋里没有人。"],
+  ["他推开门", "他推开门，屋里没有人。", "他推开门，屋里没有人。"],
+  ["他推开门", "，屋里没有人。", "他推开门，屋里没有人。"],
+  ["第二天清晨", "屋里没有人。", "第二天清晨\n\n屋里没有人。"],
+])("a half sentence is finished, though the model begins it again: %s + %s", async (end, reply, finished) => {
+  const files = { "chapters/002-追兵.md": chapter(`天黑了。\n\n${end}`) };
+  const desk = await openWritingDesk({ files, answers: ["accept"], replies: [reply, NOTES] });
+  await continueChapter(desk.context, SECOND);
+  expect(desk.read("chapters/002-追兵.md")).toBe(chapter(`天黑了。\n\n${finished}\n`));
+});
+
 test("what is written on stands as the author sets his paragraphs", async () => {
   const text = chapter("　　甲走了。\n　　乙来了。\n　　丙笑了。\n　　丁哭了。\n");
   const files = { "chapters/002-追兵.md": text };

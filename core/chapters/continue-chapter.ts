@@ -168,15 +168,36 @@ function joinBehind(text: string, written: string): string {
   const trimmed = trimEndOf(text, " \t　");
   const existing = trimmed === "" || trimmed.endsWith("\n") ? trimmed : text;
   const cutOff = cutOffEnding(existing);
-  // A last line without any marks is a verse, a heading, or stands between two scenes.
-  const isLast = cutOff?.end === existing.trimEnd().length;
-  const isSentence = isLast && /[，、；。！？!?…“「]/.test(existing.slice(cutOff.start, cutOff.end));
-  if (isSentence) return existing.trimEnd() + withLayoutOf(existing, written).trimStart();
-  const next = withLayoutOf(existing, withFirstIndent(written));
+  const last = cutOff?.end === existing.trimEnd().length ? existing.slice(cutOff.start, cutOff.end) : "";
+  const rest = withoutRepetition(existing, written, last ? HALF_SENTENCE_MIN_CHARS : REPETITION_MIN_CHARS);
+  // A last line without any marks is a verse, a heading, or stands between two scenes, unless the model goes on with it.
+  const goesOn = /^[，、。；！？]/.test(rest) || (rest !== written && !/^\s/.test(rest));
+  const isSentence = last !== "" && (goesOn || /[，、；。！？!?…“「]/.test(last));
+  if (isSentence) return existing.trimEnd() + withLayoutOf(existing, rest).trimStart();
+  const next = withLayoutOf(existing, withFirstIndent(rest.replace(/^\s*\n/, "")));
   if (existing === "") return next;
   if (!existing.endsWith("\n")) return `${existing}\n\n${next}`;
   const isSpaced = BLANK_LINE_RE.test(existing) || BLANK_LINE_RE.test(next);
   return isSpaced && !/\n\r?\n$/.test(existing) ? `${existing}\n${next}` : existing + next;
+}
+
+/** So much at the very seam is the model's doing: 咚。 may well come twice. */
+const REPETITION_MIN_CHARS = 10;
+const HALF_SENTENCE_MIN_CHARS = 4;
+
+/** Many models begin with the half sentence that they are to finish, or with the last paragraphs that they have been shown. */
+function withoutRepetition(existing: string, written: string, minChars: number): string {
+  // They set paragraphs in a way of their own.
+  const [shown, next] = [existing.replace(/\s/g, ""), written.replace(/\s/g, "")];
+  const start = next.slice(0, minChars);
+  for (let at = shown.indexOf(start); at >= 0 && start.length === minChars; at = shown.indexOf(start, at + 1)) {
+    const repeated = shown.length - at;
+    if (repeated >= next.length || !next.startsWith(shown.slice(at))) continue;
+    let end = 0;
+    for (let left = repeated; left > 0; end++) if (written.charAt(end).trim()) left--;
+    return written.slice(end);
+  }
+  return written;
 }
 
 /** A later part is set as the first one is. Where it goes on within a paragraph, that has its indent. */

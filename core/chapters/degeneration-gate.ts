@@ -8,6 +8,7 @@ import { DEGENERATION_KIND_LABELS } from "../project/review/check-labels.ts";
 import { occurrenceAt } from "../project/review/issue-occurrence.ts";
 import { isRestLeftAsIs } from "../text/left-as-is.ts";
 import { lineSpans, splitLines } from "../text/lines.ts";
+import { listItem } from "../text/list-marks.ts";
 import { isPartOf } from "../text/text-overlap.ts";
 import { cutToLength } from "../text/word-count.ts";
 
@@ -63,13 +64,20 @@ export async function confirmDegenerationGate(
   return (await ctx.adapter.interaction.confirm(message, choices, { level: "warn", modal: true })) === SAVE_ANYWAY;
 }
 
-/** 其余部分不变。 may be a story's own, but not where the rest of the old text is missing. */
+/** 无需修改。 修改前： */
+const TALK_OF_CHANGES_RE = /(?:无[需须]|不(?:需要|用)).{0,4}(?:修改|改动|调整|润色)|(?:修改[前后]|原文)\**[：:]/;
+
+/** 其余部分不变。 and a list may be a story's own, but not where the rest of the old text is missing. */
 function remarksOnRest(index: number, text: string, before: string): GateIssue[] {
   if (!before || !isPartOf(before, text)) return [];
   const own = new Set(splitLines(before));
+  const isListed = (line: string) => listItem(line) !== undefined;
+  const hasLists = [...own].some(isListed);
   return lineSpans(text).flatMap(({ start, end }): GateIssue[] => {
-    const quote = text.slice(start, end);
-    if (own.has(quote) || !isRestLeftAsIs(quote)) return [];
+    const line = text.slice(start, end);
+    const isTalk = isRestLeftAsIs(line) || TALK_OF_CHANGES_RE.test(line) || (!hasLists && isListed(line));
+    if (own.has(line) || !isTalk) return [];
+    const quote = line.trim();
     return [{ kind: "placeholder", quote, occurrences: [occurrenceAt({ index, content: text }, start, end - start)] }];
   });
 }

@@ -86,7 +86,7 @@ export function generatedText(reply: string): string {
     .trim();
 }
 
-const REWRITING = "改写|润色|扩写|缩写|续写|重写";
+const REWRITING = "改写|润色|扩写|缩写|压缩|精简|续写|重写";
 /** What a model calls its own text. People in a story speak of other texts: 这是他第三次修改遗嘱： */
 const OWN_TEXT_RE = new RegExp(
   `正文|段落|本章|这一?章|第\\s?${NUMERAL_PATTERN}\\s?章|这个版本|${REWRITING}|修改[后稿]`,
@@ -95,7 +95,7 @@ const OWN_TEXT_RE = new RegExp(
 const REMARK_START_RE = /^(?:好的|当然|没问题|明白|收到|以下|下面|这是|根据|按照?[你您]|已(?:按|根据|为))/;
 /** 【改写后】 修改后的第2章： and the heading above the passage in the request. */
 const LABEL_RE = new RegExp(
-  `^[#【（(\\s]*(?:正文|接上文|待改写片段|(?:${REWRITING}|修改)(?:后|稿|结果)(?:的?(?:正文|版本|段落|片段|全文|第\\s?${NUMERAL_PATTERN}\\s?章))?)[】）)：:\\s]*$`,
+  `^[#【（(\\s]*(?:正文|接上文|待改写片段|(?:${REWRITING}|修改)(?:后|稿|结果)(?:的?(?:正文|版本|段落|片段|全文|第\\s?${NUMERAL_PATTERN}\\s?章))?(?:如下)?)[】）)：:\\s]*$`,
 );
 
 /** 好的，以下是整理后的内容： */
@@ -294,7 +294,7 @@ const OFFERS = [
 ];
 const OFFER_RE = new RegExp(OFFERS.join("|"));
 const STORY_OFFER_RE =
-  /^[（(*]*(?:(?:如|若|欢迎).*(?:告诉我|告知|随时)|希望.*(?:喜欢|满意|符合|满足)|(?:是否)?需要我(?:(?:继续|再|进一步|[帮为对]).*|(?:直接|[把将按]).*(?:[改续重]写|润色|修改|本章|这一?章).*)[吗？]|以上[是为就])/;
+  /^[（(*]*(?:(?:如|若|欢迎).*(?:告诉我|告知|随时)|希望.*(?:喜欢|满意|符合|满足)|(?:是否)?需要我(?:(?:继续|再|进一步|[帮为对]).*|(?:直接|[把将按]).*(?:[改续重]写|润色|修改|本章|这一?章).*)[吗？]|以上[是为就]|这个版本.{0,8}(?:怎么样|如何|满意|可以吗))/;
 
 const TO_AUTHOR_RE = /^.{0,8}[你您]|^(?:如果|若|如有)需要，我|(?:需要|要不要|让|帮)我|告诉我/;
 /** 我可以继续写第四章, 对本章进行润色, 直接进入下一章 */
@@ -308,13 +308,15 @@ function isStoryOffer(line: string): boolean {
   return (STORY_OFFER_RE.test(line) && isAboutText) || (TO_AUTHOR_RE.test(line) && CHAPTER_WORK_RE.test(line));
 }
 
-const CHANGE_NOTES_RE =
-  /^[#*（(【\s]*(?:本次)?(?:修改|改动|改写|润色|调整|优化|重写)(?:说明|要点|总结)[*）)】\s]*(?:[：:].*)?$/s;
+const CHANGE_NOTES_RE = new RegExp(
+  `^[#*（(【\\s]*(?:本次)?(?:修改|改动|调整|优化|${REWRITING})(?:说明|要点|总结)[*）)】\\s]*(?:[：:].*)?$`,
+  "s",
+);
 /** 主要改动： above a list. */
 const CHANGE_LIST_RE = /^[#*（(【\s]*(?:本次)?(?:主要(?:修改|改动)|(?:修改|改动)(?:内容|点|之处))[*）)】：:\s]*$/;
 /** （全文约 3000 字） */
 const WORD_COUNT_RE =
-  /^(?=.{0,40}$)(?=.*字)[（(【]?(?:全文|本章|正文)?(?:总?字数(?:统计)?|共计?|约)[：:]?\s*约?\s*[0-9][0-9,]*\s*字?(?:左右)?[）)】]?$/;
+  /^(?=.{0,40}$)(?=.*字)[（(【]?(?:全文|本章|正文|..后)?(?:总?字数(?:统计)?|共计?|约)[：:]?\s*约?\s*[0-9][0-9,]*\s*字?(?:左右)?[）)】]?$/;
 
 const isOut = (line = "") => !line.trim() || RULE_LINE_RE.test(line);
 

@@ -26,8 +26,10 @@ const COUNTED =
 const REMARK_RE = new RegExp(
   `^(?:${COUNTED}|${ALL_DONE}|${OF_REPLY}|${OFFER}|(?:以上|上述|本次|全文)[^，。]{0,6}${AS_ASKED})`,
 );
+/** 删去了重复的描写, 保留了伏笔 */
+const CUT = "(?:删[去减掉]|压缩|精简|合并|保留)了?[^，。]{0,12}(?:描写|情节|伏笔|对白|重复|修饰)";
 const ASIDE_RE = new RegExp(
-  `^其[余他它][均都皆]?保持(?:不变|原样)|^以上[^，。]{0,8}未(?:超出|脱离|偏离)|${AS_ASKED}|[未没]有?(?:改动|修改|变动|调整)(?:其[余他它]|未提及)`,
+  `(?:^|[，；])${CUT}|^其[余他它][均都皆]?保持(?:不变|原样)|^以上[^，。]{0,8}未(?:超出|脱离|偏离)|${AS_ASKED}|[未没]有?(?:改动|修改|变动|调整)(?:其[余他它]|未提及)`,
 );
 /** In brackets, or behind 注：. */
 const ASIDE_START_RE = /^[*>\s]{0,4}(?:[（(【][*]{0,2}(?:(?:备?注|说明)[：:]\s?)?|(?:备?注|说明)[：:]\s?)/;
@@ -44,8 +46,11 @@ export function isOwnOpening(line: string): boolean {
   return line.length <= 40 && OPENING_RE.test(line.replaceAll("*", "").trim());
 }
 
+const TO_BE_CONTINUED_RE = /^[（(]?未完待续[.…。]*[）)]?$/;
+
 /** In a story: 【已根据你的选择更换剧本】 is a game's there. */
 export function isOwnAside(line: string): boolean {
+  if (TO_BE_CONTINUED_RE.test(line.trim())) return true;
   return !/^[*>\s]{0,4}【(?!(?:备?注|说明)[：:])/.test(line) && isAside(line);
 }
 

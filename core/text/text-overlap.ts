@@ -1,4 +1,5 @@
 /** How much of a text a new version still has, told by its pairs of characters: a shorter one has something of most lines. */
+import { isStoryLeftOut } from "./left-as-is.ts";
 import { splitLines } from "./lines.ts";
 
 function pairsOf(text: string): string[] {
@@ -16,7 +17,16 @@ const MISSING_MAX = 0.25;
 
 /** True for a text that has only a part of the old one. */
 export function isPartOf(old: string, next: string): boolean {
-  return missingShare(old, next) > MISSING_MAX;
+  return missingShare(old, next) > MISSING_MAX || copiesInPart(old, next);
+}
+
+/** Most of it is copied, and fewer lines are new than are missing. （其余段落保持不变） isn't one of these. */
+function copiesInPart(old: string, next: string): boolean {
+  const linesOf = (text: string) => splitLines(text).flatMap((line) => line.trim() || []);
+  const before = new Set(linesOf(old));
+  const now = linesOf(next).filter((line) => !isStoryLeftOut(line));
+  const copies = now.filter((line) => before.has(line));
+  return copies.length * 2 > now.length && before.size - new Set(copies).size > now.length - copies.length;
 }
 
 /** The share of the old text, from 0 to 1, of whose lines the new one has next to nothing. */

@@ -113,11 +113,10 @@ async function rewrite(
     maxTokens: rewriteMaxTokens(mode, estimateTokens(selection.text)),
     save: async ({ text }) => {
       // Of a part the author has to see that it is one.
-      if (chapter && isPartOf(selectedText, text)) {
-        if (!(await confirmDegenerationGate(ctx, chapter.index, text, selectedText))) {
-          notify.info("已放弃本次改写，正文保持不变；改写稿仍在存档中，下次打开项目可取回或删除。");
-          return false;
-        }
+      const isPart = isPartOf(selectedText, text);
+      if (chapter && isPart && !(await confirmDegenerationGate(ctx, chapter.index, text, selectedText))) {
+        notify.info("已放弃本次改写，正文保持不变；改写稿仍在存档中，下次打开项目可取回或删除。");
+        return false;
       }
       const isWritten = await replacePassage(project, selection, text);
       if (isWritten) written = text;
