@@ -169,16 +169,14 @@ test("the chapters that a dying window has left half-moved are back at once in t
 
 test("a revised outline that arrives while the other window moves chapters leaves each its text", async () => {
   const here = await shelf.openWithKey(DESKTOP, { candidateCount: 1, outlineRecheckEnabled: false });
-  const files = Object.entries(bookFiles({ ...BIBLE, "novel.json": "{}" }));
-  const sameTitles = files.map(([path, text]) => [path, text].map((part) => part.replace(/开端|追兵|翻墙/g, "夜")));
-  await putBook(here, Object.fromEntries(sameTitles));
+  await putBook(here, bookFiles({ ...BIBLE, "novel.json": "{}" }));
   await press(here, /^雨夜$/);
   const there = await openWindow(here);
   await askToInsert(there, "第2章", "墙外");
   await there.getByRole("button", { name: "继续" }).waitFor();
 
   const release = await holdAnswers(here);
-  shelf.provider.answer(["## 第一卷 起\n### 夜\n林舟出城。\n### 夜\n城门大开。\n### 夜\n他没有翻墙。"]);
+  shelf.provider.answer(["## 第一卷 起\n### 开端\n林舟出城。\n### 追兵\n城门大开。\n### 翻墙\n他没有翻墙。"]);
   await button(here, /^大纲/).click();
   await button(here, "更多操作").click();
   await studioOf(here).getByRole("menuitem", { name: "AI 修改" }).click();
@@ -203,12 +201,11 @@ test("a revised outline that arrives while the other window moves chapters leave
   await begin.evaluate((letGo) => letGo());
 
   await accept(here, "他没有翻墙。");
-  await press(here, "继续");
   await notice(here, "大纲已按你的要求修改。");
   await button(here, /^书架/).click();
-  // The inserted chapter is gone again.
-  await expect.poll(() => studioOf(here).locator(".chapter-row").count()).toBe(3);
-  await button(here, /第3章/).click();
+  // The reply didn't know of the inserted chapter: it stays.
+  await expect.poll(() => studioOf(here).locator(".chapter-row").count()).toBe(4);
+  await button(here, /第4章/).click();
   await studioOf(here).getByText("正文三").waitFor();
 });
 

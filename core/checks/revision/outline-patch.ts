@@ -3,7 +3,14 @@
  * as it stands, so that every written text stays with its chapter.
  */
 import { plannedChapter } from "../../planning/outline/planned-chapter.ts";
-import { inheritIds, isKnownAgain, pairChapters, type Stretch } from "../../project/outline/chapter-identity.ts";
+import {
+  hasSameSigns,
+  inheritIds,
+  isKnownAgain,
+  pairChapters,
+  type Stretch,
+} from "../../project/outline/chapter-identity.ts";
+import { chapterNumbersIn } from "../../project/outline/omitted-chapters.ts";
 import type { ChapterListEntry } from "../../project/outline/outline-blocks.ts";
 import { parseOutline, serializeOutline } from "../../project/outline/outline-document.ts";
 import { readHeading } from "../../project/outline/outline-headings.ts";
@@ -15,7 +22,7 @@ import {
   outlineChapters,
 } from "../../project/outline/outline-model.ts";
 import { outlineReplyLines, VOLUME_NUMBER_RE } from "../../project/outline/outline-reply.ts";
-import { splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { isBareSummary } from "../../project/outline/scene-beats.ts";
 import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { splitLines } from "../../text/lines.ts";
 import { withKnownTitles } from "../../text/reply-headings.ts";
@@ -27,13 +34,22 @@ import { withKnownTitles } from "../../text/reply-headings.ts";
 export function parseOutlinePatch(reply: string, currentText: string): Outline | undefined {
   // A title in another form would be another volume's, with chapters of its own.
   const titles = parseOutline(currentText).volumes.map(({ title }) => title);
-  const patch = belowVolumes(withKnownTitles(outlineReplyLines(reply).join("\n"), titles), titles);
+  const known = withWholeTitles(withKnownTitles(outlineReplyLines(reply).join("\n"), titles), titles);
+  const patch = belowVolumes(known, titles);
   const { firstVolume, firstChapter } = headingLevels(patch);
   if (firstChapter < 0) return undefined;
   const isInVolumes = firstVolume >= 0 && firstVolume < firstChapter;
   const current = headingLevels(currentText);
   const hasVolumes = current.firstChapter >= 0 && current.firstVolume >= 0;
   return isInVolumes || !hasVolumes ? parseOutline(patch) : undefined;
+}
+
+/** "## 第二卷" is 第二卷 承, where no other volume has that number. */
+function withWholeTitles(text: string, titles: readonly string[]): string {
+  return text.replace(BARE_VOLUME_RE, (heading, title: string) => {
+    const [known, another] = titles.filter((other) => volumeNumber(other) === volumeNumber(title));
+    return known && !another ? `## ${known}` : heading;
+  });
 }
 
 /** Some models set chapters on the level of their volume. */
@@ -57,9 +73,9 @@ interface OutlinePatch extends OutlineMerge {
 }
 
 /** With `keepScenes` a chapter whose plot stays as it was keeps its scenes and foreshadowing, too, if the reply has none. */
-export function mergeOutlinePatch(outline: Outline, patch: Outline, { keepScenes = false } = {}): OutlinePatch {
-  const current = { ...outline, volumes: withNewTitles(outline.volumes, patch.volumes) };
-  const merge = mergeVolumesIntoOutline(current, { ...patch, volumes: withOmittedBriefs(patch.volumes, current) });
+export function mergeOutlinePatch(current: Outline, patch: Outline, { keepScenes = false } = {}): OutlinePatch {
+  const revised = { ...patch, volumes: withOmittedBriefs(patch.volumes, current) };
+  const merge = mergeVolumesIntoOutline(withoutMovedChapters(current, patch), revised);
   placeNewVolumes(merge);
   return { ...merge, settleIds: (old) => settleIds(merge.outline, current, old, keepScenes) };
 }
@@ -74,21 +90,38 @@ function withOmittedBriefs(patch: readonly OutlineVolume[], current: Outline): O
 }
 
 /** A volume that the reply has under another title is known by its chapters: they would come into the book a second time. */
-function withNewTitles(volumes: readonly OutlineVolume[], patch: readonly OutlineVolume[]): OutlineVolume[] {
+export function withNewTitles(outline: Outline, patch: Outline): Outline {
   const keyOf = ({ title }: OutlineVolume) => volumeKey(title);
-  const [old, revised] = [new Set(volumes.map(keyOf)), new Set(patch.map(keyOf))];
-  const added = patch.filter((volume) => !old.has(keyOf(volume)));
-  return volumes.map((volume) => {
+  const [old, revised] = [new Set(outline.volumes.map(keyOf)), new Set(patch.volumes.map(keyOf))];
+  const added = patch.volumes.filter((volume) => !old.has(keyOf(volume)));
+  const volumes = outline.volumes.map((volume) => {
     if (revised.has(keyOf(volume))) return volume;
-    const isSame = ({ chapters }: OutlineVolume) => {
-      // The ids of a reply say nothing: a model copies them along with whatever it starts from.
-      const now = chapters.map(({ id: _, ...chapter }) => chapter);
-      return pairChapters([{ old: volume.chapters, now }]).size > volume.chapters.length / 2;
-    };
+    const isSame = ({ chapters }: OutlineVolume) =>
+      pairChapters([{ old: volume.chapters, now: chapters }]).size > volume.chapters.length / 2;
     const at = added.findIndex(isSame);
     const [renamed] = at < 0 ? [] : added.splice(at, 1);
     return renamed ? { ...volume, title: renamed.title } : volume;
   });
+  return { ...outline, volumes };
+}
+
+/** What the reply has in another volume is no longer in its own, and a volume that has lost all its chapters is gone. */
+function withoutMovedChapters(current: Outline, patch: Outline): Outline {
+  const revised = new Set(patch.volumes.map(({ title }) => volumeKey(title)));
+  const pairs = pairChapters([{ old: outlineChapters(current), now: outlineChapters(patch) }]);
+  const found = new Map(Array.from(pairs, ([chapter, before]) => [before, chapter]));
+  const volumes = current.volumes.flatMap((volume) => {
+    // A new chapter may have the title of one far away, but not those of a whole volume.
+    const isMerged = volume.chapters.filter((before) => found.has(before)).length > volume.chapters.length / 2;
+    const hasMoved = (before: OutlineChapter) => {
+      const chapter = found.get(before);
+      return chapter !== undefined && (isMerged || hasSameSigns(chapter, before));
+    };
+    const chapters = volume.chapters.filter((before) => !hasMoved(before));
+    if (revised.has(volumeKey(volume.title)) || chapters.length === volume.chapters.length) return [volume];
+    return chapters.length > 0 ? [{ ...volume, chapters }] : [];
+  });
+  return { ...current, volumes };
 }
 
 /**
@@ -98,17 +131,17 @@ function withNewTitles(volumes: readonly OutlineVolume[], patch: readonly Outlin
 function placeNewVolumes({ outline, inserted, replaced }: OutlineMerge): void {
   const { volumes } = outline;
   for (const volume of volumes.filter(({ title }) => inserted.includes(title))) {
-    const number = volumeNumber(volume);
+    const number = volumeNumber(volume.title);
     if (!number && replaced.length > 0) continue;
     volumes.splice(volumes.indexOf(volume), 1);
-    const next = volumes.findIndex((other, at) => number && (volumeNumber(other) || at + 1) >= number);
+    const next = volumes.findIndex((other, at) => number && (volumeNumber(other.title) || at + 1) >= number);
     volumes.splice(next < 0 ? volumes.length : next, 0, volume);
   }
   for (const [at, chapter] of outlineChapters(outline).entries()) chapter.index = at + 1;
 }
 
 /** 0 for a title without one. */
-function volumeNumber({ title }: OutlineVolume): number {
+function volumeNumber(title: string): number {
   const [, number = ""] = [...title.matchAll(VOLUME_RE)][0] ?? [];
   return parseChineseNumber(number) ?? 0;
 }
@@ -117,6 +150,9 @@ type OldChapter = ChapterListEntry & Partial<OutlineChapter>;
 
 /** Models leave out the lines that say how far a chapter is planned, what it is for and how it ends, and often its scenes. */
 function settleIds(outline: Outline, current: Outline, old: readonly ChapterListEntry[], keepScenes: boolean): void {
+  // The outline may have had other ids than the files, or none.
+  const ids = new Map(outlineChapters(current).map(({ id, index }) => [id, old[index - 1]?.id]));
+  for (const chapter of outlineChapters(outline)) if (chapter.id) chapter.id = ids.get(chapter.id) ?? chapter.id;
   const pairs = inheritIds(pairVolumes(outline.volumes, current, old), { byPlace: true });
   for (const [chapter, before] of pairs) {
     if (!isKnownAgain(chapter, before)) continue;
@@ -130,32 +166,28 @@ function settleIds(outline: Outline, current: Outline, old: readonly ChapterList
   }
 }
 
-function isBareSummary(summary: string, before: string): boolean {
-  return summary.trim() === splitChapterSummary(before).prose.trim();
-}
-
-/** Each volume with the chapters that it had. The old volumes are all there, in their order and under their titles. */
+/** Each volume with the chapters that it had, and behind them those of the volumes that are gone. */
 function pairVolumes(
   volumes: readonly OutlineVolume[],
   current: Outline,
   old: readonly ChapterListEntry[],
 ): Stretch<OldChapter, OutlineChapter>[] {
-  let next = 0;
-  return volumes.map(({ title, chapters: now }) => {
-    const before = current.volumes[next];
-    if (before?.title !== title) return { old: [], now };
-    next++;
-    const chapters = before.chapters.flatMap((chapter) => {
+  const open = [...current.volumes];
+  const chaptersOf = (before: readonly OutlineVolume[]) =>
+    outlineChapters({ volumes: before }).flatMap((chapter) => {
       const entry = old[chapter.index - 1];
       return entry ? [{ ...chapter, ...entry }] : [];
     });
-    return { old: chapters, now };
+  const stretches = volumes.map(({ title, chapters: now }) => {
+    const at = open.findIndex((before) => before.title === title);
+    return { old: at < 0 ? [] : chaptersOf(open.splice(at, 1)), now };
   });
+  return [...stretches, { old: chaptersOf(open), now: [] }];
 }
 
 const NUMBER = "[0-9〇零一二两三四五六七八九十百千]{1,9}";
 const VOLUME_RE = new RegExp(`第\\s?(${NUMBER})\\s?卷`, "g");
-const CHAPTERS_RE = new RegExp(`第\\s?(${NUMBER})(?:\\s?[~～—–-]\\s?第?\\s?(${NUMBER}))?\\s?章`, "g");
+const BARE_VOLUME_RE = new RegExp(`^## (第\\s?${NUMBER}\\s?卷) *$`, "gm");
 
 /**
  * The volumes that an instruction names, whole, and of the others the headings: for a model that can't read all of a long
@@ -168,11 +200,9 @@ export function outlineNamedIn(instruction: string, outline: Outline): string | 
     const volume = outline.volumes[(parseChineseNumber(number) ?? 0) - 1];
     if (volume) named.add(volume);
   }
-  for (const [, first = "", last = first] of instruction.matchAll(CHAPTERS_RE)) {
-    const [from, to] = [parseChineseNumber(first) ?? 0, parseChineseNumber(last) ?? 0];
-    for (const volume of outline.volumes) {
-      if (volume.chapters.some(({ index }) => index >= from && index <= to)) named.add(volume);
-    }
+  const numbers = chapterNumbersIn(instruction);
+  for (const volume of outline.volumes) {
+    if (volume.chapters.some(({ index }) => numbers.has(index))) named.add(volume);
   }
   return named.size > 0 ? outlineShowing(named, outline) : undefined;
 }

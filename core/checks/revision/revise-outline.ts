@@ -19,10 +19,14 @@ import { type OutlineCommitHooks, reviewOutlinePlan } from "../../planning/outli
 import { syncOutlineForeshadowFromBeats } from "../../planning/outline/foreshadow-sync.ts";
 import { autoOutlineRecheck } from "../../planning/outline/outline-recheck.ts";
 import { writtenDigestUpTo } from "../../planning/outline/plan-material.ts";
-import { readOmissions, restoreOmittedChapters } from "../../project/outline/omitted-chapters.ts";
+import { newChapterId } from "../../project/outline/chapter-id.ts";
+import { readOmissions } from "../../project/outline/omitted-chapters.ts";
+import { keepsOpenChapters } from "../../project/outline/open-chapters-question.ts";
 import { parseOutlineBlocks, serializeOutlineBlocks } from "../../project/outline/outline-blocks.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
+import { volumeKey } from "../../project/outline/outline-merge.ts";
 import { isPlaceholderOutline, type Outline, outlineChapters } from "../../project/outline/outline-model.ts";
+import { type ChapterList, revisedChapters } from "../../project/outline/revised-chapters.ts";
 import { type PreparedOutline, prepareApplyOutline } from "../../project/restructure/outline-commit.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
@@ -34,6 +38,7 @@ import {
   outlineShowing,
   parseOutlinePatch,
   takeUnreadVolumes,
+  withNewTitles,
 } from "./outline-patch.ts";
 import { buildRevisionPrompt, OUTLINE_PATCH_CONTINUATION_HINT } from "./revision-prompt.ts";
 
@@ -186,11 +191,12 @@ async function preparePatch(
   answer: { text: string; copy: string; sent: string },
   currentText: string,
   instruction: string,
+  /** Whether the author keeps what the reply leaves out, once he has been asked. */
+  decided?: boolean,
 ): Promise<PreparedOutline | undefined> {
   const { notify } = ctx.adapter;
   const { text: reply, copy, sent } = answer;
-  const current = parseOutline(currentText);
-  const { text, omits, removed } = readOmissions(reply);
+  const { text, kept, removed } = readOmissions(reply);
   const patch = parseOutlinePatch(text, currentText);
   const unread = patch ? takeUnreadVolumes(patch, sent) : [];
   if (unread.length > 0) notify.warn(`AI 改写了没给它看的「${unread.join("」「")}」，这部分没有采用。`);
@@ -199,13 +205,16 @@ async function preparePatch(
     await rejectToRawFile(ctx, project, RAW_NAME, reply, message, copy);
     return undefined;
   }
-  const unclear = omits ? restoreOmittedChapters(patch, current, removed) : [];
-  if (unclear.length > 0) {
-    const message = (path: string) =>
-      `AI 没有写全「${unclear.join("」「")}」，这${unclear.length > 1 ? "几" : "一"}卷保持不变；原样保存到 ${path}。`;
-    // What is left of the reply still needs its copy.
-    await rejectToRawFile(ctx, project, RAW_NAME, reply, message, patch.volumes.length > 0 ? undefined : copy);
-    if (patch.volumes.length === 0) return undefined;
+  const current = withNewTitles(parseOutline(currentText), patch);
+  // Whichever chapter the reply means is known by its id from here on.
+  for (const chapter of outlineChapters(current)) chapter.id ??= newChapterId();
+  const written = await writtenChapterIndexes(project, { strict: true });
+  const lists = chapterLists(patch, current);
+  const revision = { kept, removed, instruction, written };
+  const keepsOpen = decided ?? (await keepsOpenChapters(ctx, lists, revision));
+  for (const [at, chapters] of revisedChapters(lists, revision, { keepsOpen }).entries()) {
+    const volume = patch.volumes[at];
+    if (volume) volume.chapters = chapters;
   }
   // Models drop the scenes of chapters that they only copy. Whoever speaks of scenes may want them gone.
   const keepScenes = !/节拍|场景|伏笔/.test(instruction);
@@ -218,10 +227,18 @@ async function preparePatch(
     const plan = await prepareApplyOutline(ctx, project, outline, { settleIds });
     if (plan.baselineRaw === currentText) return plan;
     // It had to wait for another window, which was moving chapters: the ids were settled by an outline that is no more.
-    return await preparePatch(ctx, project, answer, plan.baselineRaw, instruction);
+    return await preparePatch(ctx, project, answer, plan.baselineRaw, instruction, keepsOpen);
   } catch (error) {
     notify.error(`无法规划大纲联动：${failureText(error, "未知错误")}`);
     await rejectToRawFile(ctx, project, RAW_NAME, reply, (path) => `AI 返回的大纲原样保存到 ${path}。`, copy);
     return undefined;
   }
+}
+
+/** A volume without chapters says nothing of those that it has. */
+function chapterLists(patch: Outline, current: Outline): ChapterList[] {
+  return patch.volumes.map(({ title, chapters: now }) => {
+    const old = current.volumes.find((volume) => volumeKey(volume.title) === volumeKey(title))?.chapters ?? [];
+    return { old: now.length > 0 ? old : [], now };
+  });
 }

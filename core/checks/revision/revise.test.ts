@@ -141,7 +141,8 @@ test("a revision that arrives while another window moves chapters leaves each it
     return "## 第一卷 起\n### 开端\n林舟出城。\n### 追兵\n城门大开。\n### 翻墙\n他没有翻墙。";
   });
   await reviseProjectDoc(book.context, book.openCandidates, "outline", "没有人追他");
-  expect(textsByChapter(book.store)).toEqual({ aaaaaaaa: "正文一", bbbbbbbb: "正文二", cccccccc: "正文三" });
+  expect(textsByChapter(book.store)).toMatchObject({ aaaaaaaa: "正文一", bbbbbbbb: "正文二", cccccccc: "正文三" });
+  expect(book.read("outline.md")).toMatch(/开端[\s\S]+林舟出城。[\s\S]+墙外有人。[\s\S]+追兵/);
 });
 
 test("a revised outline is told what is written, as long as there is room for it", async () => {
@@ -170,14 +171,17 @@ test("a revised outline is told what is written, as long as there is room for it
 
 const FIVE = ["开端", "追兵", "翻墙", "渡口", "出城"];
 const PLAN = FIVE.map(
-  (title, at) => `### 第${at + 1}章 ${title} <!-- cid:${"abcde"[at]?.repeat(8)} -->\n\n梗概${at + 1}。\n`,
+  (title, at) =>
+    `### 第${at + 1}章 ${title} <!-- cid:${"abcde"[at]?.repeat(8)} -->\n\n梗概${at + 1}。\n${at ? "" : "\n> 马是借的。\n"}`,
 );
 const outlineOfFive = `# 雨夜\n\n## 第一卷 起\n\n${PLAN.join("\n")}`;
 
 test.each([
   ["behind the one that changes", "### 翻墙\n他没有翻墙。\n\n（其余章节保持不变）"],
+  ["behind most of them", "### 开端\n梗概1。\n### 追兵\n梗概2。\n### 翻墙\n他没有翻墙。\n\n（其余章节保持不变）"],
   ["around it", "（第1~2章同原文）\n### 第3章 翻墙\n他没有翻墙。\n……（后续章节略）"],
   ["at the end of a remark", "### 翻墙\n他没有翻墙。\n\n（本次只改了第3章，其余章节保持不变）"],
+  ["fewer than half", "### 开端\n梗概1。\n### 追兵\n梗概2。\n### 翻墙\n他没有翻墙。\n\n（其余章节保持不变）"],
   [
     "below their titles",
     FIVE.map((title) => `### ${title}\n${title === "翻墙" ? "他没有翻墙。" : "（同原文）"}`).join("\n"),
@@ -194,28 +198,57 @@ test.each([
 });
 
 test.each([
-  ["not there", FIVE.filter((title) => title !== "翻墙").map((title) => `### ${title}\n${title}。`), ""],
-  ["told of", ["### 开端\n他进城。"], "第3章已删除，"],
-])("a chapter that the author wants gone goes, whatever is said of the others: %s", async (_, left, told) => {
+  ["not there", FIVE.filter((title) => title !== "翻墙").map((title) => `### ${title}\n${title}。`), "", ["去掉"]],
+  ["told of", ["### 开端\n他进城。"], "第3章已删除，", []],
+])("a chapter that the author wants gone goes, whatever is said of the others: %s", async (_, left, told, answers) => {
   const book = await openBookAtWork({
     files: { "outline.md": outlineOfFive, "chapters/003-翻墙.md": undefined },
     replies: [`## 第一卷 起\n${left.join("\n")}\n\n（${told}其余章节保持不变）`],
-    answers: ["accept", "继续"],
+    answers: [...answers, "accept", "继续"],
   });
   await reviseProjectDoc(book.context, book.openCandidates, "outline", "删掉第三章");
   expect(book.read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(["开端", "追兵", "渡口", "出城"]);
 });
 
-test("a volume of which nobody can tell what is to change stays, and the reply is kept", async () => {
+test("chapters that go into another volume of the reply leave their own", async () => {
   const book = await openBookAtWork({
     files: { "outline.md": outlineOfFive },
-    replies: ["## 第一卷 起\n### 夜宿\n他住下了。\n\n（其余章节保持不变）"],
+    replies: [
+      "## 第一卷 起\n### 开端\n梗概1。\n## 第二卷 落\n### 追兵\n梗概2。\n### 翻墙\n梗概3。\n### 渡口\n梗概4。\n### 出城\n梗概5。",
+    ],
+    answers: ["accept"],
   });
-  await reviseProjectDoc(book.context, book.openCandidates, "outline", "添一章夜宿");
-  expect(book.read("outline.md")).toBe(outlineOfFive);
-  const [kept = ""] = book.leftovers();
-  expect(book.read(kept)).toContain("他住下了。");
-  expect(book.told()).toEqual([`AI 没有写全「第一卷 起」，这一卷保持不变；原样保存到 雨夜/${kept}。`]);
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "从第二章起算第二卷");
+  expect(book.read("outline.md")?.trimEnd()).toBe(
+    outlineOfFive.replace("### 第2章", "## 第二卷 落\n\n### 第2章").trimEnd(),
+  );
+});
+
+test("of two volumes that become one the chapters come along with their texts", async () => {
+  const outline = outlineOfFive.replace("### 第3章", "## 第二卷 落\n\n### 第3章");
+  const chapters = FIVE.map((title, at) => `### ${title}\n梗概${at + 1}。`).join("\n");
+  const book = await openBookAtWork({
+    files: { "outline.md": outline },
+    replies: [`## 第一卷 起落\n${chapters}`],
+    answers: ["accept"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "两卷合成一卷");
+  expect(book.read("outline.md")?.trimEnd()).toBe(outlineOfFive.replace("第一卷 起", "第一卷 起落").trimEnd());
+});
+
+test.each([
+  ["留着", FIVE],
+  [undefined, FIVE],
+  ["去掉", FIVE.slice(0, 3)],
+])("chapters that a reply leaves out without a word are his to decide on: %s", async (answer, titles) => {
+  const book = await openBookAtWork({
+    files: { "outline.md": outlineOfFive },
+    replies: ["## 第一卷 起\n### 翻墙\n他没有翻墙。"],
+    answers: [answer, "accept"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "第三章改成不翻墙");
+  expect(book.author.questions[0]?.text).toBe("AI 没有列出「渡口」「出城」。要留着，还是去掉？");
+  expect(book.read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(titles);
 });
 
 test("the outline is sent by the numbers that its chapters have now", async () => {
@@ -251,6 +284,29 @@ test("a volume takes its new name, and keeps what the author noted in it", async
   });
   await reviseProjectDoc(book.context, book.openCandidates, "outline", "第一卷改名叫夜奔");
   expect(book.read("outline.md")?.trimEnd()).toBe(outline.replace("第一卷 起", "第一卷 夜奔").trimEnd());
+});
+
+test("a volume under a new name keeps what the reply doesn't write down", async () => {
+  const book = await openBookAtWork({
+    files: { "outline.md": outlineOfFive },
+    replies: ["## 第一卷 夜奔\n### 开端（不变）\n### 追兵（不变）\n### 翻墙\n他没有翻墙。"],
+    answers: ["留着", "accept"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "卷名换成夜奔，第三章不翻墙");
+  const revised = outlineOfFive.replace("第一卷 起", "第一卷 夜奔").replace("梗概3。", "他没有翻墙。");
+  expect(book.read("outline.md")?.trimEnd()).toBe(revised.trimEnd());
+});
+
+test.each([true, false])("chapters of one title keep their texts when another one moves, ids: %s", async (hasIds) => {
+  const chapter = (title: string, id: string) => `### ${title}${hasIds ? ` <!-- cid:${id.repeat(8)} -->` : ""}\n`;
+  const first = chapter("夜", "a") + chapter("交易", "b") + chapter("夜", "c");
+  const book = await openBookAtWork({
+    files: { "outline.md": `## 第一卷 起\n${first}## 第二卷 落\n${chapter("夜", "d")}他走了。\n` },
+    replies: ["## 第一卷 起\n### 夜\n进城。\n### 夜\n出城。\n### 交易\n换马。\n## 第二卷 落\n### 夜\n他走了。"],
+    answers: ["accept", "继续"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "交易放到最后");
+  expect(Object.values(textsByChapter(book.store))).toEqual(["正文一", "正文三", "正文二", ""]);
 });
 
 test.each([
@@ -417,17 +473,20 @@ test("a chapter that no reply can hold isn't sent", async () => {
   expect(book.requests).toEqual([]);
 });
 
-test.each(["（其余段落保持不变）", "其余部分不变。", "（以上为修改后的第一段，其余段落保持不变，可直接替换）"])(
-  "a chapter of which the model gives a part asks before it takes the whole one's place: %s",
-  async (remark) => {
-    const whole = "<!-- cid:bbbbbbbb -->\n雨下了一夜。\n\n他站在墙下。\n\n没有人来开门。\n\n天快亮了。\n";
-    const book = await openBookAtWork({
-      files: { "chapters/002-追兵.md": whole },
-      replies: [`雨停了。\n\n${remark}`],
-      answers: ["返回修改（先不存）"],
-    });
-    await reviseChapter(book.context, book.openCandidates, idle, 2, "雨要停");
-    expect(book.author.questions[0]?.text).toContain("占位");
-    expect(book.read("chapters/002-追兵.md")).toBe(whole);
-  },
-);
+test.each([
+  "（其余段落保持不变）",
+  "其余部分不变。",
+  "（以上为修改后的第一段，其余段落保持不变，可直接替换）",
+  "本章没有错别字，无需修改。",
+  "1. 开头可以再紧一点。",
+])("a chapter of which the model gives a part asks before it takes the whole one's place: %s", async (remark) => {
+  const whole = "<!-- cid:bbbbbbbb -->\n　　雨下了一夜。\n\n　　他站在墙下。\n\n　　没有人来开门。\n\n　　天快亮了。\n";
+  const book = await openBookAtWork({
+    files: { "chapters/002-追兵.md": whole },
+    replies: [`雨停了。\n\n${remark}`],
+    answers: ["返回修改（先不存）"],
+  });
+  await reviseChapter(book.context, book.openCandidates, idle, 2, "雨要停");
+  expect(book.author.questions[0]?.text).toMatch(/命中 1 处[\s\S]*占位/);
+  expect(book.read("chapters/002-追兵.md")).toBe(whole);
+});

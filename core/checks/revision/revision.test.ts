@@ -3,7 +3,7 @@ import { personaDocs } from "../../../testing/persona-docs.ts";
 import { readOmissions } from "../../project/outline/omitted-chapters.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import { outlineChapters } from "../../project/outline/outline-model.ts";
-import { mergeOutlinePatch, outlineNamedIn, parseOutlinePatch } from "./outline-patch.ts";
+import { mergeOutlinePatch, outlineNamedIn, parseOutlinePatch, withNewTitles } from "./outline-patch.ts";
 import { buildRevisionPrompt, type RevisionKind } from "./revision-prompt.ts";
 import { assessRevisionRisk } from "./revision-risk.ts";
 import { mergeSectionPatchDraft } from "./section-revision.ts";
@@ -155,9 +155,9 @@ const outline = `# 雨夜
 `;
 
 function merged(reply: string): string[] {
-  const current = parseOutline(outline);
   const patch = parseOutlinePatch(reply, outline);
   if (!patch) return [];
+  const current = withNewTitles(parseOutline(outline), patch);
   const { outline: result, settleIds } = mergeOutlinePatch(current, patch);
   settleIds(outlineChapters(current).map(({ index, title, id = "" }) => ({ index, title, id })));
   return outlineChapters(result).map(({ title, id = "" }) => `${title} ${/^([a-d])\1+$/.test(id) ? id[0] : "new"}`);
@@ -169,6 +169,7 @@ test.each([
     "## 第一卷 起\n### 开端\n### 夜宿\n### 追兵\n### 翻墙",
     ["开端 a", "夜宿 new", "追兵 b", "翻墙 c", "出城 d"],
   ],
+  ["a volume by its number alone", "## 第2卷\n### 归途", ["开端 a", "追兵 b", "翻墙 c", "归途 d"]],
   [
     "a chapter under another name",
     "## 第一卷 起\n### 开端\n### 搜城\n### 翻墙",
@@ -247,12 +248,32 @@ test.each([
   ["（已删除第3、4章，其余章节保持不变）", [3, 4]],
   ["（第二章～第四章《渡口》已按要求删除；其他章同原文）", [2, 3, 4]],
   ["（第3章删去了打斗，其余章节保持不变）", []],
+  ["（第2~4章已删除，其余章节保持不变）", [2, 3, 4]],
+  ["（已删除「渡口」一章，其余章节保持不变）", ["渡口"]],
+  ["（已删去一章，其余章节保持不变）", []],
+  ["（第3、4两章已合并成一章，其余章节保持不变）", [3, 4]],
+  ["（已删除第3章「渡口」一章，其余章节保持不变）", [3]],
+  ["（原第3章《老艄公》已并入第4章，其余章节保持不变）", [3]],
   ["### 第3章 老艄公（已删除）", ["第3章 老艄公"]],
   ["### 老艄公\n（已删除）", ["老艄公"]],
   ["注：已删除原第3章《老艄公》，后续章节序号顺延。", [3]],
   ["根据您的要求删掉了第3章「老艄公」，后面的章节依次前移，内容不变。", [3]],
 ])("chapters that a reply calls gone: %s", (remark, removed) => {
-  expect(readOmissions(remark)).toMatchObject({ omits: true, removed });
+  expect(readOmissions(remark)).toMatchObject({ text: expect.stringMatching(/^\s*$/), removed });
+});
+
+test.each([
+  ["（其余章节保持不变）", ["all"]],
+  ["（第1~2章同原文）\n### 翻墙\n他没有翻墙。", [1, 2]],
+  ["### 翻墙\n他没有翻墙。\n……（后续章节略）", ["all"]],
+  ["（前三章已写成，保持不变）\n### 渡口\n船没来。", ["written"]],
+  ["### 开端\n同原文\n### 追兵（不变）", []],
+])("which of the chapters that it lacks a reply says stay: %j", (reply, kept) => {
+  expect(readOmissions(reply).kept).toEqual(kept);
+});
+
+test("a bare heading above one that stays is no remark on it", () => {
+  expect(readOmissions("### 第1章\n### 第2章（不变）").text).toBe("### 第1章\n### 第2章");
 });
 
 test("a hook below the summary takes the place of the old one, and what a volume's note leaves out stays", () => {

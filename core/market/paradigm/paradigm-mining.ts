@@ -1,8 +1,7 @@
 /** Takes out of a teardown report what another book could use: short ideas, each in the category that it belongs to. */
 
-import { splitLines } from "../../text/lines.ts";
-import { listItem } from "../../text/list-marks.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
+import { replyListItems } from "../topic/reply-reading.ts";
 import {
   mentionedText,
   plainIdea,
@@ -45,10 +44,7 @@ export function extractParadigmEntries(report: { title: string; genre: string; t
     ...all("mechanism", [insight.mechanism]),
     ...all("payoff", [insight.payoff, plot.payoffSpacing]),
     ...all("pacing", [plot.emotionCurve]),
-    ...all(
-      "avoid",
-      splitLines(avoid).flatMap((line) => listItem(line) || []),
-    ),
+    ...all("avoid", replyListItems(avoid)),
   ];
   // Entries name their books in 《》, so a name can't hold these marks.
   const book = (report.title.split("》", 1)[0] ?? "").replaceAll("《", "").trim();

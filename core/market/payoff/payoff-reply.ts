@@ -69,10 +69,7 @@ function payoffItems(lines: readonly string[]): PayoffItem[] {
   for (const line of lines) {
     const title = /^###\s(.*)$/s.exec(line)?.[1];
     if (title !== undefined) {
-      blocks.push({
-        label: withoutMark(title),
-        lines: [],
-      });
+      blocks.push({ label: withoutMark(title), lines: [] });
     } else blocks.at(-1)?.lines.push(line);
   }
   return blocks

@@ -7,7 +7,8 @@ import type { Prompt } from "../../craft/prompt.ts";
 import { toldChapters } from "../../project/ledgers/recap.ts";
 import { formatFidelityLines, replaceChapterSummary } from "../../project/outline/chapter-header.ts";
 import { inheritIds, isKnownAgain } from "../../project/outline/chapter-identity.ts";
-import { readOmissions, withOmittedChapters } from "../../project/outline/omitted-chapters.ts";
+import { readOmissions } from "../../project/outline/omitted-chapters.ts";
+import { keepsOpenChapters } from "../../project/outline/open-chapters-question.ts";
 import {
   type ChapterBlock,
   type ChapterListEntry,
@@ -20,6 +21,7 @@ import {
 } from "../../project/outline/outline-blocks.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import type { Fidelity, OutlineChapter, VolumeNote } from "../../project/outline/outline-model.ts";
+import { revisedChapters } from "../../project/outline/revised-chapters.ts";
 import { setVolumeNote } from "../../project/outline/structure-ops.ts";
 import { parseVolumeChapterList } from "../../project/outline/volume-plan.ts";
 import { type PreparedOutline, prepareSaveOutline } from "../../project/restructure/outline-commit.ts";
@@ -44,13 +46,16 @@ interface ChapterListTask {
   fidelity: Fidelity | undefined;
   /** The chapters to replace, by their places in the volume from 1; all of them unless given. */
   range?: { first: number; last: number };
-  /** The reply changes the present chapters: what it doesn't say of one stays. */
-  isRevision?: true;
+  /** By which the reply changes the present chapters: what it doesn't say of one stays. */
+  instruction?: string;
   /** What the accepted list brings along for the volume's note. */
   note?: Partial<Pick<VolumeNote, "brief" | "inspiration">>;
   cancelNotice: string;
   doneNotice(planned: number, total: number): string;
 }
+
+/** With the id of the chapter that it is; "" for a new one. */
+type ListedChapter = PlannedChapter & { id: string };
 
 /** `declined`: the author has seen it and changed his mind. `failed`: it never came to that, and he may try again. */
 export type ChapterListOutcome = { kind: "committed"; chapters: number } | { kind: "declined" } | { kind: "failed" };
@@ -87,13 +92,11 @@ export async function applyVolumeChapterList(
   };
   if (result.truncated) notify.warn("本卷输出被截断，章节列表可能不完整。请在 diff 中确认后再决定是否接受。");
 
-  let planned: PlannedChapter[];
+  let planned: ListedChapter[];
   let prepared: SplicedOutline;
   try {
-    const outline = await currentOutline(project, located);
-    planned = readChapters(outline, located, task, result.text).map((chapter) =>
-      plannedChapter(chapter, task.fidelity),
-    );
+    const { chapters, outline } = await readChapters(material, located, task, result.text);
+    planned = chapters.map((chapter) => ({ ...plannedChapter(chapter, task.fidelity), id: chapter.id ?? "" }));
     if (!planned.length) {
       return keepRaw((path) => `AI 输出的本卷章节列表不符合约定格式，未写入；原样保存到 ${path}。`);
     }
@@ -122,36 +125,52 @@ export async function applyVolumeChapterList(
 interface CurrentOutline {
   blocks: OutlineBlocks;
   present: ChapterListEntry[];
+  /** Of the volume. */
+  old: OutlineChapter[];
 }
 
 /** As it is now: while the model wrote, the author may have saved another chapter's summary. */
-async function currentOutline(project: Project, { expected }: LocatedVolume): Promise<CurrentOutline> {
+async function currentOutline(
+  project: Project,
+  { expected, volumeIndex, start }: LocatedVolume,
+): Promise<CurrentOutline> {
   const blocks = await readSettledOutline(project);
   const present = chapterIndexList(blocks);
   if (present.length !== expected.length || present.some(({ title }, at) => title !== expected[at]?.title)) {
     throw new Error("大纲在本次操作期间被外部修改，请重新执行。");
   }
-  return { blocks, present };
+  const old = volumeBlockAt(blocks, volumeIndex).chapters.map((block, at) => readChapter(block, start + at));
+  return { blocks, present, old };
 }
 
-/** A revision may speak of the chapters that stay as they are instead of giving them. */
-function readChapters(
-  { blocks }: CurrentOutline,
-  { volumeTitle, volumeIndex, start }: LocatedVolume,
-  { isRevision }: ChapterListTask,
+/** What the reply makes of the volume, with the outline that it is for. */
+async function readChapters(
+  { ctx, project, written }: PlanMaterial,
+  located: LocatedVolume,
+  { instruction, range }: ChapterListTask,
   reply: string,
-): OutlineChapter[] {
-  if (!isRevision) return parseVolumeChapterList(volumeTitle, reply);
-  const { text, omits, removed } = readOmissions(reply);
-  const chapters = parseVolumeChapterList(volumeTitle, text);
+): Promise<{ chapters: OutlineChapter[]; outline: CurrentOutline }> {
+  const { volumeTitle } = located;
+  const before = await currentOutline(project, located);
+  if (range) {
+    const listed = parseVolumeChapterList(volumeTitle, reply);
+    return { chapters: withoutPrevious(listed, before.old.slice(0, range.first - 1)), outline: before };
+  }
+  const { text, kept, removed } = readOmissions(reply);
+  const now = parseVolumeChapterList(volumeTitle, text);
   // Where none can be read beside such words, the changes are in a form that nobody knows.
-  if (!omits || (chapters.length === 0 && removed.length === 0)) return chapters;
-  const old = volumeBlockAt(blocks, volumeIndex).chapters.map((block, at) => readChapter(block, start + at));
-  const whole = withOmittedChapters(chapters, old, removed);
-  const areNew =
-    chapters.length > 1 && !chapters.some((chapter) => old.some((before) => isKnownAgain(chapter, before)));
-  // Two new chapters may stand for all six of the old ones; of a single one nobody knows where it belongs.
-  return whole.length === 0 && areNew ? chapters : whole;
+  if (now.length === 0 && removed.length === 0) return { chapters: [], outline: before };
+  const revision = { kept, removed, instruction, written };
+  const keepsOpen = await keepsOpenChapters(ctx, [{ old: before.old, now }], revision);
+  // He may have taken his time.
+  const outline = await currentOutline(project, located);
+  return { chapters: revisedChapters([{ old: outline.old, now }], revision, { keepsOpen }).flat(), outline };
+}
+
+/** Some models begin with the chapters that they are to go on from. */
+function withoutPrevious(listed: readonly OutlineChapter[], previous: readonly OutlineChapter[]): OutlineChapter[] {
+  const isNew = (chapter: OutlineChapter) => !previous.some((before) => isKnownAgain(chapter, before));
+  return listed.slice(Math.max(0, listed.findIndex(isNew)));
 }
 
 interface SplicedOutline {
@@ -166,13 +185,14 @@ async function spliceChapters(
   material: PlanMaterial,
   { blocks, present }: CurrentOutline,
   { volumeIndex, start }: LocatedVolume,
-  { range, note, isRevision }: ChapterListTask,
-  planned: readonly PlannedChapter[],
+  { range, note, instruction }: ChapterListTask,
+  planned: readonly ListedChapter[],
 ): Promise<SplicedOutline> {
   const { ctx, project } = material;
   const volume = volumeBlockAt(blocks, volumeIndex);
   const from = (range?.first ?? 1) - 1;
   const old = volume.chapters.slice(from, range?.last);
+  const isRevision = instruction !== undefined;
   // For a revision he says himself what is to change.
   const keptPlans = isRevision ? new Set<ChapterBlock>() : knownByPlanAlone(material, old, start + from);
   volume.chapters.splice(from, old.length, ...chapterBlocks(blocks, planned, old, { isRevision, keptPlans }));
@@ -205,16 +225,15 @@ function knownByPlanAlone(
 /** Written texts follow the ids. */
 function chapterBlocks(
   blocks: OutlineBlocks,
-  planned: readonly PlannedChapter[],
+  planned: readonly ListedChapter[],
   old: readonly ChapterBlock[],
-  { isRevision = false, keptPlans }: { isRevision?: boolean | undefined; keptPlans: ReadonlySet<ChapterBlock> },
+  { isRevision, keptPlans }: { isRevision: boolean; keptPlans: ReadonlySet<ChapterBlock> },
 ): ChapterBlock[] {
-  const now = planned.map((chapter) => ({ ...chapter, id: "" }));
-  const present = inheritIds([{ old: old.map((block) => ({ ...readChapter(block), block })), now }], {
+  const present = inheritIds([{ old: old.map((block) => ({ ...readChapter(block), block })), now: planned }], {
     byPlace: true,
     used: chapterIdsInOrder(blocks),
   });
-  return now.map((revised) => {
+  return planned.map((revised) => {
     const before = present.get(revised);
     const block = newChapterBlock(revised.title, revised.id);
     if (before && keptPlans.has(before.block)) return { ...block, body: before.block.body };

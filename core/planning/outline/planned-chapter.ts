@@ -2,14 +2,14 @@
 import { FIDELITY_LABELS, inferFidelity, splitChapterFidelity } from "../../project/outline/chapter-header.ts";
 import { isKnownAgain } from "../../project/outline/chapter-identity.ts";
 import type { Fidelity, OutlineChapter } from "../../project/outline/outline-model.ts";
-import { formatBeatLine, splitChapterSummary } from "../../project/outline/scene-beats.ts";
+import { formatBeatLine, isBareSummary, splitChapterSummary } from "../../project/outline/scene-beats.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 
 export type PlannedChapter = Omit<OutlineChapter, "index" | "id">;
 
 /**
  * `fallback` is how far the list was to be worked out. Where the chapter doesn't say so, its aim and hook were read as part
- * of the summary. An id is left out: one that the model copied would give the chapter another one's text.
+ * of the summary.
  */
 export function plannedChapter(chapter: OutlineChapter, fallback: Fidelity | undefined): PlannedChapter {
   const { title, summary, fidelity, purpose, hook } = chapter;
@@ -34,9 +34,9 @@ function asWorkedOut(chapter: PlannedChapter): PlannedChapter {
 export function withOmittedPlan(chapter: PlannedChapter, old: PlannedChapter): PlannedChapter {
   const isSame = isKnownAgain(chapter, old) || (chapter.purpose !== undefined && chapter.purpose === old.purpose);
   if (!isSame) return chapter;
-  if (!chapter.purpose && !chapter.hook && addsOnlyNotes(old.summary, chapter.summary)) {
-    return { ...old, title: chapter.title };
-  }
+  // What the author noted below a summary was never asked for.
+  const isBare = chapter.summary && chapter.summary !== old.summary && isBareSummary(chapter.summary, old.summary);
+  if (isBare && !chapter.purpose && !chapter.hook) return { ...old, title: chapter.title };
   const summary = chapter.summary ? withOmittedBeats(chapter.summary, old.summary) : old.summary;
   const fidelity = summary === chapter.summary ? chapter.fidelity : (old.fidelity ?? inferFidelity(summary));
   const purpose = chapter.purpose || old.purpose;
@@ -48,12 +48,6 @@ export function withOmittedPlan(chapter: PlannedChapter, old: PlannedChapter): P
     ...(purpose && { purpose }),
     ...(hook && { hook }),
   };
-}
-
-/** What the author noted below a summary was never asked for. */
-function addsOnlyNotes(old: string, summary: string): boolean {
-  const notes = summary && old.startsWith(`${summary}\n`) ? old.slice(summary.length).trim() : "";
-  return notes !== "" && notes.split("\n").every((line) => !line.trim() || /^[->]/.test(line));
 }
 
 /** Beats belong to what they were planned for: to another summary they don't come along. */

@@ -148,7 +148,7 @@ async function reviseChapterList(
     writtenText: input.writtenDigest ?? "",
     category: CATEGORY,
     fidelity,
-    isRevision: true,
+    instruction: input.instruction,
     ...(isNewBrief && { note: { brief: input.brief } }),
     cancelNotice: "已放弃本次修改，大纲保持不变。",
     doneNotice: (count) => `「${volumeTitle}」已按修改要求更新：${count} 章。`,

@@ -71,6 +71,13 @@ test("of an imported book nothing is known but its text: the plan goes on from h
   expect(ending.length).toBeLessThanOrEqual(300);
 });
 
+test("a list that begins with the chapters before it brings them in once", async () => {
+  const replies = [`### 追兵\n城门落锁。\n\n### 翻墙\n他翻了出去。\n\n${TWO_CHAPTERS}`];
+  const { context, store } = await desk({ replies, answers: ["accept"] });
+  await extendOutlineRange(context, { volumeIndex: 0, rangeCount: 2 });
+  expect(Object.values(textsByChapter(store))).toEqual(["正文一", "正文二", "正文三", "", ""]);
+});
+
 test("a plan that is given up takes its clues along", async () => {
   const clue = TWO_CHAPTERS.replace("收玉佩", "埋断香");
   const book = await desk({
@@ -143,7 +150,7 @@ test("a chapter that is dropped leaves its text to nobody, least of all to one t
       "chapters/005-对岸.md": "<!-- cid:eeeeeeee -->\n正文五\n",
     },
     replies: ["进城，出城。", "### 开端\n甲\n\n### 客栈\n乙\n\n### 追兵\n丙\n\n### 翻墙\n丁\n\n### 对岸\n戊"],
-    answers: ["accept", "accept", "继续"],
+    answers: ["accept", "去掉", "accept", "继续"],
   });
   await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "删掉渡口，开端后面加一章" });
   expect(Object.values(textsByChapter(store))).toEqual(["正文一", "", "正文二", "正文三", "正文五"]);
@@ -226,7 +233,7 @@ test("a change of the chapters under the model's hands keeps the reply, and the 
 test("chapters before any volume: he picks the volume that he means", async () => {
   const { context, told } = await desk({
     files: { "outline.md": "# 雨夜\n\n### 第1章 序\n\n甲\n\n## 第一卷 起\n\n### 第2章 夜\n\n乙\n" },
-    replies: ["### 灯\n丙"],
+    replies: ["### 夜\n丙"],
     answers: ["第2卷 第一卷 起（1 章）", "reject"],
   });
   await regenerateOutlineVolume(context, { volumeIndex: 0, volumeTitle: "正文" });
@@ -331,7 +338,9 @@ test.each([
   ["says that the others stay", "### 追兵\n有人追来。\n\n（其余章节保持不变）"],
   ["calls each of the others unchanged", "### 开端\n（不变）\n\n### 追兵\n有人追来。\n\n### 翻墙\n同原文"],
   ["says so in their headings", "### 开端（不变）\n\n### 追兵\n有人追来。\n\n### 翻墙（同原大纲）"],
-])("a revision of one chapter that %s leaves them alone", async (_, reply) => {
+  ["says so before their titles", "### 【不变】开端\n\n### 【修改】追兵\n有人追来。\n\n### 翻墙\n……"],
+  ["says nothing of the others", "### 章节列表\n\n#### 追兵\n有人追来。", "留着"],
+])("a revision of one chapter that %s leaves them alone", async (_, reply, ...answers) => {
   const outline = BOOK["outline.md"].replace(
     "林舟进城。",
     "林舟进城。\n\n他自己记的：马是借的。\n- 节拍：验身 ｜ 约800字",
@@ -339,7 +348,7 @@ test.each([
   const { context, read, told } = await desk({
     files: { "outline.md": outline.replace("## 第一卷 起\n", "## 第一卷 起\n\n卷走向：出城。\n") },
     replies: ["卷走向保持不变。", reply],
-    answers: ["accept", "继续"],
+    answers: [...answers, "accept", "继续"],
   });
   const before = read("outline.md");
   await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "第二章改成有人追来" });
@@ -347,17 +356,58 @@ test.each([
   expect(told().at(-1)).toBe("「第一卷 起」已按修改要求更新：3 章。");
 });
 
+test("what he saves while he is asked about the other chapters stays", async () => {
+  const book = await desk({ replies: ["不变", "### 追兵\n有人追来。"] });
+  const edited = BOOK["outline.md"].replace("林舟进城。", "林舟骑马进城。");
+  const decide = async () => {
+    await book.store.writeFile("雨夜/outline.md", edited);
+    return "留着";
+  };
+  book.author.expect(decide, "accept");
+  await reviseOutlineVolume(book.context, { volumeIndex: 0, instruction: "第二章改成有人追来" });
+  expect(book.read("outline.md")?.trim()).toBe(edited.replace("城门落锁。", "有人追来。").trim());
+});
+
 test.each([
   ["beside one that was there", "### 开端（不变）\n\n### 渡口\n起火。\n\n（其余章节保持不变）", "### 第2章 渡口"],
-  ["of which nobody knows where it belongs", "### 渡口\n起火。\n\n（其余章节保持不变）", undefined],
+  [
+    "behind most of them",
+    "### 开端（不变）\n### 追兵（不变）\n### 渡口\n起火。\n（其余章节保持不变）",
+    "### 第3章 渡口",
+  ],
+  ["of which nobody knows where it belongs", "### 渡口\n起火。\n\n（其余章节保持不变）", "### 第4章 渡口"],
+  [
+    "that comes with others",
+    "### 渡口\n起火。\n### 过河\n船漏。\n### 上岸\n天亮。\n（其余章节保持不变）",
+    "### 第4章 渡口",
+  ],
 ])("a new chapter %s takes no other one's place", async (_, reply, heading) => {
-  const { context, read, told } = await desk({ replies: ["不变", reply], answers: ["accept", "继续"] });
+  const { context, read } = await desk({ replies: ["不变", reply], answers: ["accept", "继续"] });
   await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "加一章渡口起火" });
   const outline = read("outline.md") ?? "";
   for (const cid of ["开端 <!-- cid:aaaaaaaa", "追兵 <!-- cid:bbbbbbbb", "翻墙 <!-- cid:cccccccc"])
     expect(outline).toContain(cid);
-  if (heading) expect(outline).toContain(heading);
-  else expect(told().at(-1)).toContain("原样保存到");
+  expect(outline).toContain(heading);
+});
+
+test.each([
+  ["planned anew", ["### 渡口\n船没来。\n\n### 对岸\n他上了岸。"]],
+  ["revised", ["不变", "（前三章已写成，保持不变）\n\n### 渡口\n船没来。\n\n### 对岸\n他上了岸。"]],
+])("new chapters take no written text, where the list that is %s leaves out whose it is", async (_, replies) => {
+  const { context, store, read } = await desk({ replies, answers: ["accept"] });
+  const texts = textsByChapter(store);
+  if (replies.length === 1) await regenerateOutlineVolume(context, { volumeIndex: 0 });
+  else await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "后面走水路" });
+  expect(textsByChapter(store)).toMatchObject(texts);
+  expect(read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(["开端", "追兵", "翻墙", "渡口", "对岸"]);
+});
+
+test("titles alone change nothing else", async () => {
+  const replies = ["不变", "### 入城\n### 追兵 → 落锁\n### 出城\n\n（各章梗概保持不变）"];
+  const { context, read } = await desk({ replies, answers: ["accept", "继续"] });
+  await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "换标题" });
+  const renamed = BOOK["outline.md"].replace("开端", "入城").replace("追兵", "落锁").replace("翻墙 <", "出城 <");
+  expect(read("outline.md")?.trim()).toBe(renamed.trim());
 });
 
 test("a volume without a direction is revised without one", async () => {

@@ -46,6 +46,13 @@ test.each([
     "甲 乙:一 夜:二 夜:三 丙",
     "a c b d e",
   ],
+  [
+    "a plan that others have, too",
+    "开端:待补 追兵:待补 翻墙:待补",
+    "开端:待补 追兵:进城 渡口:待补 翻墙:待补",
+    "a b - c",
+  ],
+  ["a plan without the note below it", "夜:进城 夜:翻墙\n>马是借的 夜:出城", "夜:进城 夜:出城 灯:翻墙", "a c b"],
   ["neither titles nor plans", "第1章 第2章 第3章", "第1章 第2章", "a b"],
   ["a number in another form", "第一百零三章夜宴:一 ：灯:二", "灯:三 夜宴:四", "b a"],
   ["into another volume", "甲 乙 | 丙", "甲 | 乙 丙", "a | b c"],

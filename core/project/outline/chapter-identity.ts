@@ -5,7 +5,7 @@
 import { collapseBlanks } from "../../text/one-line.ts";
 import { isChapterId, newChapterId } from "./chapter-id.ts";
 import { PLACEHOLDER_CHAPTER_SUMMARY } from "./outline-model.ts";
-import { splitChapterSummary } from "./scene-beats.ts";
+import { plotOf } from "./scene-beats.ts";
 import type { ChapterIdSource } from "./structure-ops.ts";
 
 /** What a chapter is known by. */
@@ -32,8 +32,8 @@ function titleOf({ title }: ChapterSigns): string {
 
 /** What happens in the chapter, else what it is for: scenes and foreshadowing get written and left out along the way. */
 function planOf({ summary = "", purpose = "" }: ChapterSigns): string {
-  const prose = summary.trim() === PLACEHOLDER_CHAPTER_SUMMARY ? "" : splitChapterSummary(summary).prose;
-  return collapseBlanks(prose) || collapseBlanks(purpose);
+  const plot = summary.trim() === PLACEHOLDER_CHAPTER_SUMMARY ? "" : plotOf(summary);
+  return collapseBlanks(plot) || collapseBlanks(purpose);
 }
 
 /** "" where there is neither. */
@@ -98,11 +98,12 @@ export function pairChapters<Old extends ChapterSigns, Now extends ChapterSigns>
 
   const isOnlyOne = (old: readonly Old[], now: readonly Now[]) => old.length === 1 && now.length === 1;
   pairBySign(book, titleAndPlanOf, isOnlyOne);
-  pairBySign(book, planOf, isOnlyOne);
-
-  if (!open.old.size || !open.now.size) return pairs;
-  const titled = { old: bySign(book.old, titleOf), now: bySign(book.now, titleOf) };
-  pairBySign(book, titleOf, (_old, _now, title) => isOnlyOne(titled.old.get(title) ?? [], titled.now.get(title) ?? []));
+  // 待补 stands in many chapters: what is left of them when others are found says nothing.
+  for (const signOf of [planOf, titleOf]) {
+    if (!open.old.size || !open.now.size) return pairs;
+    const all = { old: bySign(book.old, signOf), now: bySign(book.now, signOf) };
+    pairBySign(book, signOf, (_old, _now, sign) => isOnlyOne(all.old.get(sign) ?? [], all.now.get(sign) ?? []));
+  }
 
   const found = new Set([...pairs].flat().map(titleOf));
   for (const stretch of stretches) {

@@ -8,7 +8,7 @@ test("a revision replaces the volumes it names and inserts the others where they
   );
   const before = structuredClone(current);
   const revised = parseOutline(
-    "# 别的书名\n## 序卷\n### 新一 <!-- cid:zzzzzzzz -->\n## 第 二 卷 风起\n卷走向：北上\n### 新二\n### 新三\n## 尾卷\n### 新四\n## 第一卷 起",
+    "# 别的书名\n## 序卷\n### 新一\n## 第 二 卷 风起\n卷走向：北上\n### 新二\n### 新三\n## 尾卷\n### 新四\n## 第一卷 起",
   );
   const { outline, ...lists } = mergeVolumesIntoOutline(current, revised);
   expect(lists).toEqual({ replaced: ["第二卷风起"], inserted: ["序卷", "尾卷"], skippedEmpty: ["第一卷 起"] });

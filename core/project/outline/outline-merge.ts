@@ -1,12 +1,6 @@
 /** Brings a revised or new outline together with the one the author has. */
 import { parseChineseNumber } from "../../text/chinese-number.ts";
-import {
-  type Outline,
-  type OutlineChapter,
-  type OutlineVolume,
-  outlineChapters,
-  type VolumeNote,
-} from "./outline-model.ts";
+import { type Outline, type OutlineVolume, outlineChapters, type VolumeNote } from "./outline-model.ts";
 import { emptyVolumeNote, isEmptyVolumeNote, mergeVolumeNote } from "./volume-note.ts";
 
 export interface OutlineMerge {
@@ -42,7 +36,7 @@ export function mergeVolumesIntoOutline(current: Outline, revised: Outline): Out
     const merged: OutlineVolume = {
       title: old?.title ?? revision.title,
       ...(note && { note }),
-      chapters: revision.chapters.map(revisedChapter),
+      chapters: revision.chapters.map((chapter) => ({ ...chapter })),
     };
     if (old) {
       volumes[found] = merged;
@@ -57,18 +51,6 @@ export function mergeVolumesIntoOutline(current: Outline, revised: Outline): Out
   let count = 0;
   for (const chapter of outlineChapters(result.outline)) chapter.index = ++count;
   return result;
-}
-
-/** Without an id: which written text a revised chapter takes over is decided when the outline is applied. */
-function revisedChapter({ title, summary, fidelity, purpose, hook }: OutlineChapter): OutlineChapter {
-  return {
-    index: 0,
-    title,
-    summary,
-    ...(fidelity && { fidelity }),
-    ...(purpose && { purpose }),
-    ...(hook && { hook }),
-  };
 }
 
 function mergedNote(revised: VolumeNote | undefined, old: VolumeNote | undefined): VolumeNote | undefined {

@@ -3,9 +3,10 @@ import { type Folding, foldedLines } from "../../text/folded-lines.ts";
 import { tidyReply, withoutBold, withoutChangeNotes } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { withPlainMark } from "../../text/list-marks.ts";
+import { readHeadingChapterId } from "./chapter-id.ts";
 import { withTabledOutline } from "./outline-tables.ts";
 
-const BULLET = "(?:-|\\d+\\.)\\s*";
+const BULLET = "(?:-|\\d+\\.|#{3,6})\\s*";
 const BEAT = "[【「]?节拍(?:\\s*[0-9一二三四五六七八九十]+)?(?:[】」]\\s*[:：]?|\\s*(?:[:：]|(?:—{1,2}|[–-])\\s?))\\s*";
 /** Without a bullet it takes the bar between two parts of a beat: the line may be prose. */
 const BEAT_START_RE = new RegExp(`^\\s*(?:${BULLET}${BEAT}|${BEAT}(?=.*[｜|]))`);
@@ -21,7 +22,8 @@ const FOLDING: Folding = {
 
 const SUMMARY_LABEL_RE = /^(?:[-*]\s+)?(?:\*\*)?[^\s，。：:*]{0,6}梗概(?:\*\*)?[：:](?:\*\*)?\s*(?=\S)/;
 
-const BEAT_PART_RE = /^\s*-\s+((?:目标|冲突|结果|反应|两难|决定)\s?[:：].+|约?\s?[0-9]{2,5}\s?字|爽点|低谷)$/s;
+const BEAT_PART_RE =
+  /^\s*-\s+(?:字数\s?[:：]\s?)?((?:目标|冲突|结果|反应|两难|决定)\s?[:：].+|约?\s?[0-9]{2,5}\s?字|爽点|低谷)$/s;
 
 /** "- **卷走向**：入城" */
 const NOTE_LABEL_RE = /^\s*(?:-\s*)?\*\*(卷走向|节奏相位|原作进度|卷灵感)(?:\*\*\s?[：:]|[：:]\s?\*\*)\s*/;
@@ -29,6 +31,9 @@ const NOTE_LABEL_RE = /^\s*(?:-\s*)?\*\*(卷走向|节奏相位|原作进度|卷
 /** As the request itself calls it. */
 const HOOK_LABEL_RE = /^(\s*(?:-\s*)?(?:\*\*)?)(?:章末|章尾|结尾)钩子(?=(?:\*\*)?\s?[：:])/;
 const NOTHING_RE = /^\s*(?:-\s*)?(?:\*\*)?(?:伏笔|钩子)(?:\*\*)?\s?[：:](?:\*\*)?\s?(?:暂?无|没有|[—–-]+)。?$/;
+
+/** Stands above the chapters, and is none of them. */
+const LIST_TITLE_RE = /^#+ (?:本卷)?章节(?:列表|目录|安排)$/;
 
 export const VOLUME_NUMBER_RE = /第\s?[0-9０-９一二三四五六七八九十百千]+\s?卷/;
 
@@ -67,13 +72,16 @@ function withListedChapters(lines: readonly string[]): readonly string[] {
   });
 }
 
-/** Chapters stand under "### " here, on whatever level the model set them below their volume. */
+/**
+ * Chapters stand under "### " here, on whatever level the model set them below their volume, and without ids: a model copies
+ * them along with whatever it starts from.
+ */
 export function outlineReplyLines(reply: string): string[] {
   const written = splitLines(tidyReply(withTabledOutline(reply)))
-    .filter((line) => !NOTHING_RE.test(line))
+    .filter((line) => !NOTHING_RE.test(line) && !LIST_TITLE_RE.test(line))
     .map((line) => line.replace(HOOK_LABEL_RE, "$1钩子").replace(NOTE_LABEL_RE, "$1："));
   const lines = withPlainBeats(foldedLines(withListedChapters(withoutChangeNotes(written)), FOLDING)).map((line) =>
-    withoutSummaryLabel(line)
+    withoutSummaryLabel(readHeadingChapterId(line).text)
       .replace(/^(#{2,4} 第[^《》：:]{1,12}章)\s*[：:]\s*/, "$1 ")
       .replace(/^(#{2,4} (?:第[^《》]{1,12}章\s*)?)《([^《》]+)》$/, "$1$2"),
   );

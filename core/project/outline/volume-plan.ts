@@ -105,14 +105,12 @@ export function volumeCountWarning(
     : `部分卷自报章数、其余已按剩余章数均分，展开合计 ${total} 章，与计划 ${plannedTotal} 章偏差超过 ±10%；如需调整可在 diff 环节放弃后重生成。`;
 }
 
-const LIST_TITLE_RE = new RegExp(`${VOLUME_NUMBER_RE.source}|^(?:本卷)?章节(?:列表|目录|安排)$`);
-
 /** The caller numbers and places the chapters, and gives them ids of its own. */
 export function parseVolumeChapterList(volumeTitle: string, reply: string): OutlineChapter[] {
   const lines = outlineReplyLines(reply);
   const hasChapterHeadings = lines.some((line) => readHeading(line)?.level === 3);
   const text = lines.map((line) => line.replace(CHAPTER_NUMBER_RE, "$1")).join("\n");
   const outline = parseOutline(hasChapterHeadings ? `## ${volumeTitle}\n\n${text}` : text);
-  // Among chapters of one heading level a heading for all of them looks like one more, without a summary.
-  return outlineChapters(outline).filter(({ title, summary }) => summary || !LIST_TITLE_RE.test(title));
+  // Among chapters of one heading level their volume's looks like one more, without a summary.
+  return outlineChapters(outline).filter(({ title, summary }) => summary || !VOLUME_NUMBER_RE.test(title));
 }
