@@ -25,6 +25,19 @@ test("a key from before each provider had its own is found and moved, for that p
   expect(await getApiKey(context)).toBeUndefined();
 });
 
+test("a key belongs to the provider that is in use when it has been read", async () => {
+  const { context } = await device({
+    secrets: { "novel.apiKey.deepseek": "sk-deepseek", "novel.apiKey.kimi": "sk-kimi" },
+  });
+  const { secrets, config } = context.adapter;
+  const get = secrets.get.bind(secrets);
+  secrets.get = async (name) => {
+    await config.update({ provider: "kimi" });
+    return get(name);
+  };
+  expect(await getApiKey(context)).toBe("sk-kimi");
+});
+
 test.each([
   [" sk-1234567890 ", "sk-•••7890"],
   ["1234567890", "•••7890"],
@@ -142,6 +155,8 @@ const GLM = "https://open.bigmodel.cn/api/paas/v4";
 test.each([
   ["another provider's server", "https://api.deepseek.com", GLM],
   ["the same, typed by hand", "API.deepseek.com/v1/", GLM],
+  ["the same with Chinese full stops", "https://api。deepseek。com", GLM],
+  ["the same with its port", "https://api.deepseek.com:443/v1", GLM],
   ["a proxy for all of them", "https://a.b.workers.dev/deepseek", "https://a.b.workers.dev/glm"],
   ["the same with a slash", "https://a.b.workers.dev/deepseek/", "https://a.b.workers.dev/glm"],
   ["an address of his own", "https://my.proxy.cn/v1", "https://my.proxy.cn/v1"],
@@ -153,9 +168,12 @@ test.each([
 ])("a provider's key never goes to another one, whatever the author answers: %s", async (_, baseUrl, expected) => {
   const said = baseUrl === expected ? [] : [{ level: "info", text: `API 基址已改为 ${expected}` }];
   for (const answer of [undefined, "保留现值"]) {
-    const { context, notices } = await createTestContext({ settings: { baseUrl }, answers: [answer] });
+    const { context, notices } = await createTestContext({
+      settings: { baseUrl, model: "his-own" },
+      answers: [answer],
+    });
     await switchProvider(context, "glm");
-    expect(getSettings(context)).toMatchObject({ provider: "glm", model: "deepseek-flash", baseUrl: expected });
+    expect(getSettings(context)).toMatchObject({ provider: "glm", model: "his-own", baseUrl: expected });
     expect(notices).toEqual(said);
   }
   // As an earlier switch has left it: nothing is asked then.

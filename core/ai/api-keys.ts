@@ -30,8 +30,13 @@ async function readProviderApiKey(ctx: ProjectContext, providerId: string): Prom
   return legacy;
 }
 
-export function getApiKey(ctx: ProjectContext): Promise<string | undefined> {
-  return readProviderApiKey(ctx, currentProvider(ctx).id);
+/** Fits the settings that are read right after it: the author may change the provider while the store looks for the key. */
+export async function getApiKey(ctx: ProjectContext): Promise<string | undefined> {
+  for (;;) {
+    const { id } = currentProvider(ctx);
+    const key = await readProviderApiKey(ctx, id);
+    if (id === currentProvider(ctx).id) return key;
+  }
 }
 
 /** Enough of a key to recognise it by. */

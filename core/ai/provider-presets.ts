@@ -107,10 +107,19 @@ export function providerPreset(id: string): ProviderPreset {
 function addressParts(baseUrl: string): { scheme: string; host: string; rest: string } {
   const [, scheme = "https", typed = ""] = /^(?:(https?)[:：])?\/*(.*)$/is.exec(baseUrl.trim()) ?? [];
   const rest = typed.replace(/\/+$/, "");
-  return { scheme, host: rest.split("/", 1)[0]?.toLowerCase() ?? "", rest };
+  return { scheme, host: hostOf(`https://${rest}`), rest };
 }
 
-const presetAt = (host: string) => PROVIDER_PRESETS.find((preset) => new URL(preset.baseUrl).host === host);
+/** As a browser understands it: with Chinese full stops, or with the port that is meant anyway, it is the same server. */
+function hostOf(url: string): string {
+  try {
+    return new URL(url).hostname;
+  } catch {
+    return "";
+  }
+}
+
+const presetAt = (host: string) => PROVIDER_PRESETS.find((preset) => hostOf(preset.baseUrl) === host);
 
 /**
  * A path below a service's base address, which authors like to end with "/". `path` begins with one. What is typed without

@@ -67,7 +67,7 @@ test("after a change of provider the page learns what the author took over", asy
   expect(types(answers)).toEqual(["saved", "values"]);
   const values = answers[1] as Extract<SettingsAnswer, { payload: unknown }>;
   expect(values.payload.apiKey.providerLabel).toBe("月之暗面 Kimi");
-  expect(item(values.payload, "model")?.value).toBe("kimi-k3");
+  expect(item(values.payload, "model")).toMatchObject({ value: "kimi-k3", default: "kimi-k3" });
   expect(author.unused).toBe(0);
 });
 
@@ -164,8 +164,8 @@ test("a profile writes what differs from the defaults, and no foreign model", as
 
   await controller.handleMessage({ type: "applyProfile", profileId: "general", keys });
   expect(answers[3]).toMatchObject({ type: "profileApplied", applied: 18, skipped: [] });
-  const kept = { provider: "kimi", baseUrl: providerPreset("kimi").baseUrl, reviewTier: "planning" };
-  expect(config.get()).toEqual({ ...DEFAULT_SETTINGS, ...kept });
+  const { baseUrl, defaultModel: model } = providerPreset("kimi");
+  expect(config.get()).toEqual({ ...DEFAULT_SETTINGS, provider: "kimi", baseUrl, model, reviewTier: "planning" });
 });
 
 test.each([

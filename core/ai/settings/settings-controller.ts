@@ -40,13 +40,10 @@ const BROWSER_KEYS = "密钥加密保存在本浏览器里，这里只显示末�
 
 async function buildSettingsPayload(ctx: ProjectContext): Promise<SettingsPayload> {
   // The key first, since it has to be waited for: the settings are then as they stand when the message leaves.
-  let provider = currentProvider(ctx);
-  let apiKey = await apiKeyStatus(ctx).catch(() => NO_KEY);
-  while (provider !== currentProvider(ctx)) {
-    provider = currentProvider(ctx);
-    apiKey = await apiKeyStatus(ctx).catch(() => NO_KEY);
-  }
+  const apiKey = await apiKeyStatus(ctx).catch(() => NO_KEY);
   const settings = getSettings(ctx);
+  const { label: providerLabel, baseUrl, defaultModel } = currentProvider(ctx);
+  const ownDefaults: Partial<Record<SettingKey, string>> = { baseUrl, model: defaultModel };
   return {
     groups: SETTINGS_GROUPS.map((group) => ({
       ...group,
@@ -56,6 +53,7 @@ async function buildSettingsPayload(ctx: ProjectContext): Promise<SettingsPayloa
           key,
           label,
           ...SETTINGS_SCHEMA[key],
+          default: ownDefaults[key] ?? SETTINGS_SCHEMA[key].default,
           value: settings[key],
           ...(profileHint !== undefined && { profileHint }),
           modified: ctx.adapter.config.isModified(key),
@@ -66,7 +64,7 @@ async function buildSettingsPayload(ctx: ProjectContext): Promise<SettingsPayloa
       ...profile,
       entries: entries.map(({ key, value, note }) => ({ key, label: settingLabel(key), targetValue: value, note })),
     })),
-    apiKey: { ...apiKey, providerLabel: provider.label, storage: isNativeBuild() ? PHONE_KEYS : BROWSER_KEYS },
+    apiKey: { ...apiKey, providerLabel, storage: isNativeBuild() ? PHONE_KEYS : BROWSER_KEYS },
   };
 }
 
@@ -145,11 +143,8 @@ export class SettingsController {
     if (await this.#report(key, () => this.#restore(key))) await this.pushValues();
   }
 
-  /** No other provider knows the model that is the default of all. */
   async #restore(key: SettingKey): Promise<void> {
     if (key === "provider") await switchProvider(this.#ctx, DEFAULT_PROVIDER_ID);
-    const { id, defaultModel } = currentProvider(this.#ctx);
-    if (id !== DEFAULT_PROVIDER_ID && key === "model") return this.#store(key, defaultModel);
     return this.#ctx.adapter.config.reset(key);
   }
 

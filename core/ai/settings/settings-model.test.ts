@@ -6,8 +6,11 @@ test("whatever the store holds, a reader gets every setting", () => {
   expect(normalizeSettings({ gone: 1, model: null, lintPairing: [], provider: {} })).toEqual(DEFAULT_SETTINGS);
 });
 
-test.each([undefined, " "])("without an address the key goes to the provider that it belongs to (%s)", (baseUrl) => {
-  expect(normalizeSettings({ provider: "glm", baseUrl }).baseUrl).toBe("https://open.bigmodel.cn/api/paas/v4");
+test.each([undefined, " "])("without address and model the provider in use is asked for its own (%s)", (stored) => {
+  expect(normalizeSettings({ provider: "glm", baseUrl: stored, model: stored })).toMatchObject({
+    baseUrl: "https://open.bigmodel.cn/api/paas/v4",
+    model: "glm-5-turbo",
+  });
 });
 
 test.each<[SettingKey, unknown, unknown]>([

@@ -180,14 +180,19 @@ export function isSettingKey(key: unknown): key is SettingKey {
 }
 
 /**
- * The complete record for what the store holds: each missing or unusable value reads as its default. That of the address
- * is the server of the provider in use: any other would get its key.
+ * The complete record for what the store holds: each missing or unusable value reads as its default. Address and model have
+ * that of the provider in use: another server would get its key, and it knows no other's model.
  */
 export function normalizeSettings(overrides: Readonly<Record<string, unknown>>): Settings {
   const settings = Object.fromEntries(
     SETTINGS_KEYS.map((key) => [key, SETTINGS[key].read(overrides[key])]),
   ) as Settings;
-  return { ...settings, baseUrl: nonEmptyTextOr(overrides.baseUrl, providerPreset(settings.provider).baseUrl) };
+  const { baseUrl, defaultModel } = providerPreset(settings.provider);
+  return {
+    ...settings,
+    baseUrl: nonEmptyTextOr(overrides.baseUrl, baseUrl),
+    model: nonEmptyTextOr(overrides.model, defaultModel),
+  };
 }
 
 export const DEFAULT_SETTINGS: Readonly<Settings> = Object.freeze(normalizeSettings({}));
