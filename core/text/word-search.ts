@@ -6,7 +6,7 @@ export interface WordPlace {
 }
 
 /** No name and no word of a list is as long. One from a stranger's file may be, and looking for it would take minutes. */
-const MAX_WORD_LENGTH = 1000;
+export const MAX_WORD_LENGTH = 1000;
 
 /**
  * For any number of texts. Places come in the order of the text; those of one word don't overlap, those of different words

@@ -1,7 +1,7 @@
 /** Looks for the words of a list in chapters, however many words it has. */
 import type { TermIssue } from "../../project/review/check-issue.ts";
 import { type ChapterText, type IssueOccurrence, occurrenceAt } from "../../project/review/issue-occurrence.ts";
-import { firstCharacters, markPlaces, wordSearch } from "../../text/word-search.ts";
+import { firstCharacters, MAX_WORD_LENGTH, markPlaces, wordSearch } from "../../text/word-search.ts";
 import type { TermList } from "./term-list.ts";
 
 export interface TermHit {
@@ -45,6 +45,7 @@ export function buildTermScanner({ mustFix, warn, whitelist }: TermList): TermSc
 }
 
 function plant(tree: TermTree, term: string, level: TermIssue["level"]): void {
+  if (term.length > MAX_WORD_LENGTH) return;
   let node = tree;
   for (let i = 0; i < term.length; i++) {
     const character = term.charAt(i);

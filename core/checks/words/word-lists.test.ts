@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import { createTestContext } from "../../../testing/test-context.ts";
 import { addWhitelistTerm, parseTermList } from "./term-list.ts";
 import { clichePhrases, loadProfanityTerms } from "./term-list-file.ts";
@@ -49,6 +50,11 @@ test("a longer allowed word spares the term in it, and the longest term is the o
     [1, 1],
     [2, 0],
   ]);
+});
+
+test("an endless term of a stranger's making doesn't stop the scan", async () => {
+  const endless = "*".repeat(30_000);
+  expect(await cpuTime(() => scan(`## 必改\n${endless}甲`, endless))).toBeLessThan(1000);
 });
 
 test.each([
