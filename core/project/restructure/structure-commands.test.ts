@@ -246,6 +246,18 @@ test("a chapter's first text, written while it is being merged, is not left behi
   expect(textsByChapter(book.store)).toMatchObject({ cccccccc: "正文三" });
 });
 
+test("a planned chapter takes its summary along only when the author says so", async () => {
+  const remove: StructureOp = { kind: "remove", id: "cccccccc" };
+  const book = await openTestBook(bookFiles({ "chapters/003-翻墙.md": undefined }));
+  const before = book.store.snapshot();
+  book.author.expect(undefined);
+  expect(await apply(book, remove)).toBeUndefined();
+  expect(book.author.questions.at(-1)?.text).toContain("「翻墙」还没有正文，但已经有梗概");
+  expect(book.store.snapshot()).toEqual(before);
+  book.author.expect("连同梗概删除", "继续");
+  expect(await apply(book, remove)).toMatchObject({ droppedIds: ["cccccccc"] });
+});
+
 test("a removed chapter's text goes to the trash after two questions", async () => {
   const warning =
     "这一章已有正文。删除后正文文件会移入 chapters/trash/ 可恢复（导出项目备份后可从中取回），但不会直接删除。确定继续？";

@@ -4,8 +4,11 @@ import { isNativeBuild } from "../../../src/platform/native-build.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { withTaskLock } from "../../ai/task-lock.ts";
 import {
+  type ChapterBlock,
   chapterIndexList,
+  locateChapterBlock,
   parseOutlineBlocks,
+  readChapter,
   serializeOutlineBlocks,
   type VolumeBlock,
   volumeBlockTitle,
@@ -44,6 +47,7 @@ export function applyStructureOp(
     const before = chapterIndexList(blocks);
     const merges = op.kind === "merge" ? [{ survivorId: op.id, removedId: idAfter(before, op.id) }] : [];
     const removedVolume = op.kind === "removeVolume" ? blocks.volumes[op.volumeIndex] : undefined;
+    const removedChapter = op.kind === "remove" ? locateChapterBlock(blocks, op.id).block : undefined;
     applyOutlineOp(blocks, op);
     const afterOutlineRaw = serializeOutlineBlocks(blocks);
     const plan = planRestructure({ ...snapshot, before, afterOutlineRaw, meta: project.meta, merges });
@@ -51,7 +55,7 @@ export function applyStructureOp(
       ctx.adapter.notify.info("结构没有变化。");
       return undefined;
     }
-    if (op.kind === "remove" && !(await confirmRemoval(ctx, snapshot, plan))) return undefined;
+    if (removedChapter && !(await confirmRemoval(ctx, removedChapter, snapshot, plan))) return undefined;
     if (removedVolume && !(await confirmVolumeRemoval(ctx, removedVolume))) return undefined;
     return (await commitRestructure(ctx, project, snapshot, plan)) ? summarizeRestructure(plan) : undefined;
   });
@@ -64,17 +68,22 @@ function idAfter(chapters: readonly { id: string }[], id: string): string {
   return next.id;
 }
 
-/** Only a chapter that has a text is worth the question. */
+/** A text goes to the trash, a plan for good. An empty card is worth no question. */
 async function confirmRemoval(
   { adapter }: ProjectContext,
+  chapter: ChapterBlock,
   { chapters }: StructureSnapshot,
   { trash }: RestructurePlan,
 ): Promise<boolean> {
   const removed = trash.find(({ reason }) => reason === "delete")?.from;
-  if (!chapters.find(({ fileName }) => fileName === removed)?.body.trim()) return true;
-  const choice = "移入回收目录并删除卡片";
+  const isWritten = chapters.find(({ fileName }) => fileName === removed)?.body.trim();
+  const { title, summary } = readChapter(chapter);
+  if (!isWritten && !summary) return true;
+  const choice = isWritten ? "移入回收目录并删除卡片" : "连同梗概删除";
   const wayBack = isNativeBuild() ? "可在文件管理器中取回" : "导出项目备份后可从中取回";
-  const message = `这一章已有正文。删除后正文文件会移入 chapters/trash/ 可恢复（${wayBack}），但不会直接删除。确定继续？`;
+  const message = isWritten
+    ? `这一章已有正文。删除后正文文件会移入 chapters/trash/ 可恢复（${wayBack}），但不会直接删除。确定继续？`
+    : `「${title}」还没有正文，但已经有梗概，会和这一章一起删除。确定继续？`;
   return (await adapter.interaction.confirm(message, [choice], { modal: true, level: "warn" })) === choice;
 }
 
