@@ -89,12 +89,15 @@ test.each([
   ["earlier than in the old text", ["铁山"], { 铁山: 5, 韩七: 2 }],
   ["nobody knows which of the two", ["大哥"], { 韩七: 2 }],
   ["in no list yet", ["阿青"], { 韩七: 2, 阿青: 5 }],
+  ["a namesake of his", ["长老（刑堂）"], { 韩七: 2, "长老（刑堂）": 5 }],
+  ["a double of his", ["周铁（分身）"], { 韩七: 2, "周铁（分身）": 5 }],
 ])("the dead of a chapter: %s", (_, names, dead) => {
   const text = [
     "## 周铁\n- 别名：老周、大哥",
     "## 韩七\n- 别名：大哥\n- 状态：死亡\n- 死亡章：2",
     "## 铁山\n- 状态：死亡\n- 死亡章：9",
     "## 林舟\n- 状态：死亡\n- 死亡章：5",
+    "## 长老（药堂）\n- 别名：长老",
   ].join("\n\n");
   const entries = parseEntities(withDeathsOfChapter(text, names, 5));
   const found = listDeadCharacters(entries, 100).map(({ name, deathChapter }) => [name, deathChapter]);
@@ -147,8 +150,13 @@ test.each([
   ["the author's own words", "## 韩七\n- 状态：死亡（对外）\n- 死亡章：4\n", "韩七"],
   ["a death in the same chapter", "## 韩七\n- 状态：死亡\n- 死亡章：7\n", "韩七"],
   ["one of two with that name", "## 韩七\n- 别名：七哥\n- 状态：死亡\n- 死亡章：4\n## 周安\n- 别名：七哥\n", "七哥"],
-  ["another master", "## 掌门（前任）\n- 状态：死亡\n- 死亡章：4\n", "掌门（现任）"],
+  ["another master", "## 掌门（前任）\n- 别名：掌门\n- 状态：死亡\n- 死亡章：4\n", "掌门（现任）"],
 ])("nobody comes back by that: %s", (_, text, name) => expect(withReturnsOfChapter(text, [name], 7)).toBe(text));
+
+test("the dead are not told by a name that one of the living bears, too", () => {
+  const entries = parseEntities("## 玄清\n- 别名：掌门、师父\n- 状态：死亡\n- 死亡章：3\n## 林舟\n- 别名：掌门");
+  expect(deadToWarnOf(entries, 9, []).map(({ aliases }) => aliases)).toEqual([["师父"]]);
+});
 
 test("of many dead those are told whom the book's texts name, then the latest", () => {
   const names = [..."甲乙丙丁戊己庚辛壬癸"];

@@ -136,8 +136,12 @@ export function entityFinder<Entity extends NamedEntity>(entries: readonly Entit
   return (name) => {
     const titled = findTitle(name);
     if (titled) return [titled];
-    const written = [name.trim(), withoutNameNote(name)];
-    return entries.filter(({ aliases }) => aliases.some((alias) => written.includes(alias)));
+    const bare = withoutNameNote(name);
+    return entries.filter(({ title, aliases }) => {
+      // 长老（刑堂） is not 长老（药堂）, though texts call both of them 长老.
+      const isNamesake = bare !== undefined && withoutNameNote(title) === bare;
+      return aliases.some((alias) => alias === name.trim() || (alias === bare && !isNamesake));
+    });
   };
 }
 
@@ -308,7 +312,11 @@ export function deadToWarnOf(
   chapter: number,
   texts: readonly string[],
 ): DeadCharacter[] {
-  const dead = listDeadCharacters(entries, chapter, Number.POSITIVE_INFINITY);
+  const all = listDeadCharacters(entries, chapter, Number.POSITIVE_INFINITY);
+  const titles = new Set(all.map(({ name }) => name));
+  // The new 掌门 speaks and acts, though the old one was called so, too.
+  const living = new Set(entries.flatMap(({ title, aliases }) => (titles.has(title) ? [] : [title, ...aliases])));
+  const dead = all.map((one) => ({ ...one, aliases: one.aliases.filter((alias) => !living.has(alias)) }));
   if (dead.length <= DEAD_CHARACTERS_MAX) return dead;
   const isNamed = ({ name, aliases }: DeadCharacter) =>
     [name, ...aliases].some((written) => written !== "" && texts.some((text) => text.includes(written)));

@@ -5,7 +5,7 @@ import { trimEndOf } from "../../text/trim-end.ts";
 import { colonAfterName } from "./person-names.ts";
 
 /** What comes first behind a name has no label of its own. */
-const ABOUT_RE = /^(?:身份|简介|定位)\s?[：:]\s?/;
+const ABOUT_RE = /^(?:\*\*)?(?:身份|简介|定位)(?:\*\*)?\s?[：:](?:\*\*)?\s?/;
 const NAME_LABEL_RE = /^(?:姓名|名字)\s?[：:]\s?(?=\S)/;
 
 /** Below "- 姓名：林舟", which is "- 林舟：", there may be a line for each of his fields, on the same level. */

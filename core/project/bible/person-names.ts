@@ -1,6 +1,6 @@
 /** Names of people as authors and models write them: with aliases in brackets, with dots of many kinds, in part. */
 
-/** Words in brackets that mark a form or a stage of a person and are no other name of him. */
+/** Words in brackets that mark a form, a stage or a double of a person and are no other name of him. */
 const NAME_QUALIFIERS: ReadonlySet<string> = new Set([
   "人类",
   "魔鬼",
@@ -17,6 +17,12 @@ const NAME_QUALIFIERS: ReadonlySet<string> = new Set([
   "过去",
   "平行",
   "平行世界",
+  "分身",
+  "镜像",
+  "幻象",
+  "幻影",
+  "复制体",
+  "克隆体",
 ]);
 
 /** A name that is any shorter occurs in every text by chance. */
@@ -56,7 +62,10 @@ export function splitNameParts(name: string): NameParts {
   };
 }
 
-/** 苏瑶（将军） → 苏瑶. Nothing for a name without a note at its end, and for a stage of a person: 林青（前世） is not 林青. */
+/**
+ * 苏瑶（将军） → 苏瑶. Nothing for a name without a note at its end, and for a stage or a double of a person: neither 林青（前世）
+ * nor 林青（分身） is 林青.
+ */
 export function withoutNameNote(name: string): string | undefined {
   const written = name.trim();
   const start = Math.max(written.lastIndexOf("（"), written.lastIndexOf("("));

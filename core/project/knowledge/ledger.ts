@@ -84,8 +84,8 @@ export function parseKnowledgeNote(text: string): KnowledgeNote {
   for (const line of noteLines(text)) {
     const [, verb = "", value = ""] = NOTE_LINE_RE.exec(line) ?? [];
     // "沈晚：玉佩、出城" says the same.
-    const bar = value.search(/[｜|]/.test(value) ? /[｜|]/ : /[：:]/);
-    const keywords = splitKnowledgeKeywords(value.slice(bar + 1).replace(/^\s*关键词\s?[：:]/, ""));
+    const bar = value.search(/[｜|]/.test(value) ? /[｜|]/ : /[：:—]/);
+    const keywords = splitKnowledgeKeywords(value.slice(bar + 1).replace(/^\s*(?:—|关键词\s?[：:])/, ""));
     if (keywords.length === 0) continue;
     const records = verb === "已知" || verb === "知道" ? note.known : note.unknown;
     // What several learned together often stands in one line.

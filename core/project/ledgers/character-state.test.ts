@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import {
   applyStateChanges,
   type CharacterState,
+  isDeath,
   isReturn,
   parseCharacterState,
   parseStateChanges,
@@ -117,6 +118,7 @@ test.each([
   ["another one is another person", ["掌门（前任）"], "新增：掌门（现任）", ["掌门（前任） 山", "掌门（现任） 渡口"]],
   ["nobody knows which of two", ["掌门（前任）", "掌门（现任）"], "更新：掌门", ["掌门（前任） 山", "掌门（现任） 山"]],
   ["a stage of his life is no note", ["林青（前世）"], "更新：林青", ["林青（前世） 山"]],
+  ["an update by another of his names", ["张三（镖师）"], "更新：掌门", ["张三（镖师） 渡口"]],
   [
     "whom the list of names calls so goes first",
     ["掌门（前任）", "张三"],
@@ -140,6 +142,17 @@ test.each([
   ["死亡", false],
 ])("who is %s has come back: %s", (status, isBack) => {
   expect(parseStateChanges(`## 更新：韩七\n- 状态：${status}`).map(isReturn)).toEqual([isBack]);
+});
+
+test.each([
+  ["死亡（坠崖）", true],
+  ["已死", true],
+  ["战死于北关", true],
+  ["死亡边缘", false],
+  ["死亡倒计时六天", false],
+  ["死亡（假死脱身）", false],
+])("who is %s is dead: %s", (status, isDead) => {
+  expect(parseStateChanges(`## 更新：韩七\n- 状态：${status}`).map(isDeath)).toEqual([isDead]);
 });
 
 test("the file reads back as it was written, people without fields aside", () => {

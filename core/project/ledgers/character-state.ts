@@ -9,7 +9,7 @@ import { titleOf } from "../../text/reply-headings.ts";
 import { withTabledEntries } from "../../text/reply-tables.ts";
 import { insertSection, removeSections } from "../../text/section-edits.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
-import type { NamedEntity } from "../bible/entities.ts";
+import { entityFinder, type NamedEntity } from "../bible/entities.ts";
 import { withoutNameNote } from "../bible/person-names.ts";
 import { CHANGE_VERBS, type ChangeOp, withEqualHeadings } from "./change-headings.ts";
 import { itemsWithNote, nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "./name-keys.ts";
@@ -101,8 +101,8 @@ function openChange(title: string): StateChange | undefined {
   return op && name ? { op, name, fields: [] } : undefined;
 }
 
-/** What "状态" says of the dead. Who is at death's door, 死亡边缘, lives. */
-const DEATH_RE = /^(?:已?死亡(?!边缘)|身亡)/;
+/** What "状态" says of the dead, in a word of its own: who has a 死亡倒计时 lives, and so does who is 死亡（假死）. */
+const DEATH_RE = /^(?!.*[假诈]死)(?:已故|已?(?:死亡|身亡|死|战死|阵亡|牺牲|遇害|病逝|去世))(?=$|于|\P{Script=Han})/u;
 
 /** True for a change that says so. Who only leaves the story doesn't die of it. */
 export function isDeath({ fields }: StateChange): boolean {
@@ -146,19 +146,18 @@ function findPerson(text: string, change: StateChange, entities: readonly NamedE
   const people = headingSpans(text);
   const titleOf = ({ heading }: SectionSpan) => heading;
   const find = titleFinder(people, titleOf);
-  const [noted, another] = itemsWithNote(people, titleOf, name);
-  const onlyNoted = another ? undefined : noted;
+  const findNoted = (wanted: string) => {
+    const [noted, another] = itemsWithNote(people, titleOf, wanted);
+    return find(wanted) ?? (another ? undefined : noted);
+  };
   // Who comes back as 裴九（假死归来） was there before.
-  if (op === "add")
-    return find(name) ?? onlyNoted ?? (isReturn(change) ? find(withoutNameNote(name) ?? "") : undefined);
+  if (op === "add") return findNoted(name) ?? (isReturn(change) ? find(withoutNameNote(name) ?? "") : undefined);
   const found = notedTitleFinder(people, titleOf)(name);
   if (found) return found;
-  const names = [name.trim(), withoutNameNote(name)];
-  const called = entities
-    .map(({ title, aliases }) => [title, ...aliases])
-    .filter((all) => all.some((other) => names.includes(other)));
-  const known = new Set(called.length === 1 ? called[0]?.flatMap((other) => find(other) ?? []) : []);
-  return known.size === 1 ? [...known][0] : onlyNoted;
+  const [entity, namesake] = entityFinder(entities)(name);
+  const called = entity && !namesake ? [findNoted(entity.title), ...entity.aliases.map(find)] : [];
+  const [known, another] = new Set(called.filter((person) => person !== undefined));
+  return known && !another ? known : findNoted(name);
 }
 
 function applyStateChange(text: string, change: StateChange, entities: readonly NamedEntity[]): string {
