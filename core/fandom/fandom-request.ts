@@ -10,7 +10,7 @@ import type { Folding } from "../text/folded-lines.ts";
 import { replyLines } from "../text/generated-document.ts";
 import { splitLines } from "../text/lines.ts";
 import { listItem, withPlainMarks } from "../text/list-marks.ts";
-import { withKnownTitles } from "../text/reply-headings.ts";
+import { withKnownTitles, withTitlesInList } from "../text/reply-headings.ts";
 import { withEntryLines } from "./replies/entry-tables.ts";
 import { plainSectionTitle } from "./replies/reply-cleaning.ts";
 
@@ -86,13 +86,12 @@ function withListedNames(lines: readonly string[]): readonly string[] {
 
 /** The reply as it was asked for: its readers know sections by their titles, entries by their dash, parts by "｜" alone. */
 export function archivistReply(reply: string): string {
-  const listed = withListedNames(splitLines(withEntryLines(withPlainMarks(reply))));
+  const written = splitLines(withEntryLines(withPlainMarks(reply)));
+  const listed = withListedNames(withTitlesInList(written, (_, below) => isAboutPerson(below)));
   const titled = withListedLimits(splitLines(withFieldsBelowNames(listed.join("\n")))).map((line) =>
     line.replace(LIST_TITLE_RE, "## $1"),
   );
-  const lines = replyLines(titled.join("\n"), FOLDING).map((line) =>
-    /^-? ?(?:名单|设定|事件|矛盾|相符|查不到)\s*\|/.test(line) ? joinParts(line) : line,
-  );
+  const lines = replyLines(titled.join("\n"), FOLDING);
   const sections = lines.map((line) => bulletedEntry(line).replace(TITLE_LINE_RE, "## $1\n$2"));
   return withPlainKinds(withKnownTitles(sections.join("\n"), SECTION_TITLES));
 }
@@ -113,16 +112,12 @@ function withPlainKinds(reply: string): string {
     const kind = bracketed ?? bare;
     const text = written.replace(/\s*[|｜]\s*/g, "｜");
     // A verdict has a bar between all its parts.
-    if (/[｜|]/.test(opening)) return `${opening}${kind}｜${text.includes("｜") ? text : text.replace(/[：:]/, "｜")}`;
+    const verdict = opening.replace(/\s?[｜|]/, "｜");
+    if (verdict.endsWith("｜")) return `${verdict}${kind}｜${text.includes("｜") ? text : text.replace(/[：:]/, "｜")}`;
     if (isCorrection) return `${opening}${kind}｜${text.replace(NAME_BEFORE_BAR_RE, "$1：")}`;
     return /^[^：:]{1,30}[：:]/.test(text) ? `${opening}${text}` : line;
   });
   return lines.join("\n");
-}
-
-function joinParts(line: string): string {
-  const parts = line.split("|").map((part) => part.trim());
-  return parts.join("｜");
 }
 
 /** "1. 楚子航：会长", "- （2）诺诺：师姐", "3. 路明非——新生" */

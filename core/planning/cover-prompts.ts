@@ -135,6 +135,7 @@ export function parseCoverPromptCandidates(reply: string): string[] {
 }
 
 function cleanCoverPrompt(text: string): string {
-  const unnumbered = withoutMark(text);
+  // In front of the description there may be the name of its style.
+  const unnumbered = withoutMark(text.slice(Math.max(0, text.indexOf("竖版构图"))));
   return collapseBlanks(trimEndOf(unnumbered.replace(/^[「『"“”'‘’]+/, "").trimEnd(), "」』\"“”'‘’"));
 }

@@ -100,6 +100,12 @@ test("what the old chapter has already is the author's, however much it sounds l
   expect(rewrittenProse(`${chapter}\n\n希望这个版本符合你的要求！`, chapter)).toBe(chapter);
 });
 
+test("a story begins below the line that parts it from the plan", () => {
+  expect(generatedProse("---\n\n# 第三章 夜闯\n\n雨下了一夜。\n\n---\n\n天亮了。")).toBe(
+    "雨下了一夜。\n\n---\n\n天亮了。",
+  );
+});
+
 test("what a screen in the story shows costs no line around it", () => {
   const [before, shown, after] = ["他打开终端。", "警告：余额不足，请在三日内补齐。", "他按了回车。"];
   expect(generatedProse([before, "```", shown, "```", after].join("\n"))).toBe([before, shown, after].join("\n"));
@@ -141,6 +147,8 @@ test.each([
   ["* **别名**: 阿瑶、**瑶儿**", "- 别名：阿瑶、**瑶儿**"],
   ["- 内容：**一定**要还", "- 内容：**一定**要还"],
   ["【埋设章】第十二章", "- 埋设章：12"],
+  ["- 埋设章：第3章《夜闯》", "- 埋设章：3"],
+  ["- 埋设章：约28章", "- 埋设章：28"],
 ])("a ledger's line: %s", (line, plain) => {
   const choices = { 状态: ["埋设", "回收"] };
   expect(generatedLedger(`### 玉佩\n${line}`, ["状态", "别名", "内容", "埋设章"], choices)).toBe(`## 玉佩\n${plain}`);
@@ -161,6 +169,14 @@ test("entries in a list get their headings, but not the groups below one", () =>
   expect(
     ledger("# 词表\n- **阿瑶**\n  - 类型：人物\n  - 别名：\n    - 瑶儿\n    - 苏瑶\n1. 祠堂\n   - 类型：地点"),
   ).toBe("# 词表\n## 阿瑶\n- 类型：人物\n- 别名：瑶儿、苏瑶\n## 祠堂\n- 类型：地点");
+  const kinds = { 类型: ["人物", "地点"] };
+  expect(
+    generatedLedger(
+      "# 词表\n## 一、人物\n### 阿瑶\n- 别名：瑶儿\n## 二、地点\n### 祠堂\n- 别名：（留空）",
+      ["类型", "别名"],
+      kinds,
+    ),
+  ).toBe("# 词表\n## 阿瑶\n- 类型：人物\n- 别名：瑶儿\n## 祠堂\n- 类型：地点\n- 别名：");
   expect(ledger("## 阿瑶\n- 基本：\n  - 类型：人物")).toBe("## 阿瑶\n- 基本：\n- 类型：人物");
 });
 

@@ -48,7 +48,23 @@ export function generatedLedger(
   const written = withListedEntries(splitLines(generatedDocument(listed)), 2, (line) => isField(withoutBold(line)));
   const folded = foldedLines(written, { isField: (name) => labels.includes(name) });
   const lines = withLedgerFields(plainLines(folded.join("\n")), labels, choices);
-  return withEntryHeadings(lines, 2, isField).join("\n");
+  return withoutGroups(withEntryHeadings(lines, 2, isField), labels, choices).join("\n");
+}
+
+/** "# 地点" or "# 第3章" above some of the entries is a field of each. */
+function withoutGroups(
+  lines: readonly string[],
+  labels: readonly string[],
+  choices: Readonly<Record<string, readonly string[]>>,
+): string[] {
+  let field: readonly string[] = [];
+  return lines.flatMap((line, at) => {
+    if (!line.startsWith("# ")) return line.startsWith("## ") ? [line, ...field] : [line];
+    const group = titleOf(line);
+    const label = labels.find((name) => choices[name]?.includes(group) || (name === "章" && CHAPTER_RE.test(group)));
+    field = label ? withLedgerFields([`- ${label}：${group}`], labels, choices) : [];
+    return at === 0 && !label ? [line] : [];
+  });
 }
 
 /** The lines with the fields of a ledger as it keeps them: of 第3章 the number, of a choice the word alone. */
@@ -63,16 +79,22 @@ export function withLedgerFields(
     const { label = "", value = "" } = fieldLine(line) ?? {};
     if (!labels.includes(label)) return line;
     // Else 无 would be somebody's other name.
-    if (NOTHING_RE.test(value)) return `- ${label}：`;
-    // 12（暂定）
-    const number = label.endsWith("章") ? /^\d+(?=\s?[（(])/.exec(value)?.[0] : undefined;
+    if (saysNothing(value)) return `- ${label}：`;
+    const number = label.endsWith("章") ? PLANNED_RE.exec(value)?.[1] : undefined;
     const chapter = parseChineseNumber(number ?? CHAPTER_RE.exec(value)?.[1] ?? "");
     return `- ${label}：${chapter ?? plainChoice(value, choices[label])}`;
   });
 }
 
-const NOTHING_RE = /^(?:暂?无|没有|[—–-]+|[（(]\s?(?:暂?无|没有|空)\s?[）)])$/;
-const CHAPTER_RE = new RegExp(`^第\\s?(${NUMERAL_PATTERN})\\s?章$`);
+/** Models are told to leave a field empty, and say that they did. */
+export function saysNothing(value: string): boolean {
+  return /^[（(]?\s?(?:暂?无|没有|留?空|N\/A|[—–-]+)\s?[）)]?$/.test(value);
+}
+
+/** 12（暂定）, 约28, 28-30 */
+const PLANNED_RE = /^约?\s?(\d+)(?=$|\s?[（(~～–章-])/;
+/** 第3章《夜闯》 */
+const CHAPTER_RE = new RegExp(`^约?\\s?第\\s?(${NUMERAL_PATTERN})\\s?章(?![^\\s《（(左前])`);
 
 // Texts
 
@@ -149,7 +171,13 @@ export function rewrittenProse(reply: string, before: string): string {
 function proseLines(reply: string, own: readonly string[] = []): readonly string[] {
   // 屏幕亮了： above a fenced message is the story's own.
   const lines = unwrappedLines(reply, (line) => REMARK_START_RE.test(line) || OFFER_RE.test(line));
-  const first = nextWritten(lines);
+  const first =
+    own.length > 0
+      ? nextWritten(lines)
+      : Math.max(
+          0,
+          lines.findIndex((line) => !isOut(line)),
+        );
   const isOwn = lastOfOwn(own, lines.slice(first, first + 1)) > 0;
   const isAnnounced = !isOwn && isAnnouncement(withoutBold(lines[first] ?? "").trim());
   const second = nextWritten(lines, first + 1);
@@ -228,9 +256,9 @@ function withColons(lines: readonly string[]): readonly string[] {
 }
 
 const DASHED_FIELD_RE =
-  /^(\s*(?:-|\d{1,2}\.)\s*[^\s：:｜|，。！？—–][^：:｜|，。！？—–]{0,11}?)\s?(?:—{1,2}|–)\s?(?=\S)/;
+  /^(\s*(?:-|\d{1,2}\.)\s*[^\s：:｜|，。！？—–][^：:｜|，。！？—–]{0,11}?)(?:\s?(?:—{1,2}|–)\s?|\s-\s)(?=\S)/;
 
-const BOLD_FIELD_RE = /^(\s*(?:-|\d{1,2}\.)\s*\*\*[^*：:]{1,24}\*\*)[ \u3000]{1,4}(?=[^\s（(])/;
+const BOLD_FIELD_RE = /^(\s*(?:-|\d{1,2}\.)\s*\*\*[^*：:]{1,24}\*\*)[ \u3000]{1,4}(?=[^\s（(｜|])/;
 
 /** "1. 位置：祠堂" is a field, however the model counts its lines. */
 export function withoutCount(line: string): string {
@@ -284,6 +312,7 @@ const OFFERS = [
   "我(?:可以|会)(?:继续|再|直接|为[你您]|帮[你您]).{0,12}(?:展开|补充|完善|调整|修改|细化|生成|提供|续写)",
   // 你想用哪一条？我可以再写英文版。
   "^[你您](?:想|要|更?(?:喜欢|倾向|想要)).{0,12}哪.{0,12}？",
+  "^(?:如果|要是|若)[你您].{1,40}告[诉知]我",
   "希望.{0,8}对[你您].{0,8}有(?:所)?帮助|希望[你您]会?喜欢|供[你您]参考",
   // 需要我按这些意见直接改写本章吗？ 你希望我先改哪一条？
   "(?:^|[。！？，])(?:是否|[你您还那])?(?:需?要|要不要|希望|想让)我(?!们).{1,40}[吗？]$",
@@ -410,7 +439,7 @@ export function withFieldLines(lines: readonly string[], labels: readonly string
 
 /** The one word of a list that a value gives, without marks around it and remarks behind it; else the value as it is. */
 export function plainChoice(value: string, choices: readonly string[] = []): string {
-  const bare = value.replace(/^[\s*`「“"【]+/, "");
+  const bare = value.replace(/^[^\p{L}\p{N}]+/u, "");
   // 可借鉴(局部可取) and 可借鉴 alone are 可借鉴（局部可取）.
   const wordOf = (choice: string) => choice.replace(/（.*$/, "");
   const isWhole = (word: string) => !/[\p{L}\p{N}]/u.test(bare.charAt(word.length));

@@ -3,6 +3,7 @@
  * too low, or in bold alone. Whoever looks for a section looks for "## " and the words of its title.
  */
 import { splitLines } from "./lines.ts";
+import { listItem } from "./list-marks.ts";
 import { withoutClosingMarks } from "./markdown-sections.ts";
 import { trimEndOf } from "./trim-end.ts";
 
@@ -45,6 +46,22 @@ export function headingLevel(line: string): number {
 export function titleOf(line: string): string {
   const title = readHeading(line)?.title ?? boldTitle(line.replace(/^\s*[0-9]{1,2}\s?[.、．]\s*(?=\*\*)/, ""));
   return title.replace(COUNT_RE, "");
+}
+
+/** "### 林舟" above a list about him as "- 林舟" with that list below it, where `isEntry` knows him by his title and the first line. */
+export function withTitlesInList(
+  lines: readonly string[],
+  isEntry: (title: string, below: string) => boolean,
+): string[] {
+  let isBelow = false;
+  return lines.map((line, at) => {
+    const title = titleOf(line);
+    const below = listItem(lines[at + 1] || (lines[at + 2] ?? "")) ?? "";
+    const isTitle = title !== "" && isEntry(title, below.replaceAll("**", ""));
+    isBelow = isTitle || (isBelow && !title && (!line.trim() || listItem(line) !== undefined));
+    if (isTitle) return `- ${title}`;
+    return isBelow && line.trim() ? `  ${line}` : line;
+  });
 }
 
 function formatHeading({ level, title }: ReplyHeading): string {

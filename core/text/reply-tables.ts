@@ -27,7 +27,9 @@ export function withoutTables(
       if (isHead || cells.every((cell) => /^:?-+:?$/.test(cell))) return [];
       const row = head.flatMap((label, at) => {
         const value = (cells[at] ?? "").replace(/^[—–-]+$/, "");
-        const isCount = COUNTING.includes(label) || (!label && (at > 0 || /^[0-9]*$/.test(value)));
+        // "1. 核心机制" is a name.
+        const isCounted = COUNTING.includes(label) && !/^[0-9]+[.、．]\s*\S/.test(value);
+        const isCount = isCounted || (!label && (at > 0 || /^[0-9]*$/.test(value)));
         return value && !isCount ? [{ label, value }] : [];
       });
       return row.length > 0 ? write(row) : [];

@@ -11,6 +11,7 @@ test.each([
   ["its parts on lines of their own", "- 节拍：翻墙\n  - 目标：出城"],
   ["a title in bold above its parts", "1. **节拍一：翻墙**\n   - 目标：出城"],
   ["below its label", "- 节拍：\n  - 翻墙｜目标：出城"],
+  ["without its label", "1. **翻墙** ｜ 目标：出城"],
   ["another bullet", "• 节拍一：翻墙 | 目标：出城"],
 ])("a beat is found however it is dressed: %s", (_, line) =>
   expect(splitBeatsReply(`${line}\n${PROSE}`)).toEqual({ lines: [BEAT], prose: PROSE }),

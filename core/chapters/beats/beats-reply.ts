@@ -8,6 +8,9 @@ import { withPlainMark } from "../../text/list-marks.ts";
 
 const BEAT_RE = /^(?:-\s?)?(?:\d+\.\s?)?(?:\*\*)?[【「]?节拍/;
 
+/** "1. 夜闯药铺｜目标：…" */
+const BARE_BEAT_RE = /^((?:-|\d+\.) {0,3})(?! *\**[【「]?节拍)(?=[^｜|]+[｜|]\s?\**目标)/;
+
 const FOLDING: Folding = { between: withBeatPart, standsAlone: isBeat };
 
 /** The beats as the outline keeps them, and what is left of the reply. */
@@ -23,7 +26,7 @@ function withWholeBeats(lines: readonly string[]): string[] {
   const whole: string[] = [];
   let beats: string[] = [];
   for (const written of [...lines, ""]) {
-    const line = withPlainMark(written);
+    const line = withPlainMark(written).replace(BARE_BEAT_RE, "$1节拍：");
     if (isBeat(line) || (beats.length > 0 && isPart(line))) beats.push(line);
     else {
       whole.push(...foldedLines(beats, FOLDING), written);

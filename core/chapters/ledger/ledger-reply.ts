@@ -15,7 +15,7 @@ const SECTION_OF_LABEL: ReadonlyMap<string, LedgerSection> = new Map(
   SECTIONS.map((section) => [LEDGER_SECTION_LABELS[section], section]),
 );
 /** Models put the marker in bold, behind a bullet or a number, or in front of the first line. */
-const MARKER_LINE_RE = /^[-*#\s]*(?:[1-4][.、．][*\s]*)?【([^【】]{4})】[*\s]*[：:]?(.*)$/s;
+const MARKER_LINE_RE = /^[-*#\s]*(?:[1-4一二三四][.、．][*\s]*)?【([^【】]{4})】[*\s]*[：:]?(.*)$/s;
 const WEIGHT_LINE_RE = /^[-*「\s]*重要性[：:]/;
 
 export interface LedgerSections extends Partial<Record<LedgerSection, string>> {

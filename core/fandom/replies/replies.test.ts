@@ -77,10 +77,13 @@ test("how somebody speaks, and what he never does, stays below him; all else is 
     "  - **绝不**",
     "    - 复活死者",
     "- 诺诺：师姐",
+    "### 3. 恺撒",
+    "- **身份**：学生会主席",
   ];
   expect(dedupeRosterBlocks(roster(archivistReply(reply.join("\n"))))).toEqual([
     "- 楚子航：狮心会会长；能力：君焰\n- 说话：句子短\n- 关系：路明非：师弟；恺撒：对手\n- 绝不：复活死者",
     "- 诺诺：师姐",
+    "- 恺撒：学生会主席",
   ]);
 });
 
@@ -109,6 +112,7 @@ test.each([
   ["- 名单｜路明非（化名：李嘉图）｜学生", "- 名单｜路明非（化名：李嘉图）：学生"],
   ["- 矛盾｜【名单】楚子航：会长", "- 矛盾｜名单｜楚子航｜会长"],
   ["- 相符｜【事件】自由一日", "- 相符｜事件｜自由一日"],
+  ["- **矛盾** | 名单 | 楚子航 | 会长", "- 矛盾｜名单｜楚子航｜会长"],
 ])("a correction is brought into its form: %s", (line, plain) => {
   expect(archivistReply(`## 错误修正\n${line}`)).toBe(`## 错误修正\n${plain}`);
 });

@@ -119,9 +119,9 @@ async function loadSubject(visit: BangumiVisit, id: number): Promise<BangumiSubj
 
 /** Numbers of the work's pages, from the links that the provider's search service finds. */
 async function findSubjectIdsBySearch({ ctx, signal }: BangumiVisit, sourceWork: string): Promise<number[]> {
+  const apiKey = await getApiKey(ctx);
   const settings = getSettings(ctx);
-  const apiKey = webSearchKind(settings) === "deepseek-search-api" ? await getApiKey(ctx) : undefined;
-  if (!apiKey) return [];
+  if (!apiKey || webSearchKind(settings) !== "deepseek-search-api") return [];
   const [site, secondSite] = SITES;
   const queries = [
     `site:${site}/subject ${sourceWork}`,

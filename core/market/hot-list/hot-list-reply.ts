@@ -3,7 +3,9 @@
 import { bareTitle } from "../../text/bare-title.ts";
 import type { Folding } from "../../text/folded-lines.ts";
 import { replyLines } from "../../text/generated-document.ts";
+import { splitLines } from "../../text/lines.ts";
 import { listItem } from "../../text/list-marks.ts";
+import { withTitlesInList } from "../../text/reply-headings.ts";
 import {
   endsSection,
   findHeadingLine,
@@ -66,7 +68,8 @@ function withBookPart(line: string, part: string): string {
 /** A list that was cut off ends in half a book, which is left out. */
 export function parseRankScanReport(reply: string, { truncated = false } = {}): RankScanReport {
   const rawText = reply.trim();
-  const lines = replyLines(rawText, FOLDING);
+  const listed = withTitlesInList(splitLines(rawText), (_, below) => FIELD_RE.test(below));
+  const lines = replyLines(listed.join("\n"), FOLDING);
   const entries = readEntries(truncated ? lines.slice(0, -1) : lines);
   const overview = sectionText(lines, HOT_LIST_SECTIONS.overview);
   return { overview, entries, unparsed: entries.length === 0, rawText };

@@ -129,11 +129,12 @@ test("the last book of a list that was cut off is left out", async () => {
 
 test("books are read below the name of their platform, and fields below their book", () => {
   const reply =
-    "## 热门书目\n- 番茄：\n  - 《甲书》｜题材：古言\n  - 《乙书》（菜包子）\n    - 题材：悬疑\n- **起点**\n  - 丙书：\n    - 作者：阿丁";
+    "## 热门书目\n- 番茄：\n  - 《甲书》｜题材：古言\n  - 《乙书》（菜包子）\n    - 题材：悬疑\n- **起点**\n  - 丙书：\n    - 作者：阿丁\n### 2. 《丁书》\n- **题材**：仙侠";
   expect(parseRankScanReport(hotListReply(reply)).entries).toEqual([
     { title: "甲书", genre: "古言" },
     { title: "乙书", genre: "悬疑" },
     { title: "丙书", author: "阿丁" },
+    { title: "丁书", genre: "仙侠" },
   ]);
 });
 

@@ -14,8 +14,8 @@ import {
 /** As many chapters are planned beat by beat. */
 export const FIRST_BEATS = 12;
 
-/** A remark may stand behind the number: "第 3 章（爽点）：". */
-const BEAT_LINE_RE = /^第\s*([0-9]+)\s*章\s*(?:[（(][^（）()]*[）)]\s*)?(?:[：:]|—{1,2})(.*)$/s;
+/** A title or a remark may stand behind the number: "第 3 章《收信》（爽点）：". */
+const BEAT_LINE_RE = /^第\s*([0-9]+)\s*章(?:(?!目标)[^：:；—])*(?:[：:]|—{1,2}|(?=目标))(.*)$/s;
 const BEAT_HEADING_RE = /^#{2,4}\s*第\s*([0-9]+)\s*章$/;
 /** The longer label first: it begins with none of the others, but holds one. */
 const FIELD_LABELS = ["章末钩子", "目标", "冲突", "转折", "钩子"];
@@ -52,9 +52,10 @@ export function parseBeatLines(text: string): ChapterBeat[] {
 
 /** A model may leave out the colon behind a label: then the label is what the piece begins with. */
 function beatPairs(content: string): LabelledValue[] {
-  return splitSemicolons(content).flatMap((piece) => {
-    const label = FIELD_LABELS.find((name) => piece.startsWith(name));
-    const value = label && piece.slice(label.length).trim();
-    return value && !/^[：:—（(]/.test(value) ? [{ label, value }] : inlineLabelPairs(piece);
+  const pieces = splitSemicolons(content).map((piece) => {
+    const label = FIELD_LABELS.find((name) => piece.startsWith(name)) ?? "";
+    const value = piece.slice(label.length).trim();
+    return label && value && !/^[：:—（(]/.test(value) ? `${label}：${value}` : piece;
   });
+  return inlineLabelPairs(pieces.join("；"));
 }

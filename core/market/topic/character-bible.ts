@@ -96,13 +96,7 @@ function personPairs(section: string): LabelledValue[] {
   if (!named) return pairs;
   const [first = "", ...pieces] = splitSemicolons(named.value);
   const { name, identity } = IDENTITY_RE.test(named.label) ? nameAndIdentity(first) : { name: first, identity: "" };
-  const behind: LabelledValue[] = [{ label: "身份", value: identity }];
-  for (const piece of pieces) {
-    const [pair] = inlineLabelPairs(piece);
-    const open = behind.at(-1);
-    if (pair) behind.push(pair);
-    else if (open) open.value = [open.value, piece].filter(Boolean).join("；");
-  }
+  const behind = inlineLabelPairs([`身份：${identity}`, ...pieces].join("；"));
   return [{ label: "姓名", value: name }, ...pairs.filter((pair) => pair !== named), ...behind];
 }
 
@@ -131,7 +125,8 @@ function personCore(pairs: readonly LabelledValue[]): PersonCore {
 }
 
 function supportingCharacter(line: string): SupportingCharacter[] {
-  const content = listItem(line);
+  // "- 阿穗：身份：女儿；功能：…"
+  const content = listItem(line)?.replace(/^([^：:；;]+)[：:]\s?(?=身份[：:])/, "$1；");
   if (content === undefined) return [];
   const character: SupportingCharacter = { name: "", identity: "", function: "", relationship: "", arc: "" };
   let open: keyof SupportingCharacter | undefined = "name";

@@ -35,7 +35,7 @@ export function parseEditorRanking(reply: string, indexes: readonly number[]): E
 
 const RANKING_WORDS = ["推荐顺序", "排序结论", "推荐排序"];
 const ORDINAL_RE = /^(?:[-*·•]\s*)?[0-9]{1,2}\s*[.．)）]\s*/;
-const BARE_RANKING_RE = /^(?:候选\s*)?[0-9]+(?:\s*[>＞、,，]\s*(?:候选\s*)?[0-9]+)+$/;
+const BARE_RANKING_RE = /^(?:候选\s*)?[0-9]+(?:\s*[>＞→、,，]\s*(?:候选\s*)?[0-9]+)+$/;
 
 function editorRanking(lines: readonly string[], indexes: readonly number[]): number[] {
   // "以下是 3 个候选的推荐顺序和点评：" only announces the section, so that one is looked at first.
@@ -60,11 +60,11 @@ function rankingFrom(lines: readonly string[], start: number, indexes: readonly 
       continue;
     }
     const rest = line.replace(ORDINAL_RE, "");
-    const opensNote = rest === line && /^候选\s*(?:#\s*)?[0-9]/.test(rest) && !/[>＞]/.test(rest);
+    const opensNote = rest === line && /^候选\s*(?:#\s*)?[0-9]/.test(rest) && !/[>＞→]/.test(rest);
     if (!/[0-9]/.test(rest) || opensNote) break;
     const named = candidatesIn(rest, indexes);
     // "1. 候选 3——比候选 2 稳" is the place of one: the others stand in its reason.
-    const isPlace = rest !== line && /^(?:候选\s*)?(?:#\s*)?[0-9]/.test(rest) && !/[>＞]/.test(rest);
+    const isPlace = rest !== line && /^(?:候选\s*)?(?:#\s*)?[0-9]/.test(rest) && !/[>＞→]/.test(rest);
     for (const index of isPlace ? named.slice(0, 1) : named) ranked.add(index);
   }
   return [...ranked];

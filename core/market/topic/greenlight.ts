@@ -7,6 +7,7 @@ import { splitLines } from "../../text/lines.ts";
 import { withoutMark } from "../../text/list-marks.ts";
 import type { StoryEngine } from "../story-engine.ts";
 import {
+  afterMark,
   labelledListLines,
   leadingVerdict,
   linesWithoutBold,
@@ -145,8 +146,8 @@ export function parseGreenlightDoctor(reply: string): GreenlightReview {
     verdict: lightOf(conclusion),
     reason: conclusion.replace(/^(?:绿灯|黄灯|红灯|green|yellow|red)\s*[：:\n]/i, "").trim(),
     items,
-    crashPoints: replyListItems(replySection(lines, "三个最可能写崩的点")),
-    suggestions: replyListItems(replySection(lines, "三条修改建议")),
+    crashPoints: replyListItems(replySection(lines, "写崩")),
+    suggestions: replyListItems(replySection(lines, "修改建议")),
     raw,
     parsed: conclusion !== "" && items.length >= ITEMS_MIN,
   };
@@ -168,9 +169,7 @@ function itemStatus(text: string): GreenlightReviewItem["status"] {
 }
 
 function itemReason(text: string): string {
-  return withoutPictures(text)
-    .replace(/^(?:通过|存疑|不通过|待确认)[\s—：:；-]*(?:理由[：:])?/, "")
-    .trim();
+  return afterMark(withoutPictures(text).replace(/^(?:通过|存疑|不通过|待确认)/, "")).replace(/^理由[：:]/, "");
 }
 
 // The author's word

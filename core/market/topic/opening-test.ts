@@ -1,6 +1,7 @@
 /** Tries the opening of a new book before it is written: three chapters planned, and a reader who says what he thinks. */
 
 import {
+  afterMark,
   firstReplyLine,
   labelledValue,
   leadingVerdict,
@@ -102,13 +103,6 @@ function readerVerdict(line: string): Pick<ReaderSimulation, "willContinue" | "r
   if (opening) return { willContinue: opening, reason: afterMark(line.slice(opening.length)) };
   const word = READER_CHOICES.find((known) => known === choice?.[1]?.toLowerCase());
   return word ? { willContinue: word, reason: choice?.[2]?.trim() ?? "" } : { willContinue: "unknown", reason: line };
-}
-
-function afterMark(text: string): string {
-  return text
-    .trim()
-    .replace(/^(?:[：:，,]|[—–-]+)/, "")
-    .trim();
 }
 
 export interface OpeningVerdict {

@@ -37,8 +37,8 @@ export function parsePackRedTeam(reply: string): PackRedTeam {
   return {
     verdict: packVerdict(firstReplyLine(replySection(lines, "结论"))),
     issues,
-    crashPoints: replyListItems(replySection(lines, "三个最可能写崩的点")),
-    mustKeep: replyListItems(replySection(lines, "必须保留的")),
+    crashPoints: replyListItems(replySection(lines, "写崩")),
+    mustKeep: replyListItems(replySection(lines, "必须保留")),
     raw,
     parsed: issues.length > 0,
   };

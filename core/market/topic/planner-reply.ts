@@ -9,7 +9,7 @@ import { splitLines } from "../../text/lines.ts";
 import { withPlainMarks } from "../../text/list-marks.ts";
 import { headingLevel, titleOf } from "../../text/reply-headings.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
-import { withoutPlannerTables } from "./planner-tables.ts";
+import { ISSUE_WEIGHTS, withoutPlannerTables } from "./planner-tables.ts";
 
 const CANDIDATE_RE = new RegExp(`^#{1,4} 候选\\s*(${NUMERAL_PATTERN})[\\s：:·—-]*(.*)$`, "s");
 const CHAPTER_RE = new RegExp(`^#{1,4} 第\\s*(${NUMERAL_PATTERN})\\s*章[\\s：:·—-]*(.*)$`, "s");
@@ -17,15 +17,16 @@ const CHAPTER_IN_LABEL_RE = new RegExp(`^([^#：:]*?)第\\s*(${NUMERAL_PATTERN})
 /** "## 前 12 章节拍" has its chapters below it, not beside it. */
 const BEATS_RE = /^#{1,3} .*节拍/;
 const CONCLUSION_RE = /^(#{1,4} 结论)\s*[：:]\s*(?=\S)/;
-/** "## 问题" has them below it. A model may set them in bold, and their weight in front. */
-const ISSUE_RE = /^(?:#{1,4} )?(?:【(blocker|major|minor)】\s*)?(问题\s*[0-9]+)(?=\s*(?:[（(【：:]|$))/i;
+/** "## 问题" has them below it. A model may set them in bold, their weight in front, and what is wrong behind. */
+const ISSUE_RE = /^(?:#{1,4} )?(?:【[a-z]+】\s*)?问题\s*[0-9]+(?=\s*(?:[（(【：:]|$))[\s：:]*(.*)$/is;
+const WEIGHT_RE = new RegExp(`[（(【](${ISSUE_WEIGHTS})[）)】][\\s：:]*`, "i");
 const PERSON_RE = /^(#{1,4} (?:主角|对手))\s*[：:·—-]+\s*(\S.*)$/s;
 /** All that a chapter has to do, in one line below its heading. */
 const BEAT_PARTS_RE = /；\s?(?=(?:冲突|转折|章末钩子)[：:])/g;
 
 /** Below them stand values that have labels of their own. */
 const FIELD_RE = new RegExp(
-  `^(?:第\\s*${NUMERAL_PATTERN}\\s*章|结构处方|关系|机制[形代边][态价界]|(?:三种)?冲突用法|主角内核|对手与升级|可持续性|最大风险)$`,
+  `^(?:第\\s*${NUMERAL_PATTERN}\\s*章[^，。]*|结构处方|关系|机制[形代边][态价界]|(?:三种)?冲突用法|主角内核|对手与升级|可持续性|最大风险)$`,
 );
 
 /** Its readers part values at semicolons, lists among them. */
@@ -36,17 +37,22 @@ const FOLDING: Folding = {
   isGroup: (name) => name !== "黄金三章",
 };
 
+/** What else a candidate is called. */
+const CANDIDATE_WORD_RE = /^(#{1,4} ?\**|\*\*)(?:方案|(?:故事)?引擎)\s?(?=[0-9一二三])/;
 /** 【暂定名】借寿账 */
 const BRACKETED_FIELD_RE = /^【([^【】：:\s]{1,14})】\s?[：:]?\s?(?=\S)/;
 
 export function plannerReply(reply: string): string {
-  const labelled = splitLines(withPlainMarks(reply)).map((line) => line.replace(BRACKETED_FIELD_RE, "- $1："));
+  const labelled = splitLines(withPlainMarks(reply)).map((line) =>
+    line.replace(CANDIDATE_WORD_RE, "$1候选 ").replace(BRACKETED_FIELD_RE, "- $1："),
+  );
   const listed = withoutPlannerTables(labelled.join("\n"));
   const written = replyLines(withListedTitles(withNamedEntries(listed)), FOLDING);
   // With the sections on the level of their parts, none of them would end where the next begins.
   const extra = Math.max(0, Math.min(...written.flatMap((line) => headingLevel(line) || [])) - 2);
   const lines = written.map((line) => (headingLevel(line) > 0 && extra < 9 ? line.slice(extra) : line));
   let beatsLevel = 0;
+  let issues = 0;
   const planned = lines.flatMap((line, at) => {
     const [, candidate, name] = CANDIDATE_RE.exec(line) ?? [];
     const next = lines.slice(at + 1, at + 3).find((other) => other.trim());
@@ -65,9 +71,16 @@ export function plannerReply(reply: string): string {
     const [conclusion = "", heading] = CONCLUSION_RE.exec(line) ?? [];
     if (heading) return [heading, line.slice(conclusion.length)];
     if (line.startsWith("- 目标：")) return line.replace(BEAT_PARTS_RE, "\n- ");
-    return line
-      .replace(ISSUE_RE, (_, weight, issue) => `### ${issue}${weight ? `（${weight}）` : ""}`)
-      .replace(CHAPTER_IN_LABEL_RE, (_, before = "", number = "") => `${before}第 ${parseChineseNumber(number)} 章`);
+    const issue = ISSUE_RE.exec(line) ?? (next?.startsWith("- 为什么：") && /^### (.*)$/s.exec(line));
+    if (issue) {
+      const [, weight] = WEIGHT_RE.exec(line) ?? [];
+      const heading = `### 问题 ${++issues}${weight ? `（${weight}）` : ""}`;
+      return titled(heading, "问题", issue[1]?.replace(WEIGHT_RE, ""));
+    }
+    return line.replace(
+      CHAPTER_IN_LABEL_RE,
+      (_, before = "", number = "") => `${before}第 ${parseChineseNumber(number)} 章`,
+    );
   });
   // The promises of a payoff check, which may be a numbered list.
   const isPromise = (line = "") => line.startsWith("- 承诺：");
@@ -125,7 +138,7 @@ function withListedTitles(text: string): string {
   const hasBeats = headings.some((line) => line.includes("节拍"));
   const isTitle = (title: string, label: string) =>
     NUMBERED_TITLE_RE.test(title) ||
-    (headings.length === 0 && !/[：:]\s*\S/.test(title)) ||
+    ((headings.length === 0 || label === "为什么") && !/[：:]\s*\S/.test(title)) ||
     (label === "目标" && !hasBeats && CHAPTER_RE.test(`# ${title}`));
   return lines
     .map((line, at) => {

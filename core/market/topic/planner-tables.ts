@@ -3,7 +3,8 @@ import { NUMERAL_PATTERN } from "../../text/chinese-number.ts";
 import { type TableCell, withoutTables } from "../../text/reply-tables.ts";
 
 const CHAPTER_RE = new RegExp(`^第?\\s*(${NUMERAL_PATTERN})\\s*章?(?:[\\s：:·—-]+(.+))?$`, "s");
-const WEIGHT_RE = /^(?:blocker|major|minor|阻断|致命|重要|严重|次要|轻微)$/i;
+export const ISSUE_WEIGHTS = "blocker|major|minor|阻断|致命|重要|严重|次要|轻微";
+const WEIGHT_RE = new RegExp(`^(?:${ISSUE_WEIGHTS})$`, "i");
 const COUNT_RE = /^(?:问题)?\s*[0-9]+$/;
 /** What the first of an entry's parts is called, by the head of its column. */
 const ENTRY_COLUMNS = [
@@ -18,7 +19,7 @@ export function withoutPlannerTables(reply: string): string {
     const [name, ...parts] = row;
     const hasPart = (...labels: readonly string[]) => parts.some(({ label }) => labels.includes(label));
     if (hasPart("怎么改")) return issueLines(row, ++issues);
-    if (hasPart("状态")) return [`### ${name?.value}`, ...parts.map(fieldOf)];
+    if (hasPart("状态") || name?.value.startsWith("候选")) return [`### ${name?.value}`, ...parts.map(fieldOf)];
     // A verdict and its reason have labels that nobody asked for.
     const column = parts.length > 1 && ENTRY_COLUMNS.find(([head]) => head.test(name?.label ?? ""));
     if (!name || !column) return [`- ${name?.value}：${parts.map(({ value }) => value).join("——")}`];
@@ -26,8 +27,8 @@ export function withoutPlannerTables(reply: string): string {
     if (!column[1] && parts.some(({ label }) => label.includes("承诺"))) {
       return [`## ${chapterOf(name.value).replace(/（(.+)）$/, " $1")}`, ...parts.map(fieldOf)];
     }
-    const opening = column[1] ? `${column[1]}：${inOnePiece(name.value)}；` : `${chapterOf(name.value)}：`;
-    return [`- ${opening}${parts.map(({ label, value }) => `${label}：${inOnePiece(value)}`).join("；")}`];
+    const opening = column[1] ? `${column[1]}：${name.value}；` : `${chapterOf(name.value)}：`;
+    return [`- ${opening}${parts.map(({ label, value }) => `${label}：${value}`).join("；")}`];
   });
 }
 
@@ -64,9 +65,4 @@ function issueLines(row: readonly TableCell[], count: number): string[] {
 function chapterOf(text: string): string {
   const [, number, title] = CHAPTER_RE.exec(text) ?? [];
   return number ? `第 ${number} 章${title ? `（${title}）` : ""}` : text;
-}
-
-/** Semicolons part the pieces of an entry. */
-function inOnePiece(text: string): string {
-  return text.replace(/[；;]\s*/g, "，");
 }

@@ -10,6 +10,7 @@ import {
 import { splitLines } from "../../text/lines.ts";
 import { RED_TEAM_VERDICTS, type RedTeamIssue, type RedTeamVerdict, readRedTeamIssues } from "./red-team-issues.ts";
 import {
+  afterMark,
   firstReplyLine,
   labelledLine,
   labelledListLines,
@@ -99,14 +100,7 @@ function rubricScores(section: string): RubricScore[] {
     const item = name && PREMISE_RUBRIC.find(({ label }) => label.startsWith(name) || name.startsWith(label));
     if (!item || digits === undefined || scores.has(item.key)) continue;
     const score = Math.min(BEST_SCORE, Math.max(0, Number(digits)));
-    scores.set(item.key, {
-      ...item,
-      score,
-      reason: rest
-        .trim()
-        .replace(/^[—–-]+/, "")
-        .trim(),
-    });
+    scores.set(item.key, { ...item, score, reason: afterMark(rest) });
   }
   return [...scores.values()];
 }

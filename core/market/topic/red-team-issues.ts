@@ -30,7 +30,8 @@ export function readRedTeamIssues(text: string): RedTeamIssue[] {
       open = undefined;
       continue;
     }
-    const content = listItem(line) ?? line.trim();
+    // "1. 对手太弱；为什么：…" needs no word for what it is.
+    const content = (listItem(line) ?? line.trim()).replace(/^([^：:；;]+)[：:；;]\s?(?=为什么[：:])/, "问题：$1；");
     for (const [at, piece] of splitSemicolons(content).entries()) {
       const pair = labelledLine(piece);
       const label = pair && pair.label.length <= LABEL_MAX_LENGTH ? pair.label : "";

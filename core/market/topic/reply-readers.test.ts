@@ -102,6 +102,16 @@ test("the world reads without the blanks and colons of its form, and a list as o
   ]);
 });
 
+test("a semicolon within a value parts nothing from it, and a chapter may have its title", () => {
+  const world = parseWorldStructure(
+    "## 世界规则\n- 见药知命；代价：折寿；师父同罪；钩子：谁的命；谁的药\n## 前 12 章节拍\n- 第 1 章《收信》：目标：进城；送信；冲突：守军\n- 第 2 章 封铺 目标：验方",
+  );
+  expect(world.worldRules).toEqual([
+    { rule: "见药知命", cost: "折寿；师父同罪", consequence: "", hooks: ["谁的命", "谁的药"] },
+  ]);
+  expect(world.first12Beats).toMatchObject([{ goal: "进城；送信", conflict: "守军" }, { goal: "验方" }]);
+});
+
 describe("verdicts", () => {
   const premise = (line: string) => parsePremiseRedTeam(`## 结论\n${line}`).conclusion;
   const pack = (line: string) => parsePackRedTeam(`## 结论\n- ${line}`).verdict;

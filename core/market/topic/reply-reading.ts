@@ -3,6 +3,7 @@
  * in bold and leave blanks out or put them in, so neither counts.
  */
 
+import { saysNothing } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { listItem, withoutMark } from "../../text/list-marks.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
@@ -114,9 +115,10 @@ export function withoutPictures(text: string): string {
 
 // Lists
 
-/** The items of a list, numbered or not. */
+/** The items of a list, numbered or not; the lines where none has a mark. */
 export function replyListItems(text: string): string[] {
-  return splitLines(text).flatMap((line) => listItem(line) || []);
+  const items = splitLines(text).flatMap((line) => listItem(line) || []);
+  return items.length > 0 || saysNothing(text) ? items : splitLines(text).filter(Boolean);
 }
 
 /** For a labelled line: a list within its value would pass for lines of their own. */
@@ -181,18 +183,22 @@ export function splitSemicolons(text: string): string[] {
     .filter(Boolean);
 }
 
-/** "目标：进城；冲突：城门已落锁" as pairs. Pieces without a label or a value are left out. */
+/** "目标：进城；冲突：城门已落锁" as pairs. A piece without a label belongs to the one before it. */
 export function inlineLabelPairs(text: string): LabelledValue[] {
-  return splitSemicolons(text).flatMap((piece) => {
-    const separator = piece.search(/[：:—]/);
-    const label = piece.slice(0, Math.max(0, separator)).trim();
-    const value = piece
-      .slice(separator)
-      .replace(/^(?:[：:]|—{1,2})/, "")
-      .trim();
-    const bare = withoutBrackets(label);
-    return label.length <= LABEL_MAX_LENGTH && bare && value ? [{ label: bare, value }] : [];
-  });
+  const pairs: LabelledValue[] = [];
+  for (const piece of splitSemicolons(text)) {
+    const [, written = "", value = ""] = /^([^：:—]+)(?:[：:]|—{1,2})(.*)$/s.exec(piece) ?? [];
+    const label = written.trim().length <= LABEL_MAX_LENGTH ? withoutBrackets(written) : "";
+    const open = pairs.at(-1);
+    if (label) pairs.push({ label, value: value.trim() });
+    else if (open) open.value = [open.value, piece].filter(Boolean).join("；");
+  }
+  return pairs.filter(({ value }) => value);
+}
+
+/** What is told behind a verdict or a score. */
+export function afterMark(text: string): string {
+  return text.replace(/^[\s：:，,。；;—–-]+/, "").trim();
 }
 
 /** "1同门；2长老；3宗主" as its steps. Without a mark only the step's own number is one: 十年前的师弟 has none. */

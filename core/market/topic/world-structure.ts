@@ -7,6 +7,7 @@ import type { StructurePrescription } from "../story-engine.ts";
 import { FIRST_BEATS, parseBeatLines } from "./beat-lines.ts";
 import {
   findLabelValue,
+  inlineLabelPairs,
   type LabelledValue,
   labelledListLines,
   linesWithoutBold,
@@ -52,15 +53,14 @@ function parseWorldRule(line: string): WorldRule[] {
   const content = listItem(line);
   if (!content) return [];
   const found: WorldRule = { rule: "", cost: "", consequence: "", hooks: [] };
-  const pieces = splitSemicolons(content).flatMap((piece) => labelledListLines([`- ${piece}`]));
-  for (const { label, value } of pieces) {
-    if (!label || !value) continue;
+  // "- 见药知命；代价：折寿": the rule itself needs no label.
+  const labelled = /^[^；;]*[：:]/.test(content) ? content : `规则：${content}`;
+  for (const { label, value } of inlineLabelPairs(labelled)) {
     if (/^规则|世界规则/.test(label)) found.rule = value;
     else if (/代价|压力|张力/.test(label)) found.cost = value;
     else if (label.includes("后果")) found.consequence = value;
-    else if (label.includes("钩子")) found.hooks.push(value);
+    else if (label.includes("钩子")) found.hooks.push(...splitSemicolons(value));
   }
-  if (!found.rule && pieces.every(({ label }) => !label)) found.rule = content;
   return found.rule || found.cost || found.hooks.length ? [found] : [];
 }
 

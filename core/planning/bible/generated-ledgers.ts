@@ -21,7 +21,10 @@ function clueStatus(written: string): string {
 }
 
 export function generatedEntities(reply: string): string {
-  const choices = { [ENTITY_FIELD_LABELS.status]: ["存活", "死亡"] };
+  const choices = {
+    [ENTITY_FIELD_LABELS.type]: ["人物", "地点", "势力", "功法", "物品"],
+    [ENTITY_FIELD_LABELS.status]: ["存活", "死亡"],
+  };
   return generatedLedger(reply, Object.values(ENTITY_FIELD_LABELS), choices);
 }
 

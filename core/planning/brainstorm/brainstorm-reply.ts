@@ -11,32 +11,30 @@ const LIST_LINES_MIN = 3;
 const LIST_LINES_MAX = 15;
 
 const NUMBER_MARKER_RE =
-  /^\s*(?:#{2,4}\s)?(?:\d+\s*[.、．)]|[一二三四五六七八九十]{1,3}、|(?:方案|灵感|候选)\s?[0-9一二三四五六七八九十]{1,3}\s?[：:、.])\s*/;
+  /^\s*(?:#{2,4}\s)?(?:\d+\s*[.、．)]|[一二三四五六七八九十]{1,3}、|(?:方案|方向|走向|灵感|候选|提示词)\s?[0-9一二三四五六七八九十]{1,3}\s?[：:、.])\s*/;
 /** At the line's beginning alone: further in, an idea counts its own points so. */
 const BRACKETED_COUNT_RE = /^(?:[（(]?\d{1,2}[）)]|[①-⑳])\s*/;
+const SIDES = [
+  ["pros", /^[^\p{L}\p{N}]*(?:利|优[点势]|好处)\s?[：:]\s*/u],
+  ["cons", /^[^\p{L}\p{N}]*(?:弊端?|缺点|劣势|坏处)\s?[：:]\s*/u],
+] as const;
+/** What stands apart below the last idea, and is said of all of them. */
+const OF_ALL_RE = /^(?:以上|这[些几][条个种]|如需|希望[这以]|(?:提示|说明|备?注)[：:])/;
 /** An idea's pro and con may have bullets of their own. */
-const BULLET_MARKER_RE = /^\s*[-*•]\s+(?!\s*[利弊]\s?[：:])/;
-const PROS_PREFIX_RE = /^\s*(?:[-*•]\s*)?利\s?[：:]\s*/;
-const CONS_PREFIX_RE = /^\s*(?:[-*•]\s*)?弊\s?[：:]\s*/;
+const SIDE = "[^\\p{L}\\p{N}]{0,4}(?:利|优[点势]|好处|弊端?|缺点|劣势|坏处)\\s?[：:]";
+const BULLET_MARKER_RE = new RegExp(`^\\s*[-*•]\\s+(?!${SIDE})`, "u");
 /** 三叔反咬他。利：快；弊：吵 */
-const INLINE_SIDE_RE = /([。！？；;，,（(])\s?(?=[利弊]\s?[：:])/g;
+const INLINE_SIDE_RE = new RegExp(`([。！？；;，,（(]|[\\p{L}\\p{N}](?=\\s))\\s?(?=${SIDE})`, "gu");
 
 export function parseBrainstormItems(reply: string, { withProsCons = false } = {}): BrainstormItem[] {
   const items: BrainstormItem[] = [];
   for (const raw of splitIdeas(withoutBold(withNumberedRows(withoutRemarks(reply))))) {
     const item: BrainstormItem = { text: "" };
     const lines = (withProsCons ? withSidesApart(raw) : raw).split("\n").filter((line) => {
-      const side = !withProsCons
-        ? null
-        : PROS_PREFIX_RE.test(line)
-          ? "pros"
-          : CONS_PREFIX_RE.test(line)
-            ? "cons"
-            : null;
-      if (!side) return true;
-      const text = line.replace(side === "pros" ? PROS_PREFIX_RE : CONS_PREFIX_RE, "").trim();
-      if (text) item[side] = text;
-      return false;
+      const [side, label = ""] = (withProsCons && SIDES.find(([, label]) => label.test(line))) || [];
+      const text = line.replace(label, "").trim();
+      if (side && text) item[side] = text;
+      return !side;
     });
     const text = lines.join("\n").trim();
     if (!text) continue;
@@ -51,7 +49,7 @@ export function parseBrainstormItems(reply: string, { withProsCons = false } = {
 /** Each row of a table as an idea. */
 function withNumberedRows(text: string): string {
   return withoutTables(text, (row) => {
-    const isSide = ({ label }: { label: string }) => label === "利" || label === "弊";
+    const isSide = ({ label }: { label: string }) => SIDES.some(([, side]) => side.test(`${label}：`));
     const idea = row.flatMap((cell) => (isSide(cell) ? [] : cell.value)).join("：");
     return [`1. ${idea}`, ...row.filter(isSide).map(({ label, value }) => `${label}：${value}`)];
   });
@@ -88,5 +86,8 @@ function splitByItemMarker(text: string, marker: RegExp): string[] {
     if (marker.test(line)) items.push([line.replace(marker, "")]);
     else items.at(-1)?.push(line);
   }
+  const last = items.at(-1) ?? [];
+  const end = last.findIndex((line, at) => OF_ALL_RE.test(line) && last[at - 1] === "");
+  if (end > 0) last.splice(end);
   return items.map((lines) => lines.join("\n").trim()).filter(Boolean);
 }

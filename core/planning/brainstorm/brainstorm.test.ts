@@ -31,6 +31,10 @@ test.each([
   ["bullets", "1. **走水路**：夜里走\n   - **利：** 快\n   - 弊：吵\n2. 走山路\n   - 利：静"],
   ["bold numbers", "**1. 走水路**：夜里走\n- 利：快\n- 弊：吵\n\n**2. 走山路**\n- 利：静"],
   ["bullets for the ideas, too", "- 走水路：夜里走\n  - 利：快\n  - 弊：吵\n- 走山路\n  - 利：静"],
+  [
+    "other words, and a picture",
+    "方向一：走水路：夜里走\n✅ 优点：快 ⚠️ 缺点：吵\n\n方向二：走山路\n- 优势：静\n\n以上两条可以合写。",
+  ],
   ["the ideas themselves", "1. 走水路：夜里走（利：快；弊：吵）\n2. 走山路；利：静"],
   [
     "the ideas in a table",

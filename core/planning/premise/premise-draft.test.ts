@@ -26,3 +26,8 @@ test.each([
   ["no number at all", "# 创作要求\n\n## 计划章数\n看情况", "# 创作要求\n\n## 计划章数\n看情况"],
   ["a text without headings", "外卖员看见寿命。", "外卖员看见寿命。"],
 ])("cleans a brief with %s", (_, reply, text) => expect(sanitizePremiseDraft(reply)).toBe(text));
+
+test("what stands below a brief outlives its number of chapters", () => {
+  const draft = sanitizePremiseDraft("# 创作要求\n## 计划章数\n约 120 章\n# 修改说明\n- 添了对手", ["修改说明"]);
+  expect(draft).toBe("# 创作要求\n## 计划章数\n120\n## 修改说明\n- 添了对手");
+});

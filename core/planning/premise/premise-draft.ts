@@ -10,9 +10,10 @@ import { headingSpans } from "../../text/markdown-sections.ts";
 
 const TITLE = "# 创作要求";
 
-export function sanitizePremiseDraft(reply: string): string {
+/** `further` are the titles of what stands below the brief itself. */
+export function sanitizePremiseDraft(reply: string, further: readonly string[] = []): string {
   // A genre in bold is none that anybody knows. A single star may belong to a formula.
-  let text = generatedDocument(reply, PREMISE_TITLES).replace(/\*\*(.+?)\*\*/g, "$1");
+  let text = generatedDocument(reply, [...PREMISE_TITLES, ...further]).replace(/\*\*(.+?)\*\*/g, "$1");
   const hasTitle = /^#\s/m.test(text);
   if (!hasTitle && headingSpans(text).some(({ heading }) => heading === "一句话简介")) text = `${TITLE}\n\n${text}`;
   const { chapterCount: plain, chapterCountRaw = "" } = parsePremise(text);

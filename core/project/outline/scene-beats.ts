@@ -48,7 +48,7 @@ const LEAD_IN = "^\\s*(?:[-*]|\\d+\\s*[.、)])\\s*";
 const BEAT_LINE_RE = new RegExp(`${LEAD_IN}节拍[0-9一二三四五六七八九十]*\\s*[:：](.*)$`, "s");
 const MARKER_LINE_RE = new RegExp(`${LEAD_IN}伏笔\\s*[:：](.*)$`, "s");
 const TEXT_FIELD_RE = /^(目标|冲突|结果|反应|两难|决定)\s*[:：](.*)$/s;
-const WORDS_RE = /^(?:约?\s*(\d+)\s*字|字数\s*[:：]\s*(\d+))$/;
+const WORDS_RE = /^(?:约?\s*(\d+)\s*字|字数\s*[:：]\s*约?\s*(\d+)\s*字?)$/;
 const FORESHADOW_RE = /^伏笔\s*[:：]\s*(\S.*)$/s;
 const VERB_RE = /^([埋收])\s*(\S.*)$/s;
 

@@ -12,6 +12,12 @@ test.each([
     "「他推开门……」（第3章）",
     { line: 0, character: 0, length: 4 },
   ],
+  [
+    "by its first words, where some are left out",
+    "他推开门走了",
+    "他推开门走……。",
+    { line: 0, character: 0, length: 5 },
+  ],
   ["with marks of its own", "门\n“门”", "“门”", { line: 1, character: 0, length: 3 }],
   [
     "with other marks",
@@ -37,6 +43,7 @@ test("a remembered position goes with the text that it was found in", () => {
 
 test("issues that quote what the chapter doesn't say are set apart", () => {
   const issue = (quote: string) => ({ quote }) as ReviewIssue;
-  const { kept, dropped } = partitionByQuote([issue(""), issue("门"), issue("窗")], "开门");
-  expect([kept.map(({ quote }) => quote), dropped.map(({ quote }) => quote)]).toEqual([["", "门"], ["窗"]]);
+  const { kept, dropped } = partitionByQuote([issue(""), issue("（倒数第三段）"), issue("门"), issue("窗")], "开门");
+  expect(kept.map(({ quote }) => quote)).toEqual(["", "（倒数第三段）", "门"]);
+  expect(dropped.map(({ quote }) => quote)).toEqual(["窗"]);
 });

@@ -13,7 +13,10 @@ export interface QuotePosition extends TextPosition {
  * nowhere is looked for once more without what models put around it, and then by its words alone.
  */
 export function locateQuote(text: string, quote: string): QuotePosition | null {
-  const wordings = new Set([quote.trim(), bareQuote(quote)]);
+  const bare = bareQuote(quote);
+  // 雨下到三更……翻进后墙。
+  const part = bare.split(/[…⋯]+/).find(({ length }) => length >= WORDS_MIN) ?? bare;
+  const wordings = new Set([quote.trim(), bare, part]);
   for (const find of [findQuote, findWords]) {
     for (const wording of wordings) {
       const place = find(text, wording);
@@ -102,6 +105,7 @@ export function partitionByQuote(
 ): { kept: ReviewIssue[]; dropped: ReviewIssue[] } {
   const kept: ReviewIssue[] = [];
   const dropped: ReviewIssue[] = [];
-  for (const issue of issues) (!issue.quote.trim() || locateQuote(text, issue.quote) ? kept : dropped).push(issue);
+  for (const issue of issues)
+    (!stripQuoteNote(issue.quote) || locateQuote(text, issue.quote) ? kept : dropped).push(issue);
   return { kept, dropped };
 }

@@ -14,6 +14,7 @@ test.each([
   ["  维度：「对白」、视角", "- 维度：对白"],
   ["- 严重度：高（会弃书）", "- 严重度：高"],
   ["- 引文：**他**走了。", "- 引文：**他**走了。"],
+  ["- 引文：（无）", "- 引文："],
   ["1. 建议：先改开头", "1. 建议：先改开头"],
   ["1. **第2章**砍掉回忆", "1. 第2章砍掉回忆"],
 ])("%s is read as %s", (written, meant) => expect(withPlainFields(written)).toBe(meant));
@@ -28,6 +29,14 @@ test.each([
   expect(withPlainFields(reply).replaceAll("\n\n", "\n")).toBe("## 分维度评估\n### 爽点密度\n- 评分：7/10"),
 );
 
+test("entries have their fields by other names and in their titles, each section in a form of its own", () => {
+  const reply =
+    "## 分维度评估\n**1. 爽点密度（7/10）**\n- 亮点：够密\n- 修改建议：保持\n## 逐卷意见\n### 第一卷\n- 亮点：稳\n- 问题：慢";
+  expect(withPlainFields(reply)).toBe(
+    "## 分维度评估\n### 爽点密度\n- 评分：7/10\n- 问题：够密\n- 建议：保持\n## 逐卷意见\n### 第一卷\n- 亮点：稳\n- 问题：慢",
+  );
+});
+
 test("what is said below a verdict goes behind the field that follows", () => {
   const reply = (verdict: string) => `## 编辑判定\n${verdict}\n- 总评：钩子够快。`;
   const plain = "## 编辑判定\n- 判定：打磨后再提交\n- 总评：钩子够快；补充：第二章塌了";
@@ -39,5 +48,6 @@ test.each([
   ["无问题", true],
   ["好的，以下是体检结果：\n\n**无问题**\n\n如需深入检查，请告诉我。", true],
   ["### 无问题", true],
+  ["无问题。\n\n钩子够快，可以发布。", true],
   ["#### 印象\n主角没有明显的问题意识。", false],
 ])("%j finds no fault: %j", (reply, isFaultless) => expect(findsNoFault(reply)).toBe(isFaultless));

@@ -8,6 +8,7 @@ import { foldedLines } from "../../text/folded-lines.ts";
 import {
   generatedText,
   plainChoice,
+  saysNothing,
   tidyReply,
   withEntryHeadings,
   withFieldLines,
@@ -17,7 +18,7 @@ import {
 } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { withPlainOuterMarks } from "../../text/list-marks.ts";
-import { titleOf, withKnownTitles, withPlainHeadings } from "../../text/reply-headings.ts";
+import { withKnownTitles, withPlainHeadings } from "../../text/reply-headings.ts";
 import { withoutTables } from "../../text/reply-tables.ts";
 import {
   CONTRACT_DIMENSION_FIELDS,
@@ -44,7 +45,17 @@ import { REVIEW_FIELD_LABELS } from "./review-document.ts";
 import { CONSISTENCY_DIMENSIONS, FANDOM_DIMENSIONS, PACING_DIMENSIONS, saysNoIssue } from "./review-issues.ts";
 import { withPlainTeardownLists } from "./teardown-reply.ts";
 
+/** What models call a field instead: where a book does well, they find no 问题. */
+const OTHER_LABELS: ReadonlyMap<string, string> = new Map([
+  ["亮点", "问题"],
+  ["严重程度", "严重度"],
+  ["原文", "引文"],
+  ["修改建议", "建议"],
+  ["理由", "为什么"],
+]);
+
 const LABELS = [
+  ...OTHER_LABELS.keys(),
   ...new Set(
     [
       VERDICT_FIELDS,
@@ -106,15 +117,37 @@ export function withPlainFields(reply: string): string {
   const titled = splitLines(withKnownTitles(withPlainHeadings(splitLines(listed)).join("\n"), SECTION_TITLES));
   const whole = withWholeLines(titled).map((line) => line.replace(/^(\s*-\s+)\*\*([^*]+)\*\*$/, "$1$2"));
   const isPreview = titled.includes(`## ${TEARDOWN_PREVIEW_SECTIONS.dimension}`);
-  const lines = withFieldLines(whole, LABELS).map((line) => {
+  const entries = withEntryTitles(withFieldLines(whole, LABELS))
+    .join("\n")
+    .split(/^(?=#)/m);
+  const plain = splitLines(entries.map(withAskedLabels).join("")).map((line) => {
     const [, label = "", value = ""] = /^- ([^：]+)：(.*)$/s.exec(line) ?? [];
     if (label === "评分") return `- 评分：${plainScore(value, isPreview ? 5 : 10)}`;
+    if (label === "引文" && saysNothing(value)) return "- 引文：";
     return CHOICES.has(label) ? `- ${label}：${plainChoice(value, CHOICES.get(label))}` : line;
   });
-  const entries = withEntryHeadings(lines, 3, (line) => FIELD_RE.test(line));
-  // Some sections have fields of their own.
-  const sections = entries.map((line, at) => (SECTION_TITLES.includes(titleOf(line)) ? (lines[at] ?? line) : line));
-  return withPlainTeardownLists(sections.map(withoutEmphasis));
+  return withPlainTeardownLists(plain.map(withoutEmphasis));
+}
+
+/** "### 爽点密度（7/10）" */
+const SCORED_TITLE_RE = /^(### .*[^\s：:（(—–-])\s?[：:（(—–-]+\s?(\d{1,2}(?:\.\d)?\s?(?:分|[/／]\s?\d{1,2}))[）)]?$/s;
+
+/** Each section for itself: a model may set the entries of one in bold, and those of the next below headings. */
+function withEntryTitles(lines: readonly string[]): string[] {
+  const starts = lines.flatMap((line, at) => (SECTION_TITLES.includes(line.replace("## ", "")) ? at : []));
+  return [-1, ...starts].flatMap((start, i) => {
+    const entries = withEntryHeadings(lines.slice(start + 1, starts[i]), 3, (line) => FIELD_RE.test(line));
+    const scored = entries.flatMap((line) => line.replace(SCORED_TITLE_RE, "$1\n- 评分：$2").split("\n"));
+    return [...lines.slice(Math.max(0, start), start + 1), ...scored];
+  });
+}
+
+/** Unless the entry has the field by its own name, too. */
+function withAskedLabels(entry: string): string {
+  for (const [other, label] of OTHER_LABELS) {
+    if (!entry.includes(`\n- ${label}：`)) entry = entry.replace(`\n- ${other}：`, `\n- ${label}：`);
+  }
+  return entry;
 }
 
 /** 1. **第2章**砍掉回忆 is shown as it stands, and stars would be shown, too. A quote has those of the chapter. */
@@ -167,7 +200,8 @@ function wholeSection(lines: readonly string[]): readonly string[] {
   if (title === TEARDOWN_REVIEW_SECTIONS.structures) return lines;
   if (LISTS.includes(title)) {
     // "1. 砍掉回忆" with "建议：直接进祠堂" below it is one thing to do.
-    const itemRe = title === DEVIATION_SECTIONS.normal ? /^判定\s?[：:]/ : /^(?:问题|建议|依据|分析)\s?[：:]/;
+    const itemRe =
+      title === DEVIATION_SECTIONS.normal ? /^判定\s?[：:]/ : /^(?:问题|建议|依据|分析|为什么|理由)\s?[：:]/;
     const isItem = (name: string, below: string) => isField(name) || itemRe.test(below);
     return foldedLines(withChoicesAlone(lines), { between: "；", isField: isItem });
   }
@@ -233,8 +267,10 @@ function linesBelow(lines: readonly string[], at: number): readonly string[] {
 
 /** A review of a chapter that found no fault, whatever stands around these words. */
 export function findsNoFault(reply: string): boolean {
-  const text = tidyReply(withoutBold(reply));
-  return saysNoIssue(/^#/m.test(text) ? text : generatedText(text));
+  const tidy = tidyReply(withoutBold(reply));
+  const text = /^#/m.test(tidy) ? tidy : generatedText(tidy);
+  // Below the word that was asked for there may be some praise.
+  return /^无问题[。！]?\n/.test(text) || saysNoIssue(text);
 }
 
 /** Neither a half point nor a missing "/10" is a reason to refuse the whole report. */

@@ -65,9 +65,9 @@ test("one way alone is no comparison", () => {
 
 test("a reader's points lose their own number, not one that they speak of", () => {
   const reply =
-    "## 杠精视角（刻薄版）\n- 1.5 倍的工钱，谁信？\n2、守卫呢？\n## 最该改的三件事\n1. **先**改开头\n\n2) 再改结尾";
+    "## 责编\n- 推进了。\n## 杠精视角（刻薄版）\n- 1.5 倍的工钱，谁信？\n2、守卫呢？\n## 最该改的三件事\n1. **先**改开头\n\n2) 再改结尾";
   expect(parseReviewReply(reply)).toEqual({
-    editor: [],
+    editor: ["推进了。"],
     reader: [],
     critic: ["1.5 倍的工钱，谁信？", "守卫呢？"],
     fixes: ["先改开头", "再改结尾"],

@@ -84,11 +84,10 @@ export const BRANCH_FIELDS = { 走向: "direction", 代价: "cost", 收益: "gai
 export const BRANCH_NOTES_HEADING = "共同提醒";
 const BRANCH_HEADING_RE = /^分支\s?[一二三123](?:\s*[:：]|\s)(.*)$/s;
 
-/** By the beginning of the heading; the first that fits. */
+/** By a word of the heading; the first that fits. */
 const REVIEW_HEADINGS: readonly (readonly [string, keyof ReviewReply])[] = [
-  ["编辑视角", "editor"],
-  ["责编视角", "editor"],
-  ["读者视角", "reader"],
+  ["编", "editor"],
+  ["读者", "reader"],
   ["杠精", "critic"],
   ["最该改", "fixes"],
 ];
@@ -138,7 +137,7 @@ function readBranch(title: string, lines: readonly string[]): PlotBranch {
 export function parseReviewReply(reply: string): ReviewReply | undefined {
   const review: ReviewReply = { editor: [], reader: [], critic: [], fixes: [] };
   for (const [heading, lines] of replySections(reply)) {
-    const list = REVIEW_HEADINGS.find(([beginning]) => heading.startsWith(beginning))?.[1];
+    const list = REVIEW_HEADINGS.find(([word]) => heading.includes(word))?.[1];
     if (list) review[list].push(...lines.map(reviewPoint).filter(Boolean));
   }
   return review.editor.length + review.reader.length + review.critic.length > 0 ? review : undefined;
