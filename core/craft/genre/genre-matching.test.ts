@@ -16,6 +16,7 @@ test.each([
   ["宗门", "力量向 / 爽文"],
   ["玄幻悬疑", "力量向 / 爽文"],
   ["科幻悬疑", "悬疑 / 推理"],
+  ["都市奇幻悬疑", "悬疑 / 推理"],
   ["权谋", "历史 / 权谋"],
   ["科幻", "科幻 / 赛博"],
   ["都市职场", "现实 / 职场·校园"],
@@ -48,6 +49,7 @@ test.each([
   ["双女主", "现代言情", undefined],
   ["玄幻悬疑", undefined, "xuanhuan"],
   ["科幻悬疑", undefined, "suspense"],
+  ["都市奇幻", undefined, "urban"],
   ["校园", undefined, "realistic"],
   ["校园异能", undefined, "urban"],
 ])("registers of 「%s」: %s, %s", (genre, emotion, mechanism) => {

@@ -45,7 +45,8 @@ export function emotionGenreOf(written = ""): EmotionGenreId | undefined {
 }
 
 export function mechanismGenreOf(written = ""): MechanismGenreId | undefined {
-  const genre = wantedGenre(written);
+  // It plays in a city, without sects and realms.
+  const genre = wantedGenre(written).replace(/(?:都市|现代)奇幻/g, "都市异能");
   const fantastic = containsAny(genre, REALISTIC_SKIP_MARKERS);
   return MECHANISM_GENRE_IDS.find(
     (id) => !(id === "realistic" && fantastic) && containsAny(genre, MECHANISM_GENRE_SYNONYMS[id]),
