@@ -94,7 +94,7 @@ export async function generatePremise(
       return;
     }
     const { directives } = own;
-    const written = sanitizePremiseDraft(reply.text);
+    const written = sanitizePremiseDraft(reply.text, own);
     // The model never writes this section, and the author's choices must not go with the old text.
     const draft = directives.trim() ? setPremiseSection(written, "directives", directives) : written;
     if (!isPremiseFilled(parsePremise(draft))) {

@@ -1,22 +1,31 @@
 /** Makes a model's creative brief the document that our reader knows. */
 import {
+  PREMISE_SECTION_KEYS,
   PREMISE_TITLES,
   parsePlannedChapterCount,
   parsePremise,
   setPremiseSection,
 } from "../../project/bible/premise.ts";
 import { generatedDocument } from "../../text/generated-document.ts";
+import { isLeftAsIs } from "../../text/left-as-is.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
 
 const TITLE = "# 创作要求";
 
-/** `further` are the titles of what stands below the brief itself. */
-export function sanitizePremiseDraft(reply: string, further: readonly string[] = []): string {
+/** What the reply calls unchanged comes from the `current` brief. `further` are the titles of what stands below it. */
+export function sanitizePremiseDraft(
+  reply: string,
+  current = parsePremise(""),
+  further: readonly string[] = [],
+): string {
   // A genre in bold is none that anybody knows. A single star may belong to a formula.
   let text = generatedDocument(reply, [...PREMISE_TITLES, ...further]).replace(/\*\*(.+?)\*\*/g, "$1");
   const hasTitle = /^#\s/m.test(text);
   if (!hasTitle && headingSpans(text).some(({ heading }) => heading === "一句话简介")) text = `${TITLE}\n\n${text}`;
-  const { chapterCount: plain, chapterCountRaw = "" } = parsePremise(text);
+  const { chapterCount: plain, chapterCountRaw = "", ...written } = parsePremise(text);
+  for (const field of PREMISE_SECTION_KEYS.values()) {
+    if (isLeftAsIs(written[field])) text = setPremiseSection(text, field, current[field]);
+  }
   // 约 120 章（三卷，每卷 40 章）
   const chapterCount = plain || parsePlannedChapterCount(chapterCountRaw.replace(/[（(][^（()）]*[）)]/g, ""));
   return chapterCount > 0 ? setPremiseSection(text, "chapterCount", String(chapterCount)).trim() : text;

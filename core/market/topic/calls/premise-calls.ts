@@ -112,7 +112,8 @@ export async function revisePremise(
   const call = { ...prompt, step: "创作要求修订", temperature: 0.35, maxTokens: 4096 };
   const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
-  const revision = parsePremiseRevision(withoutBold(sanitizePremiseDraft(reply.text, ["修改说明"])));
+  const current = parsePremise(request.premiseText);
+  const revision = parsePremiseRevision(withoutBold(sanitizePremiseDraft(reply.text, current, ["修改说明"])));
   const brokeOff = reply.truncated && !revision.hasExplanation;
   if (brokeOff || !isPremiseFilled(parsePremise(revision.text))) {
     const error = "修订稿解析不完整：v1 原样保留，可重试或换更稳的模型。";
