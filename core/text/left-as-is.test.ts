@@ -1,11 +1,12 @@
 import { expect, test } from "vitest";
-import { areOthersLeftAsIs, isLeftAsIs, isRestLeftAsIs, isStoryLeftOut } from "./left-as-is.ts";
+import { areOthersLeftAsIs, isExplainedAsLeft, isLeftAsIs, isRestLeftAsIs, isStoryLeftOut } from "./left-as-is.ts";
 
 const VALUES = [
   "不变",
   "（与原文一致）",
   "仍保持原样。",
   "暂无变化",
+  "与之前没有不同",
   "同上一章",
   "沿用原设定",
   "（略，同原文）",
@@ -18,6 +19,7 @@ const VALUES = [
   "（此处省略，与原文相同）",
   "（正文已定）",
   "（正文已写，情节照旧）",
+  "（内容不变，位置前移至「喜酒」之前）",
 ];
 const REST = [
   "（其余内容保持不变）",
@@ -43,6 +45,11 @@ const OWN = [
   "略有好转",
   "略有变化",
   "无",
+  "不见了",
+  "与之前不同",
+  "改变现状",
+  "原有设定不再沿用",
+  "原有内容不保留",
   "全部保留",
   "维持表面婚约",
   "同前任掌门有旧怨",
@@ -74,3 +81,9 @@ test("chapters are no part of a text, and a game's words none of a story", () =>
   expect(CHAPTERS.filter(isRestLeftAsIs)).toEqual([]);
   expect(["（其余不变）", "【其余内容不变】", "照旧。"].filter(isStoryLeftOut)).toEqual([]);
 });
+
+test.each([
+  ["修改要求只涉及具体章节，不影响卷走向，保持原样。", true],
+  ["他改了走向，进城查账。", false],
+  ["他进城查账，其余不变。", false],
+])("%s says why there is no new text: %j", (reply, says) => expect(isExplainedAsLeft(reply)).toBe(says));

@@ -16,8 +16,9 @@ const LEFT_OUT = words(`
 const PARTS = words(`
   内容 设定 部分 条目 条 项 信息 资料 文字 文本 文档 文件 字段 段落 段 小节 节 细节 描述 描写 对话 正文 情节 剧情
   人物 角色 卡 性格 关系 目标 状态 背景 外貌 势力 世界观 主线 支线 故事 故事线 时间线 节点 基础
-  名单 清单 名册 总览 条款 走向 安排 节奏 结尾 末尾 开头`);
-const CHAPTERS = words("章 章节 卷 卷块 大纲 梗概 标题 第 序号 号 位 依次 顺延 前移 后移 推进");
+  名单 清单 名册 总览 条款 走向 节奏 结尾 末尾 开头 设计 安排`);
+const CHAPTERS = words(`
+  章 章节 卷 卷块 大纲 梗概 标题 第 序号 号 位 位置 顺序 次序 依次 顺延 前移 后移 移至 移到 提前 推后 延后 挪 对调 互换 推进`);
 /** What it is the same as. */
 const SOURCES = words(`
   原文 原稿 原值 原版 原来 初始 初稿 前稿 旧版 旧值 上文 上一版 上一稿 上一章 上章 之前 先前 版本 开始前 结束时`);
@@ -25,7 +26,7 @@ const SAME = words(`
   不变 不动 依旧 依然 如故 一如既往 没变 没动 未变 照旧 如旧 一致 相同 一样 原样 原状 现状 同 同上 如上 如前 按原 照原 依原 为准
   略 从略 略去 省略 沿用 维持 保持 延续 不受影响 未提及 未涉及 见 详见 参见 参照 参考 正文已定`);
 const NOT = words("无 未 尚未 没 没有 未有 尚无 不 无须 无需");
-const CHANGED = words("动 改 改动 修改 改变 变 变化 变动 变更 更新 调整 新增");
+const CHANGED = words("动 改 改动 修改 改变 变 变化 变动 变更 更新 调整 新增 不同");
 const BETWEEN = words("作 做 新 需 需要 用 发生 任何 明显 显著 实质性");
 /** Somebody's memory may be 保留, too. */
 const KEPT = "保留";
@@ -36,7 +37,7 @@ const EXCUSES = words(`
 /** 原内容保留，仅补充： */
 const ADDITIONS = words("补充 追加 增加 添加 如下 几点 几条 仅 只 并 给出");
 const LINKS = words(`
-  的 了 个 是 与 和 跟 及 按 按照 照 依 以 从 在 到 至 起 前 后 半 即可 就 也 仍 仍然 还 还是 均 都 皆 全 全部 一律 完全 基本
+  的 了 个 是 与 和 跟 及 按 按照 照 依 以 由 从 在 到 至 起 前 后 半 即可 就 也 仍 仍然 还 还是 均 都 皆 全 全部 一律 完全 基本
   各 所有 几 已 已经 暂 暂时 目前 本 本次 该 此 这 两 一 二 三 四 五 六 七 八 九 十 百 零 注 备注`);
 
 const KNOWN: ReadonlySet<string> = new Set(
@@ -47,11 +48,14 @@ const MAX_LENGTH = 60;
 
 const oneOf = (list: readonly string[]) => `(?:${list.join("|")})`;
 const LEFT_OUT_RE = new RegExp(oneOf(LEFT_OUT));
-const STAYS_RE = new RegExp(`${oneOf(SAME)}|${oneOf(NOT)}.{0,8}${oneOf(CHANGED)}`);
-/** 除上述修改外 */
-const EXCEPT_RE = /除.{1,20}外/;
-/** "- 伤势：—" */
-const DASH_RE = /^\s*[—–-]{1,2}\s*$/;
+/** 不见了, 不再沿用 and 改变现状 say the opposite. */
+const DENIED = "(?<!不|没|未|不再|改变|改变了)";
+const STAYS_RE = new RegExp(`${DENIED}${oneOf(SAME)}|${oneOf(NOT)}.{0,8}${oneOf(CHANGED)}`);
+const KEPT_RE = new RegExp(`${DENIED}${KEPT}`);
+/** 除上述修改外, 移到「喜酒」之前 */
+const EXCEPT_RE = /除.{1,20}外|「[^」]{1,20}」(?=一?章?之?[前后])/;
+/** "- 伤势：—", "- 伤势：..." */
+const DASH_RE = /^\s*(?:[—–-]{1,2}|[….]{2,6})\s*$/;
 const SPOKEN_RE = /^[\s>*-]*[“「『]/;
 const IN_BRACKETS_RE = /^[\s>*…—.-]*[（(【[]/;
 
@@ -63,7 +67,7 @@ export function isLeftAsIs(said: string): boolean {
   const text = said.replace(NAMED_RE, "$1");
   if (text.length > MAX_LENGTH || SPOKEN_RE.test(text)) return false;
   if (DASH_RE.test(text)) return true;
-  const saysSo = STAYS_RE.test(text) || (text.includes(KEPT) && LEFT_OUT_RE.test(text));
+  const saysSo = STAYS_RE.test(text) || (KEPT_RE.test(text) && LEFT_OUT_RE.test(text));
   return saysSo && isMadeOfKnownWords(text.replace(EXCEPT_RE, "").replace(/[^\p{L}]/gu, ""));
 }
 
@@ -89,6 +93,34 @@ export function areOthersLeftAsIs(line: string): boolean {
 /** For a line that stands for the rest of the text around it: （其余内容保持不变）, （此处从略） */
 export function isRestLeftAsIs(line: string): boolean {
   return (LEFT_OUT_RE.test(line) || IN_BRACKETS_RE.test(line)) && !line.includes("章") && isLeftAsIs(line);
+}
+
+/** For a reply that was to be a text, and may say why it is none: 经检查无矛盾，维持原文。 */
+export function isExplainedAsLeft(said: string): boolean {
+  const [last = ""] = said.split(/[，,；;]/).slice(-1);
+  return isLeftAsIs(said) || (said.length <= MAX_LENGTH && !/^其[余他它]/.test(last) && isLeftAsIs(last));
+}
+
+const STAYS = "不变|不动|不改|保留|照[旧录]|沿用|省略|从略|(?<=[（(])略|原样|同[前上原]文?|无需|[未不]作改?变?动";
+/** （朝廷、灯司两处不变） */
+const ASIDE_RE = new RegExp(`^[\\s….>*-]*(?:[（(【[]|<!--).*(?:${STAYS}).*(?:[）)】\\]]|-->)[\\s。*…]*$`);
+/** 原有规则保留，新增： */
+const OTHERS_RE = new RegExp(
+  `^[\\s>*-]*(?:备?注[：:])?(?:其[余他它]|原[有文内]|现有|前.?段).*(?:${STAYS})(?:[\\s，,；;：:。]|$)`,
+);
+
+/** For a line of a document that speaks of what stands there already, in whatever words. In a story somebody may. */
+export function speaksOfOld(line: string): boolean {
+  return isLeftAsIs(line) || (line.length <= MAX_LENGTH && (ASIDE_RE.test(line) || OTHERS_RE.test(line)));
+}
+
+/** 已删除 without brackets may be what became of somebody's files. */
+const GONE_RE =
+  /^(?:删除|[（([【](?:[此该本][条项处卷节段])?已?(?:删除|删去|删掉|移除|去掉).{0,30}[）)\]】]|~~[^~]+~~)$/;
+
+/** For a value, or a line that is struck through. */
+export function isToldGone(said: string): boolean {
+  return GONE_RE.test(said.replace(/^- /, "").trim());
 }
 
 /** For a line that stands for a part of a story. （其余不变） below a game's panel is none, nor is 【其余内容不变】. */

@@ -9,6 +9,7 @@ test.each([
   ["1、3 章之内付出代价", "3 章之内付出代价"],
   ["2012 年冬，大雪", undefined],
   ["1.5 倍的工钱", undefined],
+  ["---", undefined],
 ])("%s", (line, text) => {
   expect(listItem(line)).toBe(text);
 });

@@ -39,7 +39,7 @@ export function withPlainOuterMarks(text: string): string {
 
 /** What stands behind the mark of a list line; nothing for another line. In a list, 1、3 章之内 is one. */
 export function listItem(line: string): string | undefined {
-  return /^\s*(?:-|[0-9]{1,3}(?:\.(?![0-9])|、))(.*)$/s.exec(withPlainMark(line))?.[1]?.trim();
+  return /^\s*(?:-(?!-)|[0-9]{1,3}(?:\.(?![0-9])|、))(.*)$/s.exec(withPlainMark(line))?.[1]?.trim();
 }
 
 export function withoutMark(line: string): string {

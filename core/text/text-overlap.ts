@@ -7,11 +7,6 @@ function pairsOf(text: string): string[] {
   return Array.from(letters.slice(1), (letter, at) => `${letters[at]}${letter}`);
 }
 
-export function haveWordsInCommon(old: string, next: string): boolean {
-  const known = new Set(pairsOf(next));
-  return pairsOf(old).some((pair) => known.has(pair));
-}
-
 /** A shorter version leaves out some lines, too. */
 const MISSING_MAX = 0.25;
 
@@ -30,7 +25,7 @@ function copiesInPart(old: string, next: string): boolean {
 }
 
 /** The share of the old text, from 0 to 1, of whose lines the new one has next to nothing. */
-export function missingShare(old: string, next: string): number {
+function missingShare(old: string, next: string): number {
   const known = new Set(pairsOf(next));
   const isTold = (line: string) => {
     const pairs = pairsOf(line);
@@ -38,4 +33,12 @@ export function missingShare(old: string, next: string): number {
   };
   const missing = splitLines(old).filter((line) => !isTold(line));
   return missing.join("").length / Math.max(1, old.trim().length);
+}
+
+/** Whether the two texts have more than half of the longer one in common, or the old one goes on. */
+export function isVersionOf(old: string, next: string): boolean {
+  if (old === next) return true;
+  const [before, now] = [new Set(pairsOf(old)), new Set(pairsOf(next))];
+  const common = [...before].filter((pair) => now.has(pair)).length;
+  return common * 2 > Math.max(before.size, now.size) || (common === before.size && common > 2);
 }

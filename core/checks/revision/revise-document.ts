@@ -22,6 +22,7 @@ import type { Prompt } from "../../craft/prompt.ts";
 import { addMissingCastEntries } from "../../project/bible/character-cards.ts";
 import { hasRealContent } from "../../project/bible/new-book-documents.ts";
 import { hasSynopsisMainline, losesSynopsisSection, parseSynopsis } from "../../project/bible/storyline.ts";
+import { namesChanges } from "../../project/canon/section-patches.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { promptWithinRoom } from "../passage-canon.ts";
@@ -33,6 +34,9 @@ import { excerptOf, type ShownSections, sectionsNamedIn } from "./shown-sections
 /** From here on one version fewer is written: each costs as much as the whole document. */
 const LARGE_DOC_TOKENS = 6000;
 const WRITE_ANYWAY = "仍要写入";
+
+/** Wishes for a shorter text. It may copy nothing, as one does from which something was to be deleted. */
+const LESS_RE = /压缩|精简|简化|[缩写]短|短[点些]|合并|只[留剩]|太[长多]|一句话|全[部都]?换/;
 
 type SectionedDoc = Exclude<RevisableDoc, "outline">;
 
@@ -92,7 +96,8 @@ async function reviseDocument(
   let added: string[] | undefined;
   /** The reply that he took, as far as it fits. */
   let taken: SectionReply | undefined;
-  const chosen = await runCandidates(ctx, showMergedDocuments(openCandidates, current, { kind, shown }, replies), {
+  const revision = { kind, shown, isCut: LESS_RE.test(instruction) };
+  const chosen = await runCandidates(ctx, showMergedDocuments(openCandidates, current, revision, replies), {
     ...prompt,
     label,
     category: "AI 修改",
@@ -144,7 +149,11 @@ async function reviseDocument(
     reportAdoptedTruncated(ctx, chosen.truncated);
   }
   if (chosen && taken) {
-    await reportUnmatched(ctx, project, `revise-${kind}`, taken.text, unmatchedChanges(current, taken, kind));
+    const unmatched = unmatchedChanges(current, taken, kind);
+    await reportUnmatched(ctx, project, `revise-${kind}`, taken.text, unmatched);
+    if (!added && unmatched.length === 0 && namesChanges(taken.text)) {
+      await rejectToRawFile(ctx, project, `revise-${kind}`, taken.text, (path) => `原始输出已存为 ${path}。`);
+    }
   }
 }
 
@@ -198,7 +207,7 @@ async function confirmRisk(ctx: ProjectContext, name: string, warnings: readonly
 function showMergedDocuments(
   open: CandidatePanelFactory,
   current: string,
-  { kind, shown }: { kind: SectionedDoc; shown: ShownSections | undefined },
+  { kind, shown, isCut }: { kind: SectionedDoc; shown: ShownSections | undefined; isCut: boolean },
   replies: Map<string, SectionReply>,
 ): CandidatePanelFactory {
   return (request) => {
@@ -213,7 +222,7 @@ function showMergedDocuments(
         arrived[index] += text;
       },
       finishCandidate: (index, text, truncated) => {
-        const reply = { text, truncated };
+        const reply = { text, truncated, isCut };
         const merged = mergeSectionPatchDraft(current, reply, kind, shown);
         replies.set(merged, reply);
         panel.finishCandidate(index, merged, truncated);

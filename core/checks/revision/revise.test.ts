@@ -28,6 +28,24 @@ test("a document changes in the sections that the author chose", async () => {
   expect(book.leftovers()).toEqual([]);
 });
 
+test.each([
+  ["他改叫守夜人", "- 身份：守夜人，性格倔，目标是出城\n- 性格：倔\n- 目标：出城\n"],
+  ["精简到一行", "- 身份：守夜人，性格倔，目标是出城\n"],
+])("a field that a reply passes over goes only if the author wants less: %s", async (wish, left) => {
+  const card = "# 人物设定\n\n## 人物总览\n\n- 林舟：逃犯\n\n## 林舟\n\n";
+  const files = { "characters.md": `${card}- 身份：守夜的\n- 性格：倔\n- 目标：出城\n` };
+  const book = await openBookAtWork({ files, replies: ["## 更新：林舟\n- 身份：守夜人，性格倔，目标是出城"] });
+  await reviseProjectDoc(book.context, book.openCandidates, "characters", wish);
+  expect(book.read("characters.md")).toBe(card + left);
+});
+
+test("a reply of which nothing could be read is kept", async () => {
+  const reply = "## Update: 地理\n- 城：两座";
+  const book = await openBookAtWork({ files: { "world.md": WORLD }, replies: [reply] });
+  await reviseProjectDoc(book.context, book.openCandidates, "world", "再添一座城");
+  expect(book.leftovers().map(book.read)).toEqual([reply]);
+});
+
 test("what had arrived of a revision that broke off can be read", async () => {
   const text = `## 更新：地理\n${"两座城。".repeat(20)}`;
   const book = await openBookAtWork({

@@ -91,11 +91,95 @@ test("a document's last line stays, however much it sounds like a model", () => 
   );
 });
 
-test("each person's change is his own, on whatever level it stands", () => {
-  expect(revised("### 更新：林青\n- 目标：回家\n\n## 更新：沈舟\n水鬼。")).toMatch(
-    /## 林青\n\n- 目标：回家\n\n## 沈舟\n\n水鬼。/,
-  );
-  expect(revised("## 更新：林青\n- 目标：回家\n\n### 更新：沈舟\n水鬼。")).toMatch(
-    /## 林青\n\n- 目标：回家\n\n## 沈舟\n\n水鬼。/,
+test.each([
+  ["### 更新：林青\n- 目标：回家\n\n## 更新：沈舟\n水鬼。"],
+  ["## 更新：林青\n- 目标：回家\n\n### 更新：沈舟\n水鬼。"],
+])("each person's change is his own, on whatever level it stands: %j", (reply) => {
+  expect(revised(reply)).toBe(CARD.replace("报仇", "回家").replace("船夫", "水鬼"));
+});
+
+const WORLD = `# 世界观设定
+
+## 势力
+
+### 朝廷
+
+- 首领：太后
+- 立场：压住边军
+
+### 灯司
+
+- 首领：司正
+- 据点：灯楼
+
+## 规矩
+
+官府每年抄一遍，贴在城门上。
+
+- 夜里不点红灯
+- 灯契两人同烧
+- 命灯不可示人
+- 吹灯要谢
+
+## 货币
+
+| 名 | 价 |
+|---|---|
+| 铜 | 1 |
+| 银 | 100 |
+
+不得私铸。
+`;
+const RULES = WORLD.slice(WORLD.indexOf("官府"), WORLD.indexOf("\n\n## 货币"));
+
+test.each([
+  ["one field", "## 更新：势力\n### 灯司\n- 据点：永巷", WORLD.replace("灯楼", "永巷")],
+  ["a new part", "## 更新：势力\n### 水帮\n崔三娘的。", WORLD.replace("灯楼\n", "灯楼\n\n### 水帮\n崔三娘的。\n")],
+  ["a heading for a label", "## 更新：势力\n### 灯司\n#### 据点\n永巷", WORLD.replace("灯楼", "永巷")],
+  ["a point in other words", "## 更新：规矩\n- 灯契三人同烧", WORLD.replace("两人", "三人")],
+  ["another point", "## 更新：规矩\n- 鬼灯不可追", WORLD.replace("要谢\n", "要谢\n- 鬼灯不可追\n")],
+  ["a point that is told to go", "## 更新：规矩\n- ~~吹灯要谢~~", WORLD.replace("- 吹灯要谢\n", "")],
+  [
+    "a part that is told to go",
+    "## 更新：势力\n### 灯司\n（已删除）",
+    WORLD.replace("\n### 灯司\n\n- 首领：司正\n- 据点：灯楼\n", ""),
+  ],
+  [
+    "a field of each part",
+    "## 更新：势力\n### 朝廷\n- 首领：幼主\n\n### 灯司\n- 据点：永巷",
+    WORLD.replace("太后", "幼主").replace("灯楼", "永巷"),
+  ],
+  ["another row", "## 更新：货币\n| 金 | 1000 |", WORLD.replace("| 100 |\n", "| 100 |\n| 金 | 1000 |\n")],
+  ["no need for a change", "## 更新：规矩\n经检查无矛盾，维持原文。", WORLD],
+])("what a part of a section passes over stays: %s", (_, text, expected) => {
+  expect(mergeSectionPatchDraft(WORLD, { text, truncated: false }, "world")).toBe(expected);
+});
+
+test.each([
+  ["one point less", RULES.replace("- 命灯不可示人\n", "")],
+  ["other marks", RULES.replaceAll("- ", "* ")],
+  ["one old point alone", "- 灯契两人同烧"],
+  ["other points, and fewer", "- 渡口收两份钱\n- 三更以后不开门\n- 见了官差先蹲下"],
+  ["an empty label", "- 规矩："],
+  ["all in other words", "城门上贴着四条。\n\n- 红灯只报丧\n- 烧契须双方在场\n- 不看别人的灯\n- 灭灯前先道谢"],
+  ["prose instead of a list", "夜里不点红灯，命灯也不可示人。"],
+])("a whole new version takes the section's place: %s", (_, text) => {
+  const draft = { text: `## 更新：规矩\n${text}`, truncated: false };
+  expect(mergeSectionPatchDraft(WORLD, draft, "world")).toBe(WORLD.replace(RULES, text));
+});
+
+test.each(["（其余小节保持不变）", "其余内容未作改动。"])(
+  "what was to go stays away, though the reply closes with %s",
+  (closing) => {
+    const draft = { text: `## 更新：规矩\n${RULES.replace("- 命灯不可示人\n", "")}\n\n${closing}`, truncated: false };
+    expect(mergeSectionPatchDraft(WORLD, draft, "world")).toBe(WORLD.replace("- 命灯不可示人\n", ""));
+  },
+);
+
+test("a card that is written anew has nothing of its old lists", () => {
+  const card = "# 人物设定\n\n## 林青\n\n- 目标：报仇\n\n### 口头禅\n\n- 不必谢\n- 拿钱来\n";
+  const text = "## 更新：林青\n- 目标：回家\n\n### 口头禅\n\n- 天晴了\n- 走慢些";
+  expect(mergeSectionPatchDraft(card, { text, truncated: false }, "characters")).toBe(
+    card.replace("报仇", "回家").replace("不必谢", "天晴了").replace("拿钱来", "走慢些"),
   );
 });

@@ -32,6 +32,8 @@ export interface SectionReply {
   text: string;
   /** It broke off at the output limit. */
   truncated: boolean;
+  /** It was to make the text shorter. */
+  isCut?: boolean;
 }
 
 /** The document with the reply's changes; as it was when there are none. Absent `shown` means that the model saw all of it. */
@@ -43,9 +45,10 @@ export function mergeSectionPatchDraft(
 ): string {
   const { reply, ops: all } = readSectionPatch(current, draft, kind);
   let ops = shown ? changesOfShown(current, all, shown) : all;
-  if (kind !== "synopsis") return mergeCanonSections(current, ops);
+  const { isCut } = draft;
+  if (kind !== "synopsis") return mergeCanonSections(current, ops, { isCut });
   if (ops.length === 0 && findBoldLabelBlocks(reply).length > 0) ops = [{ op: "update", name: MAINLINE, body: reply }];
-  return mergeCanonSections(current, ops, { mergeBody: mergeStorylineBody });
+  return mergeCanonSections(current, ops, { mergeBody: mergeStorylineBody, isCut });
 }
 
 /** Names of the changes for which the document has no section. */

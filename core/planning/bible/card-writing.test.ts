@@ -25,3 +25,11 @@ test("a relation may change, nobody has one to himself, and the author's own tab
     `${table}\n\n### 与其他人的关系\n- 裴素娥 → 韩仲：敌 → 友\n- 裴素娥：自责`,
   );
 });
+
+test("a card keeps what its new version passes over", () => {
+  const card = "**身份：** 验药吏\n**弱点：** 怕火\n\n### 与其他人的关系\n- 裴素娥 → 韩仲：欠他三年";
+  const reply = "## 裴素娥\n\n**弱点：** 怕水\n\n（其余内容保持不变）";
+  expect(takeCardBody(reply, { name: "裴素娥", blurb: "", tier: "" }, ROSTER, `## 裴素娥\n\n${card}`)).toBe(
+    card.replace("怕火", "怕水"),
+  );
+});

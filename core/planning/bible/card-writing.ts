@@ -11,6 +11,7 @@ import {
   relationLineNames,
   upsertCharacterCard,
 } from "../../project/bible/character-cards.ts";
+import { withKeptRest } from "../../project/canon/kept-rest.ts";
 import { nameKey } from "../../project/ledgers/name-keys.ts";
 import { generatedDocument, withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
@@ -44,7 +45,7 @@ export function takeCardBody(
   const parts = sections.slice(at + 1, closing + 1).map(({ block }) => `#${block}`);
   const body = [afterFirstLine(card.block), ...parts].join("\n\n");
   const others = roster.flatMap(castEntryNames).filter((name) => !names.has(nameKey(name)));
-  return withRelationLines(body, entry.name, new Set(others)) || undefined;
+  return withKeptRest(afterFirstLine(current), withRelationLines(body, entry.name, new Set(others))) || undefined;
 }
 
 const NAMED_RE = /^([^→↔：:—–]{1,24}?)\s*(?:[：:]|—{1,2}|–)\s*(?=\S)/;

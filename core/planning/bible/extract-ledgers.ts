@@ -22,6 +22,7 @@ import {
 } from "../../craft/prompts/extraction.ts";
 import { buildForeshadowSeedPrompt } from "../../craft/prompts/ledger-seeds.ts";
 import { parseEntities, validateEntities, withKnownReturns, withReportedDeaths } from "../../project/bible/entities.ts";
+import { withKeptRest } from "../../project/canon/kept-rest.ts";
 import { type CanonSectionOp, isNoChangeSection, mergeCanonSections } from "../../project/canon/section-patches.ts";
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
 import { nameKey } from "../../project/ledgers/name-keys.ts";
@@ -237,12 +238,16 @@ function rewriteLedger(ledger: ChapterLedger, chapters: ExtractionInput, current
   return {
     ...(count(current) > 0 && { confirmOverwrite }),
     buildPrompt: () => buildPrompt({ ...chapters, current }),
-    normalize,
+    normalize: (reply, now) => {
+      const text = normalize(reply, now);
+      if (count(now) === 0 || count(text) === 0) return text;
+      return withKeptRest(now, text) + text.slice(text.trimEnd().length);
+    },
     gate: {
-      // What a reply didn't get round to would be deleted.
+      // Of its last entry a part would be missing.
       validate: (text, { before, truncated }) => [
         ...validate(text),
-        ...(truncated && count(text) < count(before) ? ["输出不完整"] : []),
+        ...(truncated && count(before) > 0 ? ["输出不完整"] : []),
       ],
       isEmpty: (text) => count(text) === 0,
       emptyReason,

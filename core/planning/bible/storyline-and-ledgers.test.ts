@@ -158,6 +158,18 @@ describe("ledgers out of the chapters", () => {
     expect(noteOf(request(book))).toMatch(/^（正文较多，已截取前 11 章/);
   });
 
+  test.each(["（现有条目保持不变）\n\n", "# 实体词表\n\n"])(
+    "keep the entries that a reply passes over: %j",
+    async (opening) => {
+      const text = "# 实体词表\n\n## 林舟\n- 类型：人物\n- 状态：存活\n";
+      const added = "## 渡口\n- 类型：地点";
+      const replies = [opening + added];
+      const book = await openBook({ files: { "entities.md": text }, replies, answers: ["继续覆盖", "accept"] });
+      await extractLedger(book.context, { ledgerTargets: ["entities"] });
+      expect(book.read("entities.md")).toBe(`${text}\n${added}`);
+    },
+  );
+
   test("learn who has died, also when they are too long to be written anew", async () => {
     const known = Array.from(
       { length: 400 },

@@ -15,7 +15,7 @@ import {
   buildOutlineVolumeRevisePrompt,
 } from "../../craft/prompts/outline-prompts.ts";
 import { inferFidelity, mostFrequent } from "../../project/outline/chapter-header.ts";
-import { isLeftAsIs } from "../../text/left-as-is.ts";
+import { isExplainedAsLeft } from "../../text/left-as-is.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { recordVolumeReroll } from "../plot-engine/experiment-log-file.ts";
 import { applyVolumeChapterList, type ChapterListOutcome } from "./apply-chapter-list.ts";
@@ -111,7 +111,7 @@ async function reviseBrief(
     }
     const brief = readBrief(result.text);
     if (!brief) notify.warn("AI 未输出卷走向内容，本次修改已取消。");
-    return isLeftAsIs(brief) ? current : brief || undefined;
+    return isExplainedAsLeft(brief) ? current : brief || undefined;
   };
   const offer = (modified: string) => {
     if (modified === current) {

@@ -1,112 +1,72 @@
 /**
- * A model was to give a section's whole new text, and speaks of what is there instead: "- 性格：不变", （其余内容保持不变）. What it speaks
- * of comes back, in its place: below its sub-heading, in its volume, at its label.
+ * A model is to write a section's whole new text. Often it writes only what changes, and says of the rest that it stays, or says
+ * nothing. What becomes of the rest is told by the two texts, not by such words:
+ *
+ * 1. A whole text takes the old one's place as the model wrote it: prose that is new, mostly copies, or most of the section. Where
+ *    the author wants less, any text is whole that doesn't speak of the rest.
+ * 2. Any other text is a part. Its sub-headings, volumes, labels, points and paragraphs take the places of their counterparts, new
+ *    ones come behind, and the rest stays.
+ * 3. A line that only says what stays or goes is no text.
  */
 import { fieldLine } from "../../text/field-lines.ts";
 import { withoutBold } from "../../text/generated-document.ts";
-import { isLeftAsIs, isRestLeftAsIs, withoutLeftNote } from "../../text/left-as-is.ts";
+import { isLeftAsIs, isToldGone, speaksOfOld, withoutLeftNote } from "../../text/left-as-is.ts";
 import { splitLines } from "../../text/lines.ts";
 import { listItem, withoutMark } from "../../text/list-marks.ts";
-import { headingLevel } from "../../text/reply-headings.ts";
-import { haveWordsInCommon, missingShare } from "../../text/text-overlap.ts";
+import { headingLevel, titleOf } from "../../text/reply-headings.ts";
+import { isVersionOf } from "../../text/text-overlap.ts";
 import { findBoldLabelBlocks } from "../bible/volume-blocks.ts";
 
-/** A line with those that belong to it: what stands below a label or a point of a list. */
-type Item = string[];
-
-interface Part {
-  /** "" for what stands above the first sub-heading. */
-  heading: string;
-  items: Item[];
+interface Piece {
+  /** A sub-heading or volume, a point or label, or a paragraph. */
+  kind: "part" | "point" | "prose";
+  line: string;
+  /** Its title or label, if it has one. */
+  name: string;
+  /** Blank lines above it. */
+  gap: number;
+  below: Piece[];
+  /** Its counterpart in the other text. */
+  same?: Piece;
 }
 
-/** The section's new text. `next` itself where it refers to nothing. */
-export function withKeptRest(old: string, next: string, heading: string): string {
-  if (!old.trim()) return next;
-  const kept = splitLines(old.trimEnd());
+type Pieces = readonly Piece[];
+
+/** Stands for each line that speaks of the old text. */
+const REST = "- ……";
+const CHANGE_MARK_RE =
+  /(?<=^#+ )(?:更新|修改|新增)[：:]\s*|\*\*【(?:新增|修改)】\*\*\s*|[（(【](?:新增|修改|更新)[）)】]/;
+
+/** The section's new text. `isCut` when the author wants less of it. */
+export function withKeptRest(old: string, next: string, isCut = false): string {
+  // A volume is no part of a text that has none.
+  if (findBoldLabelBlocks(next).length > 0 && findBoldLabelBlocks(old).length === 0) return next;
+  const kept = splitLines(old);
+  const written = splitLines(next);
+  const lines = written.flatMap(readerOf(kept, written));
+  return textOf(merged(piecesOf(kept), piecesOf(lines), isCut)).trim();
+}
+
+/** Reads a line as the old text would have it. The author's own lines speak of nothing. */
+function readerOf(kept: readonly string[], next: readonly string[]): (line: string) => string[] {
   const own = new Set(kept);
-  const before = partsOf(kept);
-  const speaksOfRest = restTest(heading, before);
-  const isRemark = (line: string) => !own.has(line) && speaksOfRest(line);
-  const after = partsOf(
-    splitLines(next).flatMap((line) => withAdditionApart(line, isRemark)),
-    isRemark,
-  );
-  // （同原文） alone below a sub-heading stands for that part.
-  const standIns = new Set(after.flatMap((part) => (part.heading ? onlyItem(part) : [])));
-  const isRest = (item: Item) => isRemark(item[0] ?? "") && !standIns.has(item);
-  const isLeft = (item: Item) => {
-    const [line = ""] = item;
-    if (own.has(line) || isRest(item)) return false;
-    const { label, value = line } = labelled(line) ?? {};
-    // "- 性格：冷（不变）"
-    const isNoted = label !== undefined && withoutLeftNote(value) !== value;
-    return isLeftAsIs(value) || (isNoted && before.some((part) => part.items.some((old) => labelOf(old) === label)));
+  const headings = new Map(kept.flatMap((line) => (headingLevel(line) > 0 ? [[titleOf(line), line]] : [])));
+  // （其余小节不变） speaks of the document where the section has no parts.
+  const isElsewhere = [...kept, ...next].some((line) => headingLevel(line) > 0) ? /人物|角色/ : /小节|人物|角色/;
+  return (line) => {
+    if (own.has(line)) return [line];
+    if (/^\s*[-*_]{3,}\s*$/.test(line)) return [];
+    // 原有内容保留，补充：会下雪。
+    const [, remark = "", added = ""] = /^([^：:]{4,30}[：:])\s*([^\s）)].*)$/s.exec(line) ?? [];
+    if (/[补新追增添]/.test(remark) && speaksOfOld(remark)) return [REST, added];
+    // "- 性格：不变", "- 性格：冷（不变）"
+    const { value = "" } = labelled(line) ?? {};
+    if (speaksOfOld(line) || isLeftAsIs(value) || withoutLeftNote(value) !== value) {
+      return isElsewhere.test(line) ? [] : [line.replace(/\S.*/s, REST)];
+    }
+    const plain = line.replace(CHANGE_MARK_RE, "").trimEnd();
+    return [headings.get(titleOf(plain)) ?? plain];
   };
-  const isNew = (item: Item) => hasText(item) && !own.has(item[0] ?? "");
-  const items = after.flatMap((part) => part.items);
-  const refersToRest = items.some(isRest);
-  if (!refersToRest && !items.some(isLeft)) return next;
-
-  const withoutNote = (item: Item) => {
-    const [line = "", ...below] = item;
-    return own.has(line) ? item : [withoutLeftNote(line), ...below];
-  };
-  const whole = after.map((part) => {
-    const same = findPart(before, part);
-    const written = part.items.flatMap((item) => (isLeft(item) ? oldItems(same, item) : [withoutNote(item)]));
-    return { ...part, items: written.filter((item) => !isRest(item)) };
-  });
-  // Behind a new version of the section, however short, the rest of the document is meant.
-  const last = items.findLast(hasText) ?? [];
-  const isAboutPart = ([line = ""]: Item) =>
-    /本[卷节段]|[该此]部分/.test(line) || before.some((part) => part.heading && line.includes(titleOfPart(part)));
-  // （其余小节保持不变） below nothing but old lines: some of them were to go.
-  const isCutDown = /小节/.test(last[0] ?? "") && !whole.some((part) => part.items.some(isNew));
-  if (isRest(last) && !isAboutPart(last) && (isCutDown || isWholeVersion(kept, textOf(whole)))) return textOf(whole);
-  const merged = before.map((part) => {
-    const at = after.findIndex((other) => isSame(other, part));
-    const [now, written] = [after[at], whole[at]];
-    if (!now || !written?.items.some(hasText)) return part;
-    const text = now.items.filter((item) => !isLeft(item) && !isRest(item)).map(withoutNote);
-    const end = now.items.findLast(hasText);
-    // A part that is given stands for the whole of it, unless a remark is about this part: （本卷其余内容不变）, （中间情节不变）.
-    const speaksOfPart = now.items.some((item) => isRest(item) && (item !== end || isAboutPart(item)));
-    const isWhole = part.heading ? !speaksOfPart : !refersToRest && text.some(isProse);
-    return { ...part, items: isWhole ? inPlaceOf(part.items, written.items) : withNewItems(part.items, text) };
-  });
-  return textOf([...merged, ...whole.filter((part) => !findPart(before, part))]);
-}
-
-function onlyItem({ items }: Part): Item[] {
-  const text = items.filter(hasText);
-  return text.length === 1 ? text : [];
-}
-
-function partsOf(lines: readonly string[], isApart: (line: string) => boolean = () => false): Part[] {
-  let part: Part = { heading: "", items: [] };
-  const parts = [part];
-  for (const line of lines) {
-    const last = part.items.at(-1);
-    if (headingLevel(line) > 2 || findBoldLabelBlocks(line).length > 0) {
-      part = { heading: line, items: [] };
-      parts.push(part);
-    } else if (last?.[0] && line.trim() && !isApart(line) && !isApart(last[0]) && belongsTo(line, last[0]))
-      last.push(line);
-    else part.items.push([line]);
-  }
-  return parts;
-}
-
-/** （1） counts what stands below "1.". */
-function belongsTo(line: string, point: string): boolean {
-  return (
-    isPoint(point) && (!isPoint(line) || (/^\d+\s?[.、．]/.test(point) && /^(?:[（(]?\d+\s?[)）]|[①-⑳])/.test(line)))
-  );
-}
-
-function isPoint(line: string): boolean {
-  return /^\S/.test(line) && (listItem(line) !== undefined || labelled(line) !== undefined);
 }
 
 /** "1. 身份：剑客" and "**身份**：剑客" have a label, too. */
@@ -114,78 +74,135 @@ function labelled(line: string): { label: string; value: string } | undefined {
   return fieldLine(`- ${withoutMark(withoutBold(line))}`) ?? undefined;
 }
 
-const hasText = ([line = ""]: Item) => line.trim() !== "";
-const isProse = (item: Item) => hasText(item) && !isPoint(item[0] ?? "");
-const titleOfPart = ({ heading }: Part) => heading.replace(/[#*【】]/g, "").trim();
-const keyOf = ({ heading }: Part) => heading.replace(/[\s#*]/g, "").replaceAll("：", ":");
-const isSame = (one: Part, other: Part) => keyOf(one) === keyOf(other);
-const findPart = (parts: readonly Part[], part: Part) => parts.find((other) => isSame(other, part));
-const labelOf = ([line = ""]: Item) => labelled(line)?.label;
-
-function textOf(parts: readonly Part[]): string {
-  return parts
-    .flatMap(({ heading, items }) => [...(heading ? [heading] : []), ...items.flat()])
-    .join("\n")
-    .trimEnd();
+function piecesOf(lines: readonly string[]): Piece[] {
+  const all: Piece[] = [];
+  let open: { level: number; piece?: Piece; below: Piece[] }[] = [{ level: 0, below: all }];
+  let gap = 0;
+  for (const line of lines) {
+    const last = open.at(-1)?.piece;
+    const isIndented = /^\s/.test(line);
+    const isListed = /^\s*\|/.test(line) || listItem(line) !== undefined || labelled(line) !== undefined;
+    if (!line.trim()) gap++;
+    else if (isIndented && !isListed && last && last.kind !== "part") last.line += `\n${line}`;
+    else {
+      const volume = findBoldLabelBlocks(line)[0]?.label;
+      const heading = volume ? 3 : headingLevel(line);
+      const title = volume || titleOf(line) || /^\|([^|]+)\|/.exec(line)?.[1] || labelled(line)?.label || "";
+      const name = title.replace(/[^\p{L}\p{N}]/gu, "") || (line.startsWith("|") ? "|" : "");
+      // The document's own title has no parts.
+      const kind = heading > 1 ? "part" : isListed ? "point" : "prose";
+      const level = heading > 1 ? heading : 7 + Number(isIndented);
+      const piece: Piece = { kind, line, name, gap, below: [] };
+      open = open.filter((above) => above.level < level);
+      open.at(-1)?.below.push(piece);
+      open.push({ level, piece, below: piece.below });
+      gap = 0;
+    }
+  }
+  return all;
 }
 
-/** What a label that stays stood above: nothing, where it isn't there. */
-function oldItems(part: Part | undefined, item: Item): Item[] {
-  const label = labelOf(item);
-  return part?.items.filter((other) => (label ? labelOf(other) === label : true)) ?? [];
+function textOf(pieces: Pieces): string {
+  return pieces.map(({ gap, line, below }) => `${"\n".repeat(gap)}${line}\n${textOf(below)}`).join("");
 }
 
-/** With the blank lines around the old ones. */
-function inPlaceOf(old: readonly Item[], next: readonly Item[]): Item[] {
-  const [first, last] = [old.findIndex(hasText), old.findLastIndex(hasText)];
-  const text = next.slice(next.findIndex(hasText), next.findLastIndex(hasText) + 1);
-  return first < 0 ? [...text, [""]] : [...old.slice(0, first), ...text, ...old.slice(last + 1)];
-}
-
-/** The old text with the new one, of which each label takes its place. */
-function withNewItems(old: readonly Item[], next: readonly Item[]): Item[] {
-  const items = [...old];
-  const placesOf = (among: readonly Item[], label?: string) =>
-    among.flatMap((item, at) => (label && labelOf(item) === label ? at : []));
-  const added = next.filter((item) => {
-    const label = labelOf(item);
-    // Of several relations none is surely the one that has changed.
-    const same = placesOf(next, label).length === 1 ? placesOf(items, label) : [];
-    const [at = -1] = same.length === 1 ? same : [];
-    if (at >= 0) items[at] = inStyleOf(items[at], item);
-    return at < 0 && !(hasText(item) && items.some(([line]) => line === item[0]));
+/** The new pieces alone where they are a whole text, else the old ones with the new in their places. */
+function merged(old: Pieces, next: Pieces, isCut: boolean): Piece[] {
+  if (isWhole(old, next, isCut)) {
+    const text = withoutRest(withoutClosing(next));
+    return text.map((piece, at) => (at === 0 && old[0] ? { ...piece, gap: old[0].gap } : piece));
+  }
+  const given = withCounterparts(old, withoutRest(next));
+  const all = old.flatMap((piece) => {
+    const changed = given.find(({ same }) => same === piece);
+    return changed ? written(changed, isCut) : [piece];
   });
-  const end = items.findLastIndex(hasText) + 1;
-  const text = added.slice(Math.max(0, added.findIndex(hasText)), added.findLastIndex(hasText) + 1);
-  return [...items.slice(0, end), ...text, ...items.slice(end)];
+  for (const piece of given.filter(({ same }) => !same)) {
+    const lines = all.filter(({ kind }) => kind !== "part").length;
+    const behind = all.findLastIndex(({ kind }) => kind === piece.kind) + 1;
+    all.splice(behind || lines, 0, ...written(piece, isCut));
+  }
+  return all;
+}
+
+const isRest = (piece?: Piece) => piece?.line.trim() === REST;
+const withoutRest = (pieces: Pieces) => pieces.filter((piece) => !isRest(piece));
+/** Without a last line on the rest. Alone below a heading it stands for what is there. */
+function withoutClosing(pieces: Pieces): Piece[] {
+  const last = pieces.at(-1);
+  if (!last || isRest(last)) return pieces.slice(0, Math.max(1, pieces.length - 1));
+  return [...pieces.slice(0, -1), { ...last, below: withoutClosing(last.below) }];
+}
+
+const isMost = (some: Pieces, all: Pieces) => some.length * 2 > all.length;
+const isCopy = (piece: Piece) => piece.same !== undefined && wordsOf(piece) === wordsOf(piece.same);
+const isProse = ({ kind }: Piece) => kind === "prose";
+const isEmptyLabel = ({ line, below }: Piece) => labelled(line)?.value === "" && below.length === 0;
+/** "- 弱点：（已删除）", or that alone below its heading. */
+const isGone = ({ line, below }: Piece): boolean =>
+  isToldGone(line) || isToldGone(labelled(line)?.value ?? "") || (below.length > 0 && below.every(isGone));
+const speaksOfRest = (pieces: Pieces): boolean =>
+  pieces.some((piece) => isRest(piece) || isGone(piece) || speaksOfRest(piece.below));
+
+/** The new piece as it stands in the old text. */
+function written(piece: Piece, isCut: boolean): Piece[] {
+  const { same, kind, line } = piece;
+  if (isGone(piece)) return [];
+  const gap = same?.gap ?? Math.max(piece.gap, Number(kind === "part"));
+  const below = merged(same?.below ?? [], piece.below, isCut);
+  return [{ ...piece, line: same && kind !== "part" ? inStyleOf(same.line, line) : line, gap, below }];
+}
+
+/** Whether the new pieces are all that there should be. Changes in parts alone are none, however many parts have one. */
+function isWhole(old: Pieces, next: Pieces, isCut = false): boolean {
+  const text = withoutClosing(next);
+  const given = withCounterparts(old, withoutRest(text));
+  // No entry of a ledger goes unsaid.
+  if (given.length === 0 || given.some(isGone) || old.some(({ line }) => line.startsWith("## "))) return false;
+  // An empty label stands for a text that was to go.
+  if (given.every((piece) => !piece.same && (isProse(piece) || isEmptyLabel(piece)))) return !isRest(next[0]);
+  if (speaksOfRest(text)) return false;
+  const isCopied = isMost(given.filter(isCopy), given);
+  // Behind a whole section the reply may speak of the rest of the document.
+  if (speaksOfRest(next)) return isCopied && (isCut || isMost(given, old));
+  const inPart = given.filter(({ same, below }) => same && below.length > 0 && !isWhole(same.below, below));
+  return isCut || isCopied || (isMost(given, old) && !isMost(inPart, given));
+}
+
+function wordsOf({ line, below }: Piece): string {
+  return (withoutMark(line) + textOf(below)).replace(/[^\p{L}\p{N}]/gu, "");
+}
+
+/** Of several with one name, such as relations, none is surely the one that has changed. */
+function withCounterparts(old: Pieces, next: Pieces): Piece[] {
+  const given = next.map((piece) => inFormOf(old, piece));
+  const free = new Set(old);
+  return given.map((piece) => {
+    const { kind, name } = piece;
+    const alike = [...free].filter((other) => other.kind === kind && other.name === name);
+    const isOnly = name && alike.length === 1 && given.filter((other) => other.name === name).length === 1;
+    const same = isOnly ? alike[0] : alike.find((other) => isVersionOf(wordsOf(other), wordsOf(piece)));
+    if (same) free.delete(same);
+    return { ...piece, same };
+  });
+}
+
+/** "- 外貌：右眼失明" where there is a heading for it, and the other way round. */
+function inFormOf(old: Pieces, piece: Piece): Piece {
+  const same = old.find(({ name }) => name && name === piece.name);
+  if (!same || (same.kind === "part") === (piece.kind === "part")) return piece;
+  if (same.kind === "part") {
+    return { ...same, below: [...piecesOf([labelled(piece.line)?.value ?? ""]), ...piece.below] };
+  }
+  const text = textOf(withoutRest(piece.below)).trim();
+  return { ...same, ...(text && { line: `- ${piece.name}：${text}`, below: [] }) };
 }
 
 /** The author's mark and label, whatever the model has made of them. */
-function inStyleOf([old = ""]: Item = [], item: Item): Item {
-  const [opening = ""] = /^[^：:*]*[：:]\s*/.exec(old) ?? [];
-  const { value } = labelled(item[0] ?? "") ?? {};
-  return opening && value ? [opening + value, ...item.slice(1)] : item;
-}
-
-/** 原有内容保留，新增： Its own name, and those of its parts, may stand for 内容: 原有规则保留，（外貌、过往部分不变）. */
-function restTest(heading: string, parts: readonly Part[]): (line: string) => boolean {
-  const labels = parts.flatMap((part) => [titleOfPart(part), ...part.items.map(labelOf)]);
-  const names = [...heading.split(/[与和及、/\s]/), ...labels].filter((name = "") => name.length > 1) as string[];
-  return (line) => {
-    const { label = "", value = "" } = labelled(line) ?? {};
-    // "- 其他：不变"
-    if (value) return isLeftAsIs(value) && isRestLeftAsIs(`${label}不变`);
-    return isRestLeftAsIs(line) || isRestLeftAsIs(names.reduce((text, name) => text.replace(name, "其余内容"), line));
-  };
-}
-
-/** "原有内容保留，补充：会下雪。" */
-function withAdditionApart(line: string, isRest: (line: string) => boolean): string[] {
-  const [, remark = "", added = ""] = /^([^：:]{4,30}[：:])\s*(\S.*)$/s.exec(line) ?? [];
-  return remark && /[补新追增添]/.test(remark) && isRest(remark) ? [remark, added] : [line];
-}
-
-function isWholeVersion(old: readonly string[], next: string): boolean {
-  const isOneLine = old.filter((line) => line.trim()).length < 2;
-  return isOneLine ? haveWordsInCommon(old.join("\n"), next) : missingShare(old.join("\n"), next) < 0.5;
+function inStyleOf(old: string, next: string): string {
+  // It may have another number now.
+  if ([old, next].every((line) => /^[（(]?\d/.test(line))) return next;
+  const label = labelled(old) && labelled(next);
+  const [opening = ""] = (label ? /^[^：:]*[：:](?:\*\*)?\s*/ : /^\s*(?:[-*•]\s+)?/).exec(old) ?? [];
+  return opening + (label ? label.value : withoutMark(next));
 }

@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { cpuTime } from "../../../testing/cpu-time.ts";
 import {
   mergeCanonSections,
   namesChanges,
@@ -149,10 +150,18 @@ test.each([
   expect(mergeCanonSections(doc("- 身份：伙计\n- 关系：无"), ops)).toBe(doc(body));
 });
 
-test("a section's own name may stand for its text: 原有规则保留，新增：", () => {
-  const old = "## 规则与禁忌\n1. 写错一字，人死一天。\n2. 墨不能借。\n";
-  const ops = parseCanonSectionPatches("## 更新：规则与禁忌\n原有规则保留，新增：\n3. 雨天不开笔。");
-  expect(mergeCanonSections(old, ops)).toBe(`${old}3. 雨天不开笔。\n`);
+test.each(["3. 雨天不开笔。", "1. 夜里不研墨。"])(
+  "a section's own name may stand for its text: 原有规则保留，新增：%s",
+  (rule) => {
+    const old = "## 规则与禁忌\n1. 写错一字，人死一天。\n2. 墨不能借。\n";
+    const ops = parseCanonSectionPatches(`## 更新：规则与禁忌\n原有规则保留，新增：\n${rule}`);
+    expect(mergeCanonSections(old, ops)).toBe(`${old}${rule}\n`);
+  },
+);
+
+test("endless blank lines cost no time", async () => {
+  const ops = parseCanonSectionPatches(`## 更新：林青\n- 目标：不变${"\n".repeat(40_000)}- 伤势：左臂`);
+  expect(await cpuTime(() => mergeCanonSections("## 林青\n\n- 目标：报仇\n", ops))).toBeLessThan(2000);
 });
 
 test("a line of the author's own doesn't refer to what is there", () => {

@@ -4,7 +4,7 @@
  */
 import { LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { withoutBold } from "../../text/generated-document.ts";
-import { isLeftAsIs } from "../../text/left-as-is.ts";
+import { isExplainedAsLeft } from "../../text/left-as-is.ts";
 import { splitLines } from "../../text/lines.ts";
 import { type SectionSpan, sectionSpans } from "../../text/markdown-sections.ts";
 import { joinLines } from "../../text/one-line.ts";
@@ -29,6 +29,8 @@ export interface MergeSectionsOptions {
   mergeBody?(old: string, next: string, heading: string): string | undefined;
   /** Entries of a ledger have their fields right below the heading. */
   isLedger?: boolean;
+  /** The author wants less text. */
+  isCut?: boolean;
 }
 
 const NO_CHANGE_RE =
@@ -84,7 +86,7 @@ export function parseCanonSectionPatches(
     if (!opened) continue;
     const written = opened.op === "remove" ? "" : withoutNextGroup(sectionBody(text, section));
     const body = written.slice(0, written.length - closingRule(written).length);
-    if (!nameKey(opened.name) || (opened.op !== "remove" && (!body || isLeftAsIs(body)))) continue;
+    if (!nameKey(opened.name) || (opened.op !== "remove" && (!body || isExplainedAsLeft(body)))) continue;
     // "## 新增：无", and "## 新增人物" above a 无.
     const isGroup = opened.op === "upsert" && hasVerb(opened.name);
     if (isNoChangeSection(opened.name) || (isGroup && isNoChangeSection(withoutMarks(body)))) continue;
@@ -161,7 +163,7 @@ function withInnerChanges(op: CanonSectionOp, find: ReturnType<typeof sectionFin
 export function mergeCanonSections(
   doc: string,
   ops: readonly CanonSectionOp[],
-  { mergeBody, isLedger = false }: MergeSectionsOptions = {},
+  { mergeBody, isLedger = false, isCut = false }: MergeSectionsOptions = {},
 ): string {
   const find = sectionFinder(doc, isLedger);
   const changes = new Map<SectionSpan, CanonSectionOp>();
@@ -181,7 +183,7 @@ export function mergeCanonSections(
       text = removeSections(text, [section]);
     } else {
       const old = sectionBody(text, section);
-      const next = isLedger ? body : withKeptRest(old, body, section.heading);
+      const next = isLedger ? body : withKeptRest(old, body, isCut);
       text = replaceSectionBody(text, section, mergeBody?.(old, next, section.heading) ?? next + closingRule(old));
     }
   }

@@ -30,7 +30,8 @@ test("tells the documents apart, and takes the first part of each", () => {
 test.each([
   ["headings", "## 人物设定\n### 更新：林青\n医女\n## 二、时间线\n无"],
   ["brackets", "【人物设定】\n## 更新人物：林青\n医女\n**【时间线】**\n无"],
-])("plain %s tell them apart where no marker does", (_, reply) => {
+  ["markers with a document's full name", "===人物设定===\n## 更新：林青\n医女\n===故事内时间线===\n无"],
+])("%s tell them apart, too", (_, reply) => {
   expect(splitCanonSyncReply(reply)).toEqual(
     new Map([
       ["characters", "## 更新：林青\n医女"],

@@ -16,6 +16,9 @@ const DOCUMENT_OF_MARKER: ReadonlyMap<string, SyncedDocument> = new Map([
   [CANON_PAIR_WORLD_MARKER, "world"],
   [CANON_SYNC_FORESHADOW_MARKER, "foreshadowing"],
   [CANON_SYNC_TIMELINE_MARKER, "timeline"],
+  // As the request calls them elsewhere.
+  ["===伏笔与悬念台账===", "foreshadowing"],
+  ["===故事内时间线===", "timeline"],
 ]);
 
 const BRACKETS_RE = /^[\s*]*【([^【】]+)】[\s*]*$/;

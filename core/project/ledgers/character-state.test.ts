@@ -58,6 +58,12 @@ test("neither bold labels nor a fence get into the file", () => {
   expect(parseCharacterState(changed(BEFORE, reply))[0]).toEqual(person("张三", { 位置: "雁门关", 伤势: "左臂骨折" }));
 });
 
+test("two lines with one label are both kept, and what is told to be gone goes", () => {
+  const reply = "## 更新：张三\n- 关系：和好\n- 关系：欠李四一条命\n- 伤势：（已删除）";
+  const [zhang] = parseCharacterState(changed(BEFORE, reply));
+  expect(zhang).toEqual(person("张三", { 位置: "青云山", 关系: "和好；欠李四一条命" }));
+});
+
 test("a value may go on over the next lines", () => {
   expect(parseStateChanges("## 更新：张三\n- 伤势：\n  左臂\n骨折")[0]?.fields).toEqual([
     { label: "伤势", value: "左臂\n骨折" },

@@ -1,7 +1,7 @@
 /** Where each important person stands now, as free labelled fields, and the change lists that chapters bring. */
 import { type ExtraField, fieldLine } from "../../text/field-lines.ts";
 import { replyLines, withoutBold } from "../../text/generated-document.ts";
-import { isLeftAsIs, withoutLeftNote } from "../../text/left-as-is.ts";
+import { isLeftAsIs, isToldGone, withoutLeftNote } from "../../text/left-as-is.ts";
 import { detectLineEnding, lineSpans, splitLines } from "../../text/lines.ts";
 import { headingSpans, type SectionSpan, sectionTitle } from "../../text/markdown-sections.ts";
 import { collapseBlanks, joinLines } from "../../text/one-line.ts";
@@ -68,10 +68,7 @@ export function parseStateChanges(reply: string): StateChange[] {
   const changes = new Map<string, StateChange>();
   let open: StateChange | undefined;
   const close = () => {
-    if (open) {
-      const fields = open.fields.filter(({ value }) => !isLeftAsIs(value));
-      open.fields = fields.map(({ label, value }) => ({ label, value: withoutLeftNote(value) }));
-    }
+    if (open) open.fields = changedFields(open.fields);
     if (!open || (open.op !== "remove" && open.fields.length === 0)) return;
     const key = nameKey(open.name);
     if (key && (!changes.has(key) || isDeath(open))) changes.set(key, open);
@@ -86,6 +83,17 @@ export function parseStateChanges(reply: string): StateChange[] {
   }
   close();
   return [...changes.values()];
+}
+
+/** Two lines with one label, such as 关系, say two things. */
+function changedFields(lines: readonly ExtraField[]): ExtraField[] {
+  const values = new Map<string, string>();
+  for (const { label, value } of lines) {
+    if (isLeftAsIs(value)) continue;
+    const said = isToldGone(value) ? "" : withoutLeftNote(value);
+    values.set(label, [values.get(label), said].filter(Boolean).join("；"));
+  }
+  return [...values].map(([label, value]) => ({ label, value }));
 }
 
 /** 阿苓、顾行舟：无变化 is no part of the value above it. */
