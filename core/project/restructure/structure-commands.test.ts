@@ -15,6 +15,7 @@ import {
 } from "../../../testing/written-book.ts";
 import { isTaskLockHeld } from "../../ai/task-lock.ts";
 import { mergeTimelinePatch } from "../canon/ledger-patches.ts";
+import { PLACEHOLDER_CHAPTER_SUMMARY } from "../outline/outline-model.ts";
 import type { StructureOp } from "../outline/structure-ops.ts";
 import { deviationProposalId } from "../review/issue-numbers.ts";
 import { setBatchRunningProbe } from "./batch-probe.ts";
@@ -246,16 +247,33 @@ test("a chapter's first text, written while it is being merged, is not left behi
   expect(textsByChapter(book.store)).toMatchObject({ cccccccc: "正文三" });
 });
 
-test("a planned chapter takes its summary along only when the author says so", async () => {
+/** Its third chapter has this plan and no text, and nothing else knows of it. */
+function bookWithPlan(plan: string): Promise<OpenTestBook> {
+  const absent = ["chapters/003-翻墙.md", "recap.md", "foreshadowing.md"].map((path) => [path, undefined]);
+  const outline = BOOK["outline.md"].replace(/(?<=cccccccc -->\n\n).*/s, `${plan}\n`);
+  return openTestBook(bookFiles({ ...Object.fromEntries(absent), "novel.json": "{}", "outline.md": outline }));
+}
+
+test.each([
+  ["a summary", "翻墙出城。"],
+  ["an aim alone", "细度：目的\n- 目的：让他出城"],
+  ["a scene alone", "- 节拍：翻墙"],
+])("a chapter that is only planned takes its plan along when the author says so: %s", async (_, plan) => {
   const remove: StructureOp = { kind: "remove", id: "cccccccc" };
-  const book = await openTestBook(bookFiles({ "chapters/003-翻墙.md": undefined }));
+  const book = await bookWithPlan(plan);
   const before = book.store.snapshot();
   book.author.expect(undefined);
   expect(await apply(book, remove)).toBeUndefined();
-  expect(book.author.questions.at(-1)?.text).toContain("「翻墙」还没有正文，但已经有梗概");
   expect(book.store.snapshot()).toEqual(before);
-  book.author.expect("连同梗概删除", "继续");
+  book.author.expect("删除本章");
   expect(await apply(book, remove)).toMatchObject({ droppedIds: ["cccccccc"] });
+  const question = "「第3章 翻墙」还没有正文，但大纲里已经有它的情节安排，会和这一章一起删除。确定继续？";
+  expect(book.author.questions.map(({ text }) => text)).toEqual([question, question]);
+});
+
+test("an empty card goes without a question", async () => {
+  const book = await bookWithPlan(PLACEHOLDER_CHAPTER_SUMMARY);
+  expect(await apply(book, { kind: "remove", id: "cccccccc" })).toMatchObject({ droppedIds: ["cccccccc"] });
 });
 
 test("a removed chapter's text goes to the trash after two questions", async () => {

@@ -4,16 +4,14 @@ import { isNativeBuild } from "../../../src/platform/native-build.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { withTaskLock } from "../../ai/task-lock.ts";
 import {
-  type ChapterBlock,
   chapterIndexList,
-  locateChapterBlock,
   parseOutlineBlocks,
-  readChapter,
+  plannedChapters,
   serializeOutlineBlocks,
   type VolumeBlock,
   volumeBlockTitle,
 } from "../outline/outline-blocks.ts";
-import type { VolumeNote } from "../outline/outline-model.ts";
+import { chapterName, type OutlineChapter, type VolumeNote } from "../outline/outline-model.ts";
 import {
   applyOutlineOp,
   FLAT_OUTLINE_MESSAGE,
@@ -47,7 +45,7 @@ export function applyStructureOp(
     const before = chapterIndexList(blocks);
     const merges = op.kind === "merge" ? [{ survivorId: op.id, removedId: idAfter(before, op.id) }] : [];
     const removedVolume = op.kind === "removeVolume" ? blocks.volumes[op.volumeIndex] : undefined;
-    const removedChapter = op.kind === "remove" ? locateChapterBlock(blocks, op.id).block : undefined;
+    const removedChapter = op.kind === "remove" ? plannedChapters(blocks).find(({ id }) => id === op.id) : undefined;
     applyOutlineOp(blocks, op);
     const afterOutlineRaw = serializeOutlineBlocks(blocks);
     const plan = planRestructure({ ...snapshot, before, afterOutlineRaw, meta: project.meta, merges });
@@ -68,23 +66,28 @@ function idAfter(chapters: readonly { id: string }[], id: string): string {
   return next.id;
 }
 
-/** A text goes to the trash, a plan for good. An empty card is worth no question. */
+/** A text goes to the trash, a plan is gone. An empty card is worth no question. */
 async function confirmRemoval(
   { adapter }: ProjectContext,
-  chapter: ChapterBlock,
+  chapter: OutlineChapter & { index: number },
   { chapters }: StructureSnapshot,
   { trash }: RestructurePlan,
 ): Promise<boolean> {
+  const ask = async (message: string, choice: string) =>
+    (await adapter.interaction.confirm(message, [choice], { modal: true, level: "warn" })) === choice;
   const removed = trash.find(({ reason }) => reason === "delete")?.from;
-  const isWritten = chapters.find(({ fileName }) => fileName === removed)?.body.trim();
-  const { title, summary } = readChapter(chapter);
-  if (!isWritten && !summary) return true;
-  const choice = isWritten ? "移入回收目录并删除卡片" : "连同梗概删除";
-  const wayBack = isNativeBuild() ? "可在文件管理器中取回" : "导出项目备份后可从中取回";
-  const message = isWritten
-    ? `这一章已有正文。删除后正文文件会移入 chapters/trash/ 可恢复（${wayBack}），但不会直接删除。确定继续？`
-    : `「${title}」还没有正文，但已经有梗概，会和这一章一起删除。确定继续？`;
-  return (await adapter.interaction.confirm(message, [choice], { modal: true, level: "warn" })) === choice;
+  if (chapters.find(({ fileName }) => fileName === removed)?.body.trim()) {
+    const wayBack = isNativeBuild() ? "可在文件管理器中取回" : "导出项目备份后可从中取回";
+    return ask(
+      `这一章已有正文。删除后正文文件会移入 chapters/trash/ 可恢复（${wayBack}），但不会直接删除。确定继续？`,
+      "移入回收目录并删除卡片",
+    );
+  }
+  if (!chapter.summary && !chapter.purpose && !chapter.hook) return true;
+  return ask(
+    `「${chapterName(chapter)}」还没有正文，但大纲里已经有它的情节安排，会和这一章一起删除。确定继续？`,
+    "删除本章",
+  );
 }
 
 /** A volume without chapters may still hold what the author has planned for it. */
