@@ -259,6 +259,9 @@ test("the settings show what their values mean, and follow a change of provider"
   expect(await tolerance.locator("summary").textContent()).toBe("说明");
   await settings.getByLabel("供应商", { exact: true }).selectOption({ label: "月之暗面 Kimi" });
   await chips.getByText("月之暗面 Kimi API Key").waitFor();
+  expect(await settings.getByLabel("全局模型", { exact: true }).inputValue()).toBe("kimi-k3");
+  expect(await settings.getByLabel(/^创意写作模型/).getAttribute("placeholder")).toBe("kimi-k3");
+  expect(await settings.getByText("novel.model · 默认：kimi-k3").count()).toBe(1);
 
   await settings.getByRole("button", { name: "起点向" }).click();
   await settings.getByText("覆盖 18 项 · 12 项与当前不同").waitFor();

@@ -2,63 +2,13 @@
 import { isNativeBuild } from "../../src/platform/native-build.ts";
 import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import { currentProvider, getApiKey, saveApiKey, verifyApiKey } from "./api-keys.ts";
-import { addressForProvider, PROVIDER_PRESETS, type ProviderPreset, providerPreset } from "./provider-presets.ts";
-import { getSettings, type Settings } from "./settings/settings-model.ts";
+import { PROVIDER_PRESETS, type ProviderPreset } from "./provider-presets.ts";
+import { switchProvider } from "./provider-switch.ts";
 
 const MIN_KEY_LENGTH = 10;
 
 const PHONE_HINT = "密钥保存在系统安全存储，不会上传。";
 const BROWSER_HINT = "密钥只保存在本浏览器的加密存储里，不会上传。请勿在公用或他人的设备上配置。";
-
-const TIER_MODELS = ["modelCreative", "modelPlanning", "modelCheap"] as const;
-
-/**
- * The provider's own address and model, as far as they differ and the author wants them. No other provider knows the models
- * that he, or a platform's profile, has chosen for the tiers.
- */
-async function offerProviderDefaults(ctx: ProjectContext, providerId: string): Promise<Partial<Settings>> {
-  const { label, baseUrl, defaultModel } = providerPreset(providerId);
-  try {
-    const current = getSettings(ctx);
-    const tiers = TIER_MODELS.filter((key) => current[key] && current[key] !== defaultModel);
-    const changes: Partial<Settings> = {
-      ...(current.baseUrl !== baseUrl && { baseUrl }),
-      ...(current.model !== defaultModel && { model: defaultModel }),
-      ...Object.fromEntries(tiers.map((key) => [key, ""])),
-    };
-    if (Object.keys(changes).length === 0) return {};
-    const message = [
-      `已切换到 ${label}。是否同时把 API 基址与全局模型回填为该家默认值？`,
-      `API 基址 → ${baseUrl}`,
-      `全局模型 → ${defaultModel}`,
-      ...(tiers.length > 0 ? ["单独指定的分档模型 → 留空，改用全局模型"] : []),
-    ].join("\n");
-    const answer = await ctx.adapter.interaction.confirm(message, ["回填默认值", "保留现值"], { modal: true });
-    return answer === "回填默认值" ? changes : {};
-  } catch (error) {
-    console.warn("[墨灯] 供应商默认值未能回填", error);
-    return {};
-  }
-}
-
-/**
- * Provider and address change in one step, after the author has answered: a batch at work, or a program that is ended and
- * started again while he thinks, would send the new provider's key to the server of the old one. So would an address that
- * he keeps, or has kept before.
- */
-export async function switchProvider(ctx: ProjectContext, providerId: string): Promise<void> {
-  const { config, notify } = ctx.adapter;
-  const preset = providerPreset(providerId);
-  const isNew = preset.id !== getSettings(ctx).provider;
-  const wanted: Partial<Settings> = isNew
-    ? { provider: preset.id, ...(await offerProviderDefaults(ctx, preset.id)) }
-    : {};
-  const before = getSettings(ctx).baseUrl;
-  const baseUrl = wanted.baseUrl ?? addressForProvider(before, preset);
-  const isMoved = baseUrl !== before;
-  if (isNew || isMoved) await config.update({ ...wanted, ...(isMoved && { baseUrl }) });
-  if (isMoved && !wanted.baseUrl) notify.info(`API 基址已改为 ${baseUrl}`);
-}
 
 /** The current provider's key; without one the author is offered to enter it. */
 export async function requireApiKey(ctx: ProjectContext): Promise<string | undefined> {
@@ -111,14 +61,17 @@ async function checkAndSave(ctx: ProjectContext, { id, label }: ProviderPreset, 
     const answer = await interaction.confirm(message, choices, { level: "warn", modal: true });
     if (answer !== "先保存，稍后再验证") return answer ? "again" : "given up";
   }
-  // Or it has done so since then, and the key would be stored as that one's.
+  await saveApiKey(ctx, id, key);
+  // Or it has done so since then. He has just said which one he wants.
   await switchProvider(ctx, id);
-  await saveApiKey(ctx, key);
   notify.info(verdict === "ok" ? `${label} API Key 已保存，验证通过。` : "API Key 已保存（未验证）。");
   return "saved";
 }
 
-/** Lets the author pick a provider and enter its key, until a key is saved or he gives up. */
+/**
+ * Lets the author pick a provider and enter its key, until a key is saved or he gives up. What it returns fits the settings
+ * that are read right after it, as with `getApiKey`.
+ */
 export async function promptForApiKey(ctx: ProjectContext): Promise<string | undefined> {
   const provider = await pickProvider(ctx);
   if (!provider) return undefined;
@@ -133,5 +86,5 @@ export async function promptForApiKey(ctx: ProjectContext): Promise<string | und
     if (!key) return undefined;
     outcome = await checkAndSave(ctx, provider, key);
   }
-  return outcome === "saved" ? key : undefined;
+  return outcome === "saved" ? getApiKey(ctx) : undefined;
 }

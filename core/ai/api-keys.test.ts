@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type ScriptedProvider, startScriptedProvider } from "../../testing/scripted-provider.ts";
 import { createTestContext, type TestContextOptions } from "../../testing/test-context.ts";
-import { promptForApiKey, requireApiKey, switchProvider } from "./api-key-dialog.ts";
+import { promptForApiKey, requireApiKey } from "./api-key-dialog.ts";
 import { getApiKey, maskApiKey, verifyApiKey } from "./api-keys.ts";
 import { llmOptionsFromConfig, modelWebSearchKind } from "./provider-options.ts";
 import { providerPreset } from "./provider-presets.ts";
@@ -103,7 +103,10 @@ test("a generation without a key leads to the dialog, and a key that cannot be c
   author.expect("现在配置", "月之暗面 Kimi", "保留现值", "sk-1234567890", "先保存，稍后再验证");
   expect(await requireApiKey(context)).toBe("sk-1234567890");
   expect(secrets.get("novel.apiKey.kimi")).toBe("sk-1234567890");
-  expect(notices).toEqual([{ level: "info", text: "API Key 已保存（未验证）。" }]);
+  expect(notices).toEqual([
+    { level: "info", text: "全局模型已改为 kimi-k3" },
+    { level: "info", text: "API Key 已保存（未验证）。" },
+  ]);
   expect(author.questions[0]?.text).toBe("尚未配置 DeepSeek API Key，无法生成内容。");
 });
 
@@ -122,77 +125,22 @@ test("a key stays with its provider when another window chooses another one befo
   expect([...secrets]).toEqual([["novel.apiKey.deepseek", "sk-1234567890"]]);
   expect(getSettings(context)).toMatchObject({ provider: "deepseek", baseUrl: "https://api.deepseek.com" });
   expect(notices.map(({ text }) => text)).toEqual([
-    "API 基址已改为 https://api.deepseek.com",
+    "API 基址已改为 https://api.deepseek.com，全局模型已改为 deepseek-flash",
     "API Key 已保存（未验证）。",
   ]);
 });
 
-test("changing the provider offers its address and model, unless they are set already", async () => {
-  const { context, author } = await createTestContext({ answers: ["回填默认值"] });
-  await switchProvider(context, "deepseek");
-  await switchProvider(context, "qwen");
-  expect(getSettings(context)).toMatchObject({
-    provider: "qwen",
-    model: "qwen3.7-plus",
-    baseUrl: "https://dashscope.aliyuncs.com/compatible-mode/v1",
-  });
-  expect(author.questions).toHaveLength(1);
-  await context.adapter.config.update({ provider: "deepseek" });
-  await switchProvider(context, "qwen");
-  expect(author.questions).toHaveLength(1);
-});
-
-test("the models of the old provider don't stay behind for single tiers", async () => {
-  const tiers = { modelCreative: "deepseek-flash", modelPlanning: "", modelCheap: "qwen3.7-plus" };
-  const { context, author } = await createTestContext({ settings: tiers, answers: ["回填默认值"] });
-  await switchProvider(context, "qwen");
-  expect(getSettings(context)).toMatchObject({ ...tiers, modelCreative: "" });
-  expect(author.questions[0]?.text.split("\n").at(-1)).toBe("单独指定的分档模型 → 留空，改用全局模型");
-});
-
-const GLM = "https://open.bigmodel.cn/api/paas/v4";
-
-test.each([
-  ["another provider's server", "https://api.deepseek.com", GLM],
-  ["the same, typed by hand", "API.deepseek.com/v1/", GLM],
-  ["the same with Chinese full stops", "https://api。deepseek。com", GLM],
-  ["the same with its port", "https://api.deepseek.com:443/v1", GLM],
-  ["a proxy for all of them", "https://a.b.workers.dev/deepseek", "https://a.b.workers.dev/glm"],
-  ["the same with a slash", "https://a.b.workers.dev/deepseek/", "https://a.b.workers.dev/glm"],
-  ["an address of his own", "https://my.proxy.cn/v1", "https://my.proxy.cn/v1"],
-  [
-    "another way to this provider",
-    "https://open.bigmodel.cn/api/coding/paas/v4",
-    "https://open.bigmodel.cn/api/coding/paas/v4",
-  ],
-])("a provider's key never goes to another one, whatever the author answers: %s", async (_, baseUrl, expected) => {
-  const said = baseUrl === expected ? [] : [{ level: "info", text: `API 基址已改为 ${expected}` }];
-  for (const answer of [undefined, "保留现值"]) {
-    const { context, notices } = await createTestContext({
-      settings: { baseUrl, model: "his-own" },
-      answers: [answer],
-    });
-    await switchProvider(context, "glm");
-    expect(getSettings(context)).toMatchObject({ provider: "glm", model: "his-own", baseUrl: expected });
-    expect(notices).toEqual(said);
-  }
-  // As an earlier switch has left it: nothing is asked then.
-  const { context, notices } = await createTestContext({ settings: { provider: "glm", baseUrl } });
-  await switchProvider(context, "glm");
-  expect(getSettings(context).baseUrl).toBe(expected);
-  expect(notices).toEqual(said);
-});
-
-test("until the author has said which address goes with the new provider, nothing of the old connection changes", async () => {
-  const { context, author } = await createTestContext({ settings: { provider: "kimi" } });
-  const before = getSettings(context);
-  author.expect(() => {
-    // A batch at work sends its next request now.
-    expect(getSettings(context)).toEqual(before);
-    return "回填默认值";
-  });
-  await switchProvider(context, "qwen");
-  expect(getSettings(context)).toMatchObject({ provider: "qwen", baseUrl: expect.stringContaining("aliyuncs.com") });
+test("a key that has just been entered fits the settings, though another window chose a provider while it was stored", async () => {
+  const { context, author, secrets } = await device();
+  const set = context.adapter.secrets.set.bind(context.adapter.secrets);
+  context.adapter.secrets.set = async (name, value) => {
+    await set(name, value);
+    await context.adapter.config.update({ provider: "glm" });
+  };
+  author.expect("现在配置", "DeepSeek（当前）", "sk-1234567890", "保留现值");
+  expect(await requireApiKey(context)).toBe("sk-1234567890");
+  expect(getSettings(context).provider).toBe("deepseek");
+  expect([...secrets.keys()]).toEqual(["novel.apiKey.deepseek"]);
 });
 
 test.each([
@@ -200,7 +148,10 @@ test.each([
   ["/api.deepseek.com/v1", "https://api.deepseek.com/v1/models"],
   ["https：//api.deepseek.com", "https://api.deepseek.com/models"],
   ["http://api.moonshot.cn/v1", "https://api.moonshot.cn/v1/models"],
-  ["HTTP://192.168.1.5:11434/v1", "HTTP://192.168.1.5:11434/v1/models"],
+  ["ｈｔｔｐｓ：／／ａｐｉ。ｄｅｅｐｓｅｅｋ。ｃｏｍ", "https://api.deepseek.com/models"],
+  ["http://api.deepseek.com:80", "https://api.deepseek.com/models"],
+  ["HTTP://192.168.1.5:11434/v1", "http://192.168.1.5:11434/v1/models"],
+  ["https://", "https://"],
 ])("the key goes nowhere else, and to a known provider never in the clear: %s", async (baseUrl, asked) => {
   const urls: string[] = [];
   const { context } = await device({

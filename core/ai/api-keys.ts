@@ -57,8 +57,8 @@ export async function apiKeyStatus(ctx: ProjectContext): Promise<ApiKeyStatus> {
   return { configured: Boolean(key), source: key ? "secret" : "none", masked: maskApiKey(key ?? "") };
 }
 
-export async function saveApiKey(ctx: ProjectContext, key: string): Promise<void> {
-  await ctx.adapter.secrets.set(apiKeyStorageKey(currentProvider(ctx).id), key.trim());
+export async function saveApiKey(ctx: ProjectContext, providerId: string, key: string): Promise<void> {
+  await ctx.adapter.secrets.set(apiKeyStorageKey(providerId), key.trim());
 }
 
 /**

@@ -103,32 +103,33 @@ export function providerPreset(id: string): ProviderPreset {
   return PROVIDER_PRESETS.find((preset) => preset.id === id) ?? DEEPSEEK;
 }
 
-/** Scheme, host and path as they are typed, without slashes around them. */
-function addressParts(baseUrl: string): { scheme: string; host: string; rest: string } {
-  const [, scheme = "https", typed = ""] = /^(?:(https?)[:：])?\/*(.*)$/is.exec(baseUrl.trim()) ?? [];
-  const rest = typed.replace(/\/+$/, "");
-  return { scheme, host: hostOf(`https://${rest}`), rest };
-}
-
-/** As a browser understands it: with Chinese full stops, or with the port that is meant anyway, it is the same server. */
-function hostOf(url: string): string {
+/**
+ * An address as a browser reads it: with capitals, Chinese full stops or the port that is meant anyway, it leads to the same
+ * server. What is typed without "https://", or with a Chinese colon, is no address to a browser but a place on the site that
+ * the program itself comes from, which would get the author's key.
+ */
+function readAddress(typed: string): URL | undefined {
+  const [, scheme = "https", rest] = /^(?:(https?):)?\/*(.*)$/is.exec(typed.normalize("NFKC").trim()) ?? [];
   try {
-    return new URL(url).hostname;
+    return new URL(`${scheme}://${rest}`);
   } catch {
-    return "";
+    return undefined;
   }
 }
 
-const presetAt = (host: string) => PROVIDER_PRESETS.find((preset) => hostOf(preset.baseUrl) === host);
+function presetAt(address: URL | undefined): ProviderPreset | undefined {
+  const host = address?.hostname.replace(/\.$/, "");
+  return PROVIDER_PRESETS.find(({ baseUrl }) => new URL(baseUrl).hostname === host);
+}
 
-/**
- * A path below a service's base address, which authors like to end with "/". `path` begins with one. What is typed without
- * "https://", or with a Chinese colon, is no address to a browser but a place on the site that the program itself comes
- * from, which would get the author's key. Nor does a key travel in the clear to a provider that needn't be asked that way.
- */
+/** A path below a service's base address, which authors like to end with "/". `path` begins with one. */
 export function serviceUrl(baseUrl: string, path: string): string {
-  const { scheme, host, rest } = addressParts(baseUrl);
-  return `${presetAt(host) ? "https" : scheme}://${rest}${path}`;
+  const address = readAddress(baseUrl);
+  // A request to it fails, as it must: with the path behind it, what is no address could become one.
+  if (!address) return "https://";
+  // A key doesn't travel in the clear to a provider that needn't be asked that way.
+  if (presetAt(address)) address.protocol = "https:";
+  return address.href.replace(/\/+$/, "") + path;
 }
 
 /**
@@ -136,10 +137,18 @@ export function serviceUrl(baseUrl: string, path: string): string {
  * that knows all of them by their ids, as the program's own does.
  */
 export function addressForProvider(baseUrl: string, { id, baseUrl: own }: ProviderPreset): string {
-  const { host, rest } = addressParts(baseUrl);
-  const direct = presetAt(host);
+  const address = readAddress(baseUrl);
+  const direct = presetAt(address);
   if (direct) return direct.id === id ? baseUrl : own;
-  const behindProxy = PROVIDER_PRESETS.find((preset) => rest.endsWith(`/${preset.id}`));
-  if (!behindProxy || behindProxy.id === id) return baseUrl;
-  return serviceUrl(baseUrl, "").slice(0, -behindProxy.id.length) + id;
+  const steps = address?.pathname.toLowerCase().split("/") ?? [];
+  const behindProxy = PROVIDER_PRESETS.find((preset) => steps.includes(preset.id));
+  if (!address || !behindProxy || behindProxy.id === id) return baseUrl;
+  // What follows is a path of the other provider's.
+  const way = address.pathname.split("/").slice(0, steps.indexOf(behindProxy.id));
+  return address.origin + [...way, id].join("/");
+}
+
+/** A model that another provider has by default: this one doesn't know it. */
+export function isForeignModel(model: string, { id }: ProviderPreset): boolean {
+  return PROVIDER_PRESETS.some((preset) => preset.id !== id && preset.defaultModel === model);
 }

@@ -72,9 +72,12 @@ test("after a change of provider the page learns what the author took over", asy
 });
 
 test("an address that he enters for another window's provider doesn't get this one's key", async () => {
-  const { controller, config } = await open({ settings: { provider: "deepseek" } });
+  const { controller, config, notices } = await open({ settings: { provider: "deepseek" } });
+  const update = vi.spyOn(config, "update");
   await controller.handleMessage({ type: "update", key: "baseUrl", value: "https://a.b.workers.dev/glm" });
-  expect(config.get().baseUrl).toBe("https://a.b.workers.dev/deepseek");
+  // Not even for a moment, in which a batch sends its next request.
+  expect(update.mock.calls).toEqual([[{ baseUrl: "https://a.b.workers.dev/deepseek" }]]);
+  expect(notices).toEqual([{ level: "info", text: "API 基址已改为 https://a.b.workers.dev/deepseek" }]);
 });
 
 test("what is set back to its default still fits the provider: no key reaches the server of another", async () => {
@@ -82,6 +85,8 @@ test("what is set back to its default still fits the provider: no key reaches th
   const { controller, config, author } = await open({ settings: kimi, answers: ["回填默认值"] });
   await controller.handleMessage({ type: "reset", key: "baseUrl" });
   await controller.handleMessage({ type: "reset", key: "model" });
+  expect(config.get()).toMatchObject({ baseUrl: "https://api.moonshot.cn/v1", model: "kimi-k3" });
+  for (const key of ["baseUrl", "model"]) await controller.handleMessage({ type: "update", key, value: " " });
   expect(config.get()).toMatchObject({ baseUrl: "https://api.moonshot.cn/v1", model: "kimi-k3" });
   await controller.handleMessage({ type: "reset", key: "provider" });
   expect(config.get()).toMatchObject({ provider: "deepseek", baseUrl: DEFAULT_SETTINGS.baseUrl });

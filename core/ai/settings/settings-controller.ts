@@ -2,13 +2,14 @@
 import { isNativeBuild } from "../../../src/platform/native-build.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { failureText } from "../../text/failure-text.ts";
-import { promptForApiKey, switchProvider } from "../api-key-dialog.ts";
+import { promptForApiKey } from "../api-key-dialog.ts";
 import { type ApiKeyStatus, apiKeyStatus, currentProvider } from "../api-keys.ts";
 import { DEFAULT_PROVIDER_ID } from "../provider-presets.ts";
+import { changeAddress, switchProvider } from "../provider-switch.ts";
 import { testMirror } from "./mirror-probe.ts";
 import { PLATFORM_PROFILES, type PlatformProfile, platformProfileHint } from "./platform-profiles.ts";
 import { SETTINGS_GROUPS, settingLabel } from "./settings-groups.ts";
-import { DEFAULT_SETTINGS, getSettings, isSettingKey, type SettingKey } from "./settings-model.ts";
+import { DEFAULT_SETTINGS, getSettings, isSettingKey, type SettingKey, type Settings } from "./settings-model.ts";
 import type {
   SettingsAnswer,
   SettingsPayload,
@@ -43,7 +44,7 @@ async function buildSettingsPayload(ctx: ProjectContext): Promise<SettingsPayloa
   const apiKey = await apiKeyStatus(ctx).catch(() => NO_KEY);
   const settings = getSettings(ctx);
   const { label: providerLabel, baseUrl, defaultModel } = currentProvider(ctx);
-  const ownDefaults: Partial<Record<SettingKey, string>> = { baseUrl, model: defaultModel };
+  const defaults: Settings = { ...DEFAULT_SETTINGS, baseUrl, model: defaultModel };
   return {
     groups: SETTINGS_GROUPS.map((group) => ({
       ...group,
@@ -53,7 +54,7 @@ async function buildSettingsPayload(ctx: ProjectContext): Promise<SettingsPayloa
           key,
           label,
           ...SETTINGS_SCHEMA[key],
-          default: ownDefaults[key] ?? SETTINGS_SCHEMA[key].default,
+          default: defaults[key],
           value: settings[key],
           ...(profileHint !== undefined && { profileHint }),
           modified: ctx.adapter.config.isModified(key),
@@ -127,16 +128,14 @@ export class SettingsController {
 
   async #update(key: SettingKey, value: unknown): Promise<void> {
     const stored = coerceSettingValue(SETTINGS_SCHEMA[key], value);
-    if (stored !== undefined) {
-      const write = async () => {
-        if (key === "provider") return switchProvider(this.#ctx, String(stored));
-        await this.#store(key, stored);
-        // He may see another provider than the one that he has chosen in another window: its server would get a wrong key.
-        if (key === "baseUrl") await switchProvider(this.#ctx, currentProvider(this.#ctx).id);
-      };
-      if (!(await this.#report(key, write))) return;
-    }
-    await this.pushValues();
+    const isRefused = stored === undefined;
+    if (isRefused || (await this.#report(key, () => this.#change(key, stored)))) await this.pushValues();
+  }
+
+  #change(key: SettingKey, value: SettingValue): Promise<void> {
+    if (key === "provider") return switchProvider(this.#ctx, String(value));
+    if (key === "baseUrl") return changeAddress(this.#ctx, String(value));
+    return this.#store(key, value);
   }
 
   async #reset(key: SettingKey): Promise<void> {

@@ -2,13 +2,7 @@
  * The author's settings, shared by all books. Only what the author changed is stored; every read builds the complete
  * record from those overrides, so a reader always holds all keys with values it can use, whatever the store holds.
  */
-import {
-  DEFAULT_BASE_URL,
-  DEFAULT_MAX_OUTPUT_TOKENS,
-  DEFAULT_MODEL,
-  DEFAULT_PROVIDER_ID,
-  providerPreset,
-} from "../provider-presets.ts";
+import { DEFAULT_MAX_OUTPUT_TOKENS, DEFAULT_PROVIDER_ID, providerPreset } from "../provider-presets.ts";
 
 /** The community mirror of the Bangumi API that is asked where the official one cannot be reached. */
 export const DEFAULT_BANGUMI_MIRROR = "https://api.bangumi.one";
@@ -76,10 +70,10 @@ const SETTINGS = {
   provider: setting(DEFAULT_PROVIDER_ID, (value, other) =>
     typeof value === "string" ? providerPreset(value).id : other,
   ),
-  /** Base address of the chat service, or of a proxy of the author's own. */
-  baseUrl: nonEmptyText(DEFAULT_BASE_URL),
-  /** Used by every tier whose own model is empty. */
-  model: nonEmptyText(DEFAULT_MODEL),
+  /** Base address of the chat service, or of a proxy of the author's own. Stored empty or not at all: the provider's. */
+  baseUrl: text(),
+  /** Used by every tier whose own model is empty. Stored empty or not at all: the provider's. */
+  model: text(),
   modelCreative: text(),
   modelPlanning: text(),
   modelCheap: text(),
@@ -188,11 +182,7 @@ export function normalizeSettings(overrides: Readonly<Record<string, unknown>>):
     SETTINGS_KEYS.map((key) => [key, SETTINGS[key].read(overrides[key])]),
   ) as Settings;
   const { baseUrl, defaultModel } = providerPreset(settings.provider);
-  return {
-    ...settings,
-    baseUrl: nonEmptyTextOr(overrides.baseUrl, baseUrl),
-    model: nonEmptyTextOr(overrides.model, defaultModel),
-  };
+  return { ...settings, baseUrl: settings.baseUrl || baseUrl, model: settings.model || defaultModel };
 }
 
 export const DEFAULT_SETTINGS: Readonly<Settings> = Object.freeze(normalizeSettings({}));

@@ -98,11 +98,11 @@ function drawItem(item: SettingsItem): Markup {
       </div>
       ${description && description !== label && html`<p class="set-desc">${description}</p>`}
       ${profileHint && html`<p class="set-profile-note">${profileHint}</p>`}
-      <p class="set-meta">novel.${key} · 默认：${String(item.default)}</p>
+      <p class="set-meta" data-meta="${key}"></p>
     </div>`;
 }
 
-/** The control without its value: `showValue` puts it in. */
+/** The control without its value: `showValues` puts it in. */
 function drawControl(item: SettingsItem): Markup {
   const { key, type, minimum, maximum } = item;
   const id = `set-input-${key}`;
@@ -120,7 +120,7 @@ function drawControl(item: SettingsItem): Markup {
       min="${minimum}" max="${maximum}" step="${step}">`;
   }
   return html`<input type="text" class="set-input set-text" id="${id}" data-key="${key}"
-    placeholder="${String(item.default)}" autocomplete="off" autocapitalize="off" spellcheck="false">`;
+    autocomplete="off" autocapitalize="off" spellcheck="false">`;
 }
 
 function drawProfileTab({ id, name }: SettingsProfileView): Markup {
@@ -187,8 +187,23 @@ function showValue(item: SettingsItem): void {
   else if (control) control.value = String(item.value);
 }
 
+/** What is used while the field is empty. A tier without a model of its own has the global one. */
+function valueWhenEmpty({ key, default: own }: SettingsItem): SettingValue {
+  const isTier = key.startsWith("model") && key !== "model";
+  return (isTier && items.get("model")?.value) || own;
+}
+
+/** Another provider has another address and another model. */
+function showDefault(item: SettingsItem): void {
+  const control = page.querySelector<Control>(`#set-input-${item.key}`);
+  if (control instanceof HTMLInputElement && item.type === "string") control.placeholder = String(valueWhenEmpty(item));
+  const line = page.querySelector(`[data-meta="${item.key}"]`);
+  if (line) line.textContent = `novel.${item.key} · 默认：${item.default}`;
+}
+
 function showValues(): void {
   for (const item of items.values()) {
+    showDefault(item);
     if (document.activeElement?.id !== `set-input-${item.key}`) showValue(item);
     const reset = page.querySelector<HTMLButtonElement>(`.set-reset[data-key="${item.key}"]`);
     if (reset) reset.disabled = sameText(item.value, item.default);

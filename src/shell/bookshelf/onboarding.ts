@@ -14,12 +14,12 @@ export async function renderOnboarding(
   redraw: () => void,
 ): Promise<HTMLElement> {
   const { ctx } = deps;
-  const { label } = currentProvider(ctx);
   // A key that can't be read now must not keep the shelf from showing.
   const configured = await apiKeyStatus(ctx).then(
     (status) => status.configured,
     () => false,
   );
+  const { label } = currentProvider(ctx);
 
   const first = renderOnboardingStep(1, false, "建立第一个项目", "题材模板预填世界观；有备份就点上方「导入」恢复。");
   const sample = button(
