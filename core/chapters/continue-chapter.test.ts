@@ -50,12 +50,28 @@ test.each([
   ["他推开门，屋里", "他推开门，屋里没有人。", "他推开门，屋里没有人。"],
   ["他推开门", "他推开门，屋里没有人。", "他推开门，屋里没有人。"],
   ["他推开门", "，屋里没有人。", "他推开门，屋里没有人。"],
+  ["他推开门，屋里", "屋里没有人。", "他推开门，屋里没有人。"],
   ["第二天清晨", "屋里没有人。", "第二天清晨\n\n屋里没有人。"],
+  ["“走。”", "“走。”他也说。", "“走。”\n\n“走。”他也说。"],
+  ["他推开门，屋里没有人。", "他推开门，屋里没有人。", "他推开门，屋里没有人。"],
 ])("a half sentence is finished, though the model begins it again: %s + %s", async (end, reply, finished) => {
   const files = { "chapters/002-追兵.md": chapter(`天黑了。\n\n${end}`) };
   const desk = await openWritingDesk({ files, answers: ["accept"], replies: [reply, NOTES] });
   await continueChapter(desk.context, SECOND);
   expect(desk.read("chapters/002-追兵.md")).toBe(chapter(`天黑了。\n\n${finished}\n`));
+});
+
+test.each([
+  [true, ["accept"]],
+  [false, ["accept", "接着写", "accept"]],
+])("a later part may begin the half sentence again, too, by itself or not: %s", async (isByItself, answers) => {
+  const desk = await openWritingDesk({
+    settings: { autoContinueOnTruncate: isByItself },
+    answers,
+    replies: [cut("门开了。他推开"), "他推开那只手。", NOTES],
+  });
+  await continueChapter(desk.context, SECOND);
+  expect(desk.read("chapters/002-追兵.md")).toBe(chapter("身后的马蹄声近了。\n门开了。他推开那只手。\n"));
 });
 
 test("what is written on stands as the author sets his paragraphs", async () => {

@@ -30,6 +30,7 @@ import { loadMaterialTips } from "../craft/tips/material-tips.ts";
 import type { OutlineChapter } from "../project/outline/outline-model.ts";
 import { followOutlineText } from "../project/restructure/follow-outline-text.ts";
 import { withFirstIndent, withLayoutOf } from "../text/paragraph-indent.ts";
+import { withoutRepeatedStart } from "../text/repeated-start.ts";
 import { tailByTokens } from "../text/token-budget.ts";
 import { trimEndOf } from "../text/trim-end.ts";
 import { takeUpAgain } from "./broken-stream.ts";
@@ -167,13 +168,11 @@ function joinBehind(text: string, written: string): string {
   // An indent that he has begun would stay as a line of blanks.
   const trimmed = trimEndOf(text, " \t　");
   const existing = trimmed === "" || trimmed.endsWith("\n") ? trimmed : text;
-  const cutOff = cutOffEnding(existing);
-  const last = cutOff?.end === existing.trimEnd().length ? existing.slice(cutOff.start, cutOff.end) : "";
-  const rest = withoutRepetition(existing, written, last ? HALF_SENTENCE_MIN_CHARS : REPETITION_MIN_CHARS);
-  // A last line without any marks is a verse, a heading, or stands between two scenes, unless the model goes on with it.
-  const goesOn = /^[，、。；！？]/.test(rest) || (rest !== written && !/^\s/.test(rest));
-  const isSentence = last !== "" && (goesOn || /[，、；。！？!?…“「]/.test(last));
-  if (isSentence) return existing.trimEnd() + withLayoutOf(existing, rest).trimStart();
+  const rest = withoutRepeatedStart(existing, written);
+  if (!rest.trim()) return text;
+  if (goesOnWithin(existing, rest, rest !== written)) {
+    return existing.trimEnd() + withLayoutOf(existing, rest).trimStart();
+  }
   const next = withLayoutOf(existing, withFirstIndent(rest.replace(/^\s*\n/, "")));
   if (existing === "") return next;
   if (!existing.endsWith("\n")) return `${existing}\n\n${next}`;
@@ -181,23 +180,12 @@ function joinBehind(text: string, written: string): string {
   return isSpaced && !/\n\r?\n$/.test(existing) ? `${existing}\n${next}` : existing + next;
 }
 
-/** So much at the very seam is the model's doing: 咚。 may well come twice. */
-const REPETITION_MIN_CHARS = 10;
-const HALF_SENTENCE_MIN_CHARS = 4;
-
-/** Many models begin with the half sentence that they are to finish, or with the last paragraphs that they have been shown. */
-function withoutRepetition(existing: string, written: string, minChars: number): string {
-  // They set paragraphs in a way of their own.
-  const [shown, next] = [existing.replace(/\s/g, ""), written.replace(/\s/g, "")];
-  const start = next.slice(0, minChars);
-  for (let at = shown.indexOf(start); at >= 0 && start.length === minChars; at = shown.indexOf(start, at + 1)) {
-    const repeated = shown.length - at;
-    if (repeated >= next.length || !next.startsWith(shown.slice(at))) continue;
-    let end = 0;
-    for (let left = repeated; left > 0; end++) if (written.charAt(end).trim()) left--;
-    return written.slice(end);
-  }
-  return written;
+/** A last line without any marks is a verse, a heading, or stands between two scenes, unless the model goes on with it. */
+function goesOnWithin(existing: string, next: string, wasBegunAgain: boolean): boolean {
+  const cutOff = cutOffEnding(existing);
+  if (cutOff?.end !== existing.trimEnd().length) return false;
+  const isTakenUp = /^[，、。；！？]/.test(next) || (wasBegunAgain && !/^\s/.test(next));
+  return isTakenUp || /[，、；。！？!?…“「]/.test(existing.slice(cutOff.start, cutOff.end));
 }
 
 /** A later part is set as the first one is. Where it goes on within a paragraph, that has its indent. */

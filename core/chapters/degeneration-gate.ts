@@ -6,10 +6,11 @@ import { stripChapterIdMarker } from "../project/outline/chapter-id.ts";
 import type { DegenerationIssue } from "../project/review/check-issue.ts";
 import { DEGENERATION_KIND_LABELS } from "../project/review/check-labels.ts";
 import { occurrenceAt } from "../project/review/issue-occurrence.ts";
-import { isRestLeftAsIs } from "../text/left-as-is.ts";
+import { standsForMissing } from "../text/left-as-is.ts";
 import { lineSpans, splitLines } from "../text/lines.ts";
 import { listItem } from "../text/list-marks.ts";
-import { isPartOf } from "../text/text-overlap.ts";
+import { correctsText, speaksOfFaults } from "../text/talk-of-text.ts";
+import { isPartOf, missingShare } from "../text/text-overlap.ts";
 import { cutToLength } from "../text/word-count.ts";
 
 type GateIssue = Pick<DegenerationIssue, "kind" | "quote" | "occurrences">;
@@ -46,13 +47,35 @@ export async function confirmDegenerationGate(
   text: string,
   before = "",
 ): Promise<boolean> {
+  const issues = withRemarks(newDegeneration(index, text, before), remarksInPlaceOf(before, index, text));
+  const isStump = issues.length === 0 && isStumpOf(before, text);
+  return mayBeSaved(ctx, index, isStump ? [issueAt("truncated", index, text, { start: 0, end: text.length })] : issues);
+}
+
+/** The same for a passage, which may end in the middle of a sentence, and be cut down to a word. */
+export async function confirmPassage(
+  ctx: ProjectContext,
+  index: number,
+  text: string,
+  before: string,
+): Promise<boolean> {
+  const found = isPartOf(before, text) ? newDegeneration(index, text, before) : [];
+  const issues = found.filter(({ kind }) => kind !== "truncated");
+  return mayBeSaved(ctx, index, withRemarks(issues, remarksInPlaceOf(before, index, text, true)));
+}
+
+function newDegeneration(index: number, text: string, before: string): GateIssue[] {
   const keyOf = ({ kind, quote }: GateIssue) => (kind === "truncated" ? kind : quote);
   const own = new Set(blockingDegeneration(index, before).map(keyOf));
-  const found = blockingDegeneration(index, text).filter((issue) => !own.has(keyOf(issue)));
-  const remarks = remarksOnRest(index, text, before).filter(
-    ({ quote }) => !found.some((issue) => issue.quote === quote),
-  );
-  const issues: GateIssue[] = [...found, ...remarks];
+  return blockingDegeneration(index, text).filter((issue) => !own.has(keyOf(issue)));
+}
+
+/** The same line may be found as both. */
+function withRemarks(found: readonly GateIssue[], remarks: readonly GateIssue[]): GateIssue[] {
+  return [...found, ...remarks.filter(({ quote }) => !found.some((issue) => issue.quote === quote))];
+}
+
+async function mayBeSaved(ctx: ProjectContext, index: number, issues: readonly GateIssue[]): Promise<boolean> {
   if (issues.length === 0) return true;
   const lines = issues.slice(0, LISTED).map(({ kind, quote, occurrences: [place] }) => {
     return `· 第${(place?.line ?? 0) + 1}行 ${DEGENERATION_KIND_LABELS[kind] ?? kind}：${cutToLength(quote, QUOTE_CHARS)}`;
@@ -64,22 +87,43 @@ export async function confirmDegenerationGate(
   return (await ctx.adapter.interaction.confirm(message, choices, { level: "warn", modal: true })) === SAVE_ANYWAY;
 }
 
-/** 无需修改。 修改前： */
-const TALK_OF_CHANGES_RE = /(?:无[需须]|不(?:需要|用)).{0,4}(?:修改|改动|调整|润色)|(?:修改[前后]|原文)\**[：:]/;
+/** 写得很好，不用动。 or the one paragraph that has changed is no new version of a chapter. A short one has something of most. */
+function isStumpOf(before: string, text: string): boolean {
+  return text.trim().length * 3 < before.trim().length && missingShare(before, text) > 0.75;
+}
 
-/** 其余部分不变。 and a list may be a story's own, but not where the rest of the old text is missing. */
-function remarksOnRest(index: number, text: string, before: string): GateIssue[] {
-  if (!before || !isPartOf(before, text)) return [];
-  const own = new Set(splitLines(before));
-  const isListed = (line: string) => listItem(line) !== undefined;
-  const hasLists = [...own].some(isListed);
-  return lineSpans(text).flatMap(({ start, end }): GateIssue[] => {
+const isMarkup = (line: string) => listItem(line) !== undefined || /^\s*(?:\*\*|#{1,6}\s|\|)/.test(line);
+
+/**
+ * What a model says where the text itself should stand: 其余部分不变。 本章没有错别字。 or its advice in a list. A story may have such
+ * lines, but not where the rest of the old text is missing.
+ */
+function remarksInPlaceOf(before: string, index: number, text: string, mayHaveLists = false): GateIssue[] {
+  if (!before) return [];
+  const own = splitLines(before);
+  const known = new Set(own);
+  const isListed = mayHaveLists || own.some(isMarkup) ? () => false : isMarkup;
+  const isRemark = (line: string) =>
+    standsForMissing(line) || speaksOfFaults(line, before) || correctsText(line, before) || isListed(line);
+  const remarks = lineSpans(text).filter(({ start, end }) => {
     const line = text.slice(start, end);
-    const isTalk = isRestLeftAsIs(line) || TALK_OF_CHANGES_RE.test(line) || (!hasLists && isListed(line));
-    if (own.has(line) || !isTalk) return [];
-    const quote = line.trim();
-    return [{ kind: "placeholder", quote, occurrences: [occurrenceAt({ index, content: text }, start, end - start)] }];
+    return !known.has(line) && isRemark(line);
   });
+  if (remarks.length === 0) return [];
+  // A correction quotes the text, and is no part of it.
+  const story = splitLines(text).filter((line) => known.has(line) || !isRemark(line));
+  const isMissing = isPartOf(before, text) || isPartOf(before, story.join("\n"));
+  return isMissing ? remarks.map((span) => issueAt("placeholder", index, text, span)) : [];
+}
+
+function issueAt(
+  kind: GateIssue["kind"],
+  index: number,
+  content: string,
+  { start, end }: { start: number; end: number },
+): GateIssue {
+  const quote = content.slice(start, end).trim();
+  return { kind, quote, occurrences: [occurrenceAt({ index, content }, start, end - start)] };
 }
 
 /**

@@ -72,6 +72,10 @@ test.each([
   ["（接上文）", "是否需要我继续创作下一章？\n\n您也可以直接进入第四章。", false],
   ["压缩后：", "（压缩后约 2100 字）", false],
   ["修改后的正文如下：", "这个版本您觉得怎么样？", false],
+  ["【修订稿】", "（未完待续）\n\n（全文约 2100 字，较原文减少三成）", false],
+  ["---", "已修正的错别字：\n发胡 → 发糊\n油低伞 → 油纸伞", false],
+  ["第二天清晨", "她的小说停在第三章，没有错别字，也没有结尾。", true],
+  ["检查。", "纸上写着四个字：\n\n未完待续", true],
   ["编辑的信只有一行。", "如果这个故事有下一章，我希望是你来写。", true],
   ["以下是她的回信：", "“要不要我帮你写第三章？”", true],
   ["他点开公告。", "调整说明：\n1. 副本延长一小时。\n\n他关掉公告。\n\n外面还在下雨。", true],
@@ -81,6 +85,13 @@ test.each([
   const reply = `${first}\n\n${story}\n\n${last}`;
   expect(generatedProse(reply)).toBe(keeps ? reply : story);
 });
+
+test.each([
+  ["精简版：他走了。", "他走了。"],
+  ["他走了。（共 4 字）", "他走了。"],
+  ["他走了。（未完待续）", "他走了。"],
+  ["他走了。（他没有回头。）", "他走了。（他没有回头。）"],
+])("a remark in the same line as the text: %s", (reply, story) => expect(generatedProse(reply)).toBe(story));
 
 test("a title that the author has in his text stays when it is rewritten", () => {
   const reply = "第三章 灯下\n\n灯灭了。";
@@ -97,6 +108,12 @@ test("（其余段落保持不变） goes behind a shorter version of a chapter,
   expect(rewrittenProse(shorter + remark, chapter)).toBe(shorter);
   const part = `${chapter.slice(0, chapter.indexOf("\n"))}${remark}`;
   expect(rewrittenProse(part, chapter)).toBe(part);
+});
+
+test("what a model says behind the last sentence of a part can be seen", () => {
+  const chapter = "雨下了一夜。\n\n林舟站在墙下。\n\n没有人来开门。";
+  const part = "雨停了。\n\n林舟站在墙下。（后文不变）";
+  expect(rewrittenProse(part, chapter)).toBe("雨停了。\n\n林舟站在墙下。\n\n（后文不变）");
 });
 
 test("what the old chapter has already is the author's, however much it sounds like a model", () => {

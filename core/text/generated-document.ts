@@ -15,6 +15,7 @@ import { sectionTitles } from "./markdown-sections.ts";
 import { isOwnAside, isOwnOpening, isOwnRemark } from "./own-remarks.ts";
 import { headingLevel, titleOf, withKnownTitles, withPlainHeadings } from "./reply-headings.ts";
 import { withListedRows, withTabledEntries, withTabledFields } from "./reply-tables.ts";
+import { announcesText, beginsNotes, closesWithFaults, correctsText, countsText, endsText } from "./talk-of-text.ts";
 import { isPartOf } from "./text-overlap.ts";
 import { trimEndOf } from "./trim-end.ts";
 
@@ -115,17 +116,13 @@ const OWN_TEXT_RE = new RegExp(
 );
 /** How a model begins to speak of what it has written. */
 const REMARK_START_RE = /^(?:好的|当然|没问题|明白|收到|以下|下面|这是|根据|按照?[你您]|已(?:按|根据|为))/;
-/** 【改写后】 修改后的第2章： and the heading above the passage in the request. */
-const LABEL_RE = new RegExp(
-  `^[#【（(\\s]*(?:正文|接上文|待改写片段|(?:${REWRITING}|修改)(?:后|稿|结果)(?:的?(?:正文|版本|段落|片段|全文|第\\s?${NUMERAL_PATTERN}\\s?章))?(?:如下)?)[】）)：:\\s]*$`,
-);
 
 /** 好的，以下是整理后的内容： */
 const POLITE_RE = /^(?:好的|当然|没问题|明白了?|收到)[，,。！!]\s*(?:以下|下面|这)是.*[：:]$/;
 
 /** Also 根据你的梗概，我写了第三章。 */
 function isAnnouncement(line: string): boolean {
-  if (LABEL_RE.test(line) || POLITE_RE.test(line) || isOwnOpening(line)) return true;
+  if (announcesText(line) || POLITE_RE.test(line) || isOwnOpening(line)) return true;
   const isForAuthor = /(?:[：:]|如下。)$|[为据照按][你您]/.test(line);
   return REMARK_START_RE.test(line) && isForAuthor && OWN_TEXT_RE.test(line) && !/[他她那「“『]/.test(line);
 }
@@ -171,24 +168,50 @@ export function rewrittenProse(reply: string, before: string): string {
 function proseLines(reply: string, own: readonly string[] = []): readonly string[] {
   // 屏幕亮了： above a fenced message is the story's own.
   const lines = unwrappedLines(reply, (line) => REMARK_START_RE.test(line) || OFFER_RE.test(line));
-  const first =
-    own.length > 0
-      ? nextWritten(lines)
-      : Math.max(
-          0,
-          lines.findIndex((line) => !isOut(line)),
-        );
-  const isOwn = lastOfOwn(own, lines.slice(first, first + 1)) > 0;
-  const isAnnounced = !isOwn && isAnnouncement(withoutBold(lines[first] ?? "").trim());
-  const second = nextWritten(lines, first + 1);
-  const start = isAnnounced && second < lines.length ? second + Number(RULE_LINE_RE.test(lines[second] ?? "")) : first;
-  const story = lines.slice(start);
+  const story = withoutAnnouncement(withAsidesApart(withoutRules(lines, own), own), own);
   // （其余段落保持不变） goes behind a whole new version. Below a part it stays: else nobody would see that the rest is missing.
-  const isWhole = own.length > 0 && !isPartOf(own.join("\n"), story.join("\n"));
-  const isAside = (line: string) => (isStoryLeftOut(line) ? isWhole : isOwnAside(line));
-  const isOffer = (line: string) => isStoryOffer(line) && (isWhole || !isStoryLeftOut(line));
-  const told = withoutWordCount(withoutChangeNotes(withoutOffer(story, isOffer, isAside)));
+  let isKnownWhole: boolean | undefined;
+  const isWhole = () => (isKnownWhole ??= own.length > 0 && !isPartOf(own.join("\n"), story.join("\n")));
+  const standsForText = (line: string) => isStoryLeftOut(line) || closesWithFaults(line);
+  const isAside = (line: string) =>
+    standsForText(line) ? isWhole() : isOwnAside(line) || countsText(line) || endsText(line);
+  const isOffer = (line: string) => isStoryOffer(line) && (!isStoryLeftOut(line) || isWhole());
+  const withoutClosing = (text: readonly string[]) => withoutOffer(text, isOffer, isAside);
+  const told = withoutClosing(withoutChangeNotes(withoutClosing(story)));
   return story.slice(0, Math.max(told.length, lastOfOwn(own, story)));
+}
+
+/** A line of dashes at either end parts the story from what the model says, unless the author has one there. */
+function withoutRules(lines: readonly string[], own: readonly string[]): readonly string[] {
+  const written = own.filter((line) => line.trim());
+  const isText = (line: string, edge = "") => !isOut(line) || (line.trim() !== "" && RULE_LINE_RE.test(edge));
+  const start = lines.findIndex((line) => isText(line, written[0]));
+  return lines.slice(Math.max(0, start), lines.findLastIndex((line) => isText(line, written.at(-1))) + 1);
+}
+
+/** 门闩动了一下。（后文不变） */
+const ASIDE_AT_END_RE = /(?<=[。！？!?…”」])\s?[（(][^（()）]{2,40}[）)]$/;
+
+/** What the model says behind a sentence gets a line of its own, where it is looked for. */
+function withAsidesApart(lines: readonly string[], own: readonly string[]): readonly string[] {
+  return lines.flatMap((line) => {
+    const [aside = ""] = ASIDE_AT_END_RE.exec(line) ?? [];
+    const isSaid =
+      aside !== "" && (countsText(aside) || endsText(aside) || isStoryLeftOut(aside) || isRestLeftAsIs(aside));
+    return isSaid && !own.some((other) => other.endsWith(aside))
+      ? [line.slice(0, -aside.length), "", aside.trim()]
+      : line;
+  });
+}
+
+/** 精简版： above the text, or before its first sentence. */
+function withoutAnnouncement(lines: readonly string[], own: readonly string[]): readonly string[] {
+  const [first = "", ...rest] = lines;
+  if (lastOfOwn(own, [first]) > 0) return lines;
+  if (isAnnouncement(withoutBold(first).trim())) return withoutFirstLine(lines);
+  const [label = ""] = /^[^：:]{2,12}[：:]\s?(?=\S)/.exec(first) ?? [];
+  const isLabel = announcesText(label) && !own.some((line) => line.includes(label));
+  return isLabel ? [first.slice(label.length), ...rest] : lines;
 }
 
 /** How many lines there are up to the last that the author's text has, too. */
@@ -325,7 +348,7 @@ const OFFERS = [
 ];
 const OFFER_RE = new RegExp(OFFERS.join("|"));
 const STORY_OFFER_RE =
-  /^[（(*]*(?:(?:如|若|欢迎).*(?:告诉我|告知|随时)|希望.*(?:喜欢|满意|符合|满足)|(?:是否)?需要我(?:(?:继续|再|进一步|[帮为对]).*|(?:直接|[把将按]).*(?:[改续重]写|润色|修改|本章|这一?章).*)[吗？]|以上[是为就]|这个版本.{0,8}(?:怎么样|如何|满意|可以吗))/;
+  /^[（(*]*(?:(?:如|若|欢迎).*(?:告诉我|告知|随时)|希望.*(?:喜欢|满意|符合|满足)|(?:是否)?需要我(?:(?:继续|再|进一步|[帮为对]).*|(?:直接|[把将按]).*(?:[改续重]写|润色|修改|本章|这一?章).*)[吗？]|以上[是为就]|(?:如果|若|要是).{1,20}我可以(?:再|继续|进一步)|.{0,4}这样改.{0,6}[吗？]|这个版本.{0,8}(?:怎么样|如何|满意|可以吗))/;
 
 const TO_AUTHOR_RE = /^.{0,8}[你您]|^(?:如果|若|如有)需要，我|(?:需要|要不要|让|帮)我|告诉我/;
 /** 我可以继续写第四章, 对本章进行润色, 直接进入下一章 */
@@ -335,39 +358,28 @@ const CHAPTER_WORK_RE = new RegExp(
 
 /** Somebody in the story may hope that his gift is liked. */
 function isStoryOffer(line: string): boolean {
-  const isAboutText = OWN_TEXT_RE.test(line) || /调整|修改/.test(line);
+  const isAboutText = OWN_TEXT_RE.test(line) || /调整|修改|这样改|[往接继][下着续]写/.test(line);
   return (STORY_OFFER_RE.test(line) && isAboutText) || (TO_AUTHOR_RE.test(line) && CHAPTER_WORK_RE.test(line));
 }
-
-const CHANGE_NOTES_RE = new RegExp(
-  `^[#*（(【\\s]*(?:本次)?(?:修改|改动|调整|优化|${REWRITING})(?:说明|要点|总结)[*）)】\\s]*(?:[：:].*)?$`,
-  "s",
-);
-/** 主要改动： above a list. */
-const CHANGE_LIST_RE = /^[#*（(【\s]*(?:本次)?(?:主要(?:修改|改动)|(?:修改|改动)(?:内容|点|之处))[*）)】：:\s]*$/;
-/** （全文约 3000 字） */
-const WORD_COUNT_RE =
-  /^(?=.{0,40}$)(?=.*字)[（(【]?(?:全文|本章|正文|..后)?(?:总?字数(?:统计)?|共计?|约)[：:]?\s*约?\s*[0-9][0-9,]*\s*字?(?:左右)?[）)】]?$/;
 
 const isOut = (line = "") => !line.trim() || RULE_LINE_RE.test(line);
 
 /** Without what the model tells at the end of its changes: a list, or a line. Elsewhere it is a game's, or a section's. */
 export function withoutChangeNotes(lines: readonly string[]): readonly string[] {
-  const start = lines.findLastIndex(
-    (line, at) => isOut(lines[at - 1]) && (CHANGE_NOTES_RE.test(line) || CHANGE_LIST_RE.test(line)),
-  );
+  const start = lines.findLastIndex((line, at) => isOut(lines[at - 1]) && beginsNotes(line));
   const end = lines.slice(0, Math.max(0, start)).findLastIndex((line) => !isOut(line)) + 1;
   const below = lines.slice(start + 1).filter((line) => !isOut(line));
   // 你希望我先改哪一处？ Only below its notes is that surely the model.
   const notes = below.length > 1 && OFFER_RE.test(below.at(-1) ?? "") ? below.slice(0, -1) : below;
-  const isNote = (line: string) => !line.startsWith("#") && (notes.length === 1 || isListLine(line));
+  const isNote = (line: string) =>
+    !line.startsWith("#") && (notes.length === 1 || isListLine(line) || correctsText(line));
   return end > 0 && notes.every(isNote) ? lines.slice(0, end) : lines;
 }
 
 /** Without the line at the end in which the model counts what it has written. */
 function withoutWordCount(lines: readonly string[]): readonly string[] {
   const last = lines.findLastIndex((line) => !isOut(line));
-  return last > 0 && WORD_COUNT_RE.test(lines[last]?.trim() ?? "") ? lines.slice(0, last) : lines;
+  return last > 0 && countsText(lines[last] ?? "") ? lines.slice(0, last) : lines;
 }
 
 /** Without the words at the end in which the model offers more, or speaks of its reply. */
@@ -376,18 +388,25 @@ function withoutOffer(
   isOffer: (line: string) => boolean,
   isOwn: (line: string) => boolean = isOwnRemark,
 ): string[] {
-  const last = lines.findLastIndex((line) => !isOut(line));
-  const line = lines[last] ?? "";
-  const before = lines[last - 1] ?? "";
-  const isApart = last > 0 && (isOut(before) || isListLine(before));
-  const mayBeOffer = isApart && !isListLine(line) && !/[「“『：:]/.test(line);
-  const isRemark = last > 0 && line.length <= REMARK_MAX_LENGTH && ((mayBeOffer && isOffer(line)) || isOwn(line));
-  if (!isRemark) return [...lines];
-  const end = lines.slice(0, last).findLastIndex((other) => !isOut(other)) + 1;
-  // 他写道： somebody else says it. The last field of an entry may be empty.
-  const above = lines[end - 1] ?? "";
-  if (/[：:]\s?$/.test(above) && !isListLine(above)) return [...lines];
-  return withoutOffer(lines.slice(0, end), isOffer, isOwn);
+  const writtenAbove = (at: number) => {
+    let above = at - 1;
+    while (above >= 0 && isOut(lines[above])) above--;
+    return above;
+  };
+  let end = lines.length;
+  for (let last = writtenAbove(end); last > 0; last = end - 1) {
+    const line = lines[last] ?? "";
+    const isApart = isOut(lines[last - 1]) || isListLine(lines[last - 1] ?? "");
+    const mayBeOffer = isApart && !isListLine(line) && !/[「“『：:]/.test(line);
+    const isRemark = line.length <= REMARK_MAX_LENGTH && ((mayBeOffer && isOffer(line)) || isOwn(line));
+    const next = writtenAbove(last);
+    const above = lines[next] ?? "";
+    // 他写道： somebody else says it. The last field of an entry may be empty.
+    const isQuoted = /[：:]\s?$/.test(above) && !isListLine(above);
+    if (!isRemark || isQuoted) break;
+    end = next + 1;
+  }
+  return lines.slice(0, end);
 }
 
 /** Around a single block there may be a word to the author, which goes with the fence. Of a part there is one fence only. */

@@ -5,8 +5,7 @@
  * A model says so in a few words, in ever new order, and in no others. One that isn't among them makes a text of its own of
  * it: 照旧住在城西, 未改变策略, 其余的人都没动. So what is missing here is mostly a single word.
  */
-
-const words = (list: string) => list.trim().split(/\s+/);
+import { madeOfWords, wordList as words } from "./known-words.ts";
 
 /** What the reply leaves out. */
 const LEFT_OUT = words(`
@@ -32,7 +31,7 @@ const BETWEEN = words("作 做 新 需 需要 用 发生 任何 明显 显著 �
 const KEPT = "保留";
 /** 为节省篇幅，此处不再重复列出 */
 const EXCUSES = words(`
-  为 为了 节省 避免 篇幅 有限 限制 所限 因 由于 故 此处 这里 不再 一一 另行 重复 列出 输出 赘述 展开 说明
+  为 为了 节省 避免 篇幅 有限 限制 所限 因 由于 故 此处 这里 不再 一一 另行 重复 列出 贴出 输出 赘述 展开 说明
   请 没有 涉及 提及 提到 影响 所述 所示 写成 写好 写完 已写 已定`);
 /** 原内容保留，仅补充： */
 const ADDITIONS = words("补充 追加 增加 添加 如下 几点 几条 仅 只 并 给出");
@@ -40,10 +39,9 @@ const LINKS = words(`
   的 了 个 是 与 和 跟 及 按 按照 照 依 以 由 从 在 到 至 起 前 后 半 即可 就 也 仍 仍然 还 还是 均 都 皆 全 全部 一律 完全 基本
   各 所有 几 已 已经 暂 暂时 目前 本 本次 该 此 这 两 一 二 三 四 五 六 七 八 九 十 百 零 注 备注`);
 
-const KNOWN: ReadonlySet<string> = new Set(
-  [LEFT_OUT, PARTS, CHAPTERS, SOURCES, SAME, NOT, CHANGED, BETWEEN, KEPT, EXCUSES, ADDITIONS, LINKS].flat(),
+const isMadeOfKnownWords = madeOfWords(
+  [LEFT_OUT, PARTS, CHAPTERS, SOURCES, SAME, NOT, CHANGED, BETWEEN, [KEPT], EXCUSES, ADDITIONS, LINKS].flat(),
 );
-const LONGEST = Math.max(...[...KNOWN].map((word) => word.length));
 const MAX_LENGTH = 60;
 
 const oneOf = (list: readonly string[]) => `(?:${list.join("|")})`;
@@ -68,21 +66,13 @@ export function isLeftAsIs(said: string): boolean {
   if (text.length > MAX_LENGTH || SPOKEN_RE.test(text)) return false;
   if (DASH_RE.test(text)) return true;
   const saysSo = STAYS_RE.test(text) || (KEPT_RE.test(text) && LEFT_OUT_RE.test(text));
-  return saysSo && isMadeOfKnownWords(text.replace(EXCEPT_RE, "").replace(/[^\p{L}]/gu, ""));
+  return saysSo && isMadeOfKnownWords(text.replace(EXCEPT_RE, ""));
 }
 
 /** 渡口（不变） is 渡口, in a heading as well as in a value. */
 export function withoutLeftNote(text: string): string {
   const [, written = "", note = ""] = /^(.*\S)\s?[（(]([^（()）]{1,30})[）)]\s*$/s.exec(text) ?? [];
   return isLeftAsIs(note) ? written : text;
-}
-
-function isMadeOfKnownWords(text: string): boolean {
-  const ends = [0];
-  for (let end = 1; end <= text.length; end++) {
-    if (ends.some((start) => end - start <= LONGEST && KNOWN.has(text.slice(start, end)))) ends.push(end);
-  }
-  return ends.at(-1) === text.length;
 }
 
 /** For a line that stands for others: 其他章同原文 */
@@ -130,4 +120,10 @@ export function isStoryLeftOut(line: string): boolean {
     (/原[文稿]|段落|正文/.test(text) || (isAside && /内容|部分|情节|剧情|[段文稿]/.test(text))) && isLeftAsIs(text);
   // （以上为第一段，其余段落保持不变，可直接替换）
   return saysSo(line) || (isAside && line.split(/[，,；;。]/).some((part) => LEFT_OUT_RE.test(part) && saysSo(part)));
+}
+
+/** The same in more words, for where a part of the story is missing: （从「守门的弟子」开始不变） */
+export function standsForMissing(line: string): boolean {
+  const isAside = line.length <= MAX_LENGTH && ASIDE_RE.test(line) && !/[【[]/.test(line);
+  return isAside || isStoryLeftOut(line) || isRestLeftAsIs(line);
 }

@@ -36,7 +36,7 @@ const ASIDE_START_RE = /^[*>\s]{0,4}(?:[（(【][*]{0,2}(?:(?:备?注|说明)[�
 
 /** Of such characters alone consists what a model says when it goes on with a text: nobody in a story does. */
 const GOING_ON =
-  "[紧接着继续补写完全以下面是剩余的后其上前文内容正部分章节小段输出整本我们来会将为你您从第这到处断开始0-9一二三四五六七八九十，,]";
+  "[紧接着继续往补写完全以下面是剩余的后其上前文内容正部分章节小段输出整本我们来会将为你您从第这到处断开始0-9一二三四五六七八九十，,]";
 const OPENING_RE = new RegExp(
   `^(?:(?:好的|当然|没问题|明白了?|收到)[，,。！!]\\s?(?=.*[续接剩余补后])${GOING_ON}{2,24}[：:。！!]?|(?=.*(?:[上前]文|剩[余下]|后续|接下来))(?:以下|下面|接|继续|续)${GOING_ON}{1,20}[：:]|[（(【](?=接|继?续)${GOING_ON}{1,12}[）)】][：:]?)$`,
 );
@@ -46,11 +46,8 @@ export function isOwnOpening(line: string): boolean {
   return line.length <= 40 && OPENING_RE.test(line.replaceAll("*", "").trim());
 }
 
-const TO_BE_CONTINUED_RE = /^[（(]?未完待续[.…。]*[）)]?$/;
-
 /** In a story: 【已根据你的选择更换剧本】 is a game's there. */
 export function isOwnAside(line: string): boolean {
-  if (TO_BE_CONTINUED_RE.test(line.trim())) return true;
   return !/^[*>\s]{0,4}【(?!(?:备?注|说明)[：:])/.test(line) && isAside(line);
 }
 

@@ -1,5 +1,6 @@
 /** How much of a text a new version still has, told by its pairs of characters: a shorter one has something of most lines. */
-import { isStoryLeftOut } from "./left-as-is.ts";
+import { lineDiff } from "./diff/line-diff.ts";
+import { standsForMissing } from "./left-as-is.ts";
 import { splitLines } from "./lines.ts";
 
 function pairsOf(text: string): string[] {
@@ -10,29 +11,69 @@ function pairsOf(text: string): string[] {
 /** A shorter version leaves out some lines, too. */
 const MISSING_MAX = 0.25;
 
-/** True for a text that has only a part of the old one. */
+/** True for a text that has only a part of the old one, or of what stood where it says （其余段落保持不变）. */
 export function isPartOf(old: string, next: string): boolean {
-  return missingShare(old, next) > MISSING_MAX || copiesInPart(old, next);
-}
-
-/** Most of it is copied, and fewer lines are new than are missing. （其余段落保持不变） isn't one of these. */
-function copiesInPart(old: string, next: string): boolean {
-  const linesOf = (text: string) => splitLines(text).flatMap((line) => line.trim() || []);
-  const before = new Set(linesOf(old));
-  const now = linesOf(next).filter((line) => !isStoryLeftOut(line));
-  const copies = now.filter((line) => before.has(line));
-  return copies.length * 2 > now.length && before.size - new Set(copies).size > now.length - copies.length;
+  const places = changesBetween(old, next);
+  const lacksText = ({ gone, come, untold }: Change) =>
+    come.some(standsForMissing) && untold > MISSING_MAX * lengthOf(gone);
+  return shareMissing(old, places) > MISSING_MAX || places.some(lacksText);
 }
 
 /** The share of the old text, from 0 to 1, of whose lines the new one has next to nothing. */
-function missingShare(old: string, next: string): number {
-  const known = new Set(pairsOf(next));
-  const isTold = (line: string) => {
-    const pairs = pairsOf(line);
-    return pairs.filter((pair) => known.has(pair)).length >= Math.min(pairs.length, Math.max(2, pairs.length / 6));
-  };
-  const missing = splitLines(old).filter((line) => !isTold(line));
-  return missing.join("").length / Math.max(1, old.trim().length);
+export function missingShare(old: string, next: string): number {
+  return shareMissing(old, changesBetween(old, next));
+}
+
+function shareMissing(old: string, places: readonly Change[]): number {
+  const missing = places.reduce((sum, { untold }) => sum + untold, 0);
+  return missing / Math.max(1, lengthOf(writtenLines(old)));
+}
+
+const writtenLines = (text: string) => splitLines(text).flatMap((line) => line.trim() || []);
+const lengthOf = (lines: readonly string[]) => lines.join("").length;
+
+/** What stands between two lines that both texts have. */
+interface Change {
+  gone: string[];
+  come: string[];
+  /** So many characters stand in lines of which nothing came. */
+  untold: number;
+}
+
+function changesBetween(old: string, next: string): Change[] {
+  const [before, now] = [writtenLines(old), writtenLines(next)];
+  const places: Pick<Change, "gone" | "come">[] = [{ gone: [], come: [] }];
+  for (const step of lineDiff(before, now)) {
+    const place = places.at(-1);
+    if (step.type === "equal") places.push({ gone: [], come: [] });
+    else if (step.type === "delete") place?.gone.push(before[step.old] ?? "");
+    else place?.come.push(now[step.next] ?? "");
+  }
+  return places.map(({ gone, come }) => {
+    const told = come.filter((line) => !standsForMissing(line));
+    return { gone, come, untold: lengthOf(linesWithout(told, gone)) };
+  });
+}
+
+/** The lines of which no new one has more than a word. Somewhere in a whole chapter nearly every pair stands. */
+function linesWithout(told: readonly string[], lines: readonly string[]): string[] {
+  const places = new Map<string, number[]>();
+  told.forEach((line, at) => {
+    for (const pair of new Set(pairsOf(line))) {
+      const known = places.get(pair);
+      if (known) known.push(at);
+      else places.set(pair, [at]);
+    }
+  });
+  return lines.filter((line) => {
+    const pairs = new Set(pairsOf(line));
+    const enough = Math.min(pairs.size, Math.max(2, pairs.size / 6));
+    const shared = new Map<number, number>();
+    for (const pair of pairs) {
+      for (const at of places.get(pair) ?? []) shared.set(at, (shared.get(at) ?? 0) + 1);
+    }
+    return enough > 0 && ![...shared.values()].some((count) => count >= enough);
+  });
 }
 
 /** Whether the two texts have more than half of the longer one in common, or the old one goes on. */

@@ -1,5 +1,6 @@
 /** A reply that was cut off goes on in a further request, which sees the end of what is there and must not repeat it. */
 import { withoutClosingMarks } from "../../text/markdown-sections.ts";
+import { withoutRepeatedStart } from "../../text/repeated-start.ts";
 import { cutToTail } from "../../text/word-count.ts";
 import type { GenerationRequest } from "./generation-types.ts";
 import { breaksOffWithin, type ReplyText } from "./reply-text.ts";
@@ -11,22 +12,17 @@ const MAX_LISTED_HEADINGS = 30;
 /** A heading, list item, quote or rule: what must begin on a line of its own. */
 const BLOCK_START_PATTERN = /^(?:#{1,6}\s|[-*+]\s|\d{1,3}[.、)]\s|>\s|-{3,}|={3,})/;
 
-/** So much twice in a row at the very seam is the model's doing, not the story's. */
-const REPETITION_MIN_CHARS = 10;
+/** In a list or a table the same few words stand again and again. */
+const LISTED_RE = /^\s*(?:[-*+|#>【]|\d{1,3}[.、)])/;
+const LISTED_MIN_CHARS = 10;
 
-/** Many models begin with the half sentence that they are to finish, or with all that they have been shown. */
 function withoutRepetition(textSoFar: string, reply: string): string {
-  const next = reply.trimStart();
   const shown = textSoFar.slice(-CONTINUATION_PROMPT_TAIL_CHARS).trimEnd();
-  const start = next.slice(0, REPETITION_MIN_CHARS);
-  if (start.length < REPETITION_MIN_CHARS) return reply;
-  for (let at = shown.indexOf(start); at >= 0; at = shown.indexOf(start, at + 1)) {
-    if (!next.startsWith(shown.slice(at))) continue;
-    const rest = next.slice(shown.length - at);
-    const breaks = textSoFar.slice(textSoFar.trimEnd().length);
-    return rest.startsWith(breaks) ? rest.slice(breaks.length) : rest;
-  }
-  return reply;
+  const rest = withoutRepeatedStart(shown, reply);
+  const isListed = LISTED_RE.test(shown.slice(shown.lastIndexOf("\n") + 1));
+  if (rest === reply || (isListed && reply.length - rest.length < LISTED_MIN_CHARS)) return reply;
+  const breaks = textSoFar.slice(textSoFar.trimEnd().length);
+  return rest.startsWith(breaks) ? rest.slice(breaks.length) : rest;
 }
 
 const HEADING = "(#{2,6}|#(?=[ \\t]))[ \\t]*([^#\\s].*)";

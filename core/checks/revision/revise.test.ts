@@ -491,6 +491,20 @@ test("a chapter that no reply can hold isn't sent", async () => {
   expect(book.requests).toEqual([]);
 });
 
+test("nothing is lost of a chapter whose last quarter a revision only mentions", async () => {
+  const lines = ["雨下了一夜。", "林舟站在墙下。", "街角贴着画像。", "瘦马拴在客栈门口。"];
+  const whole = `<!-- cid:bbbbbbbb -->\n${lines.join("\n\n")}\n`;
+  const book = await openBookAtWork({
+    files: { "chapters/002-追兵.md": whole },
+    replies: [[...lines.slice(0, 3).with(0, "雨停了。"), "（其余段落保持不变）"].join("\n\n")],
+    answers: ["返回修改（先不存）"],
+  });
+  await reviseChapter(book.context, book.openCandidates, idle, 2, "雨要停");
+  expect(book.author.unused).toBe(0);
+  expect(book.read("chapters/002-追兵.md")).toBe(whole);
+  expect(book.leftovers()).toHaveLength(1);
+});
+
 test.each([
   "（其余段落保持不变）",
   "其余部分不变。",

@@ -136,6 +136,24 @@ test("a passage of which the model gives a part asks before it takes the whole o
   expect(book.leftovers()).toHaveLength(1);
 });
 
+test.each([
+  ["朗读给我听", "他把信念了三遍。\n\n林舟：\n\n雨停了就来。\n\n沈清", undefined],
+  ["检查错别字", "经检查，这段文字没有错别字。", "经检查，这段文字没有错别字。"],
+  ["检查错别字", "“下了一页”应为“下了一夜”，其余无误。", "“下了一页”应为“下了一夜”"],
+])("a marked passage takes another shape, but no answer takes its place: %s, %s", async (instruction, reply, shown) => {
+  const fileText = `${MARKER}天黑了。\n\n雨下了一夜，他站在墙下等人。\n\n没有人来开门。\n`;
+  const book = await openBookAtWork({
+    files: { [FILE]: fileText },
+    replies: [reply],
+    answers: shown ? ["返回修改（先不存）"] : [],
+  });
+  const passage = "雨下了一夜，他站在墙下等人。";
+  const action = { mode: "instruction", instruction, label: "改写选中段落" } as const;
+  await runRewriteSelection(book.context, book.openCandidates, selected(passage, fileText), action);
+  expect(book.read(FILE)).toBe(shown ? fileText : fileText.replace(passage, reply));
+  expect(book.author.questions.map(({ text }) => text.includes(shown ?? reply))).toEqual(shown ? [true] : []);
+});
+
 test("an instruction can be kept, and is offered the next time, also for a document", async () => {
   const world = "# 世界观设定\n\n## 时代背景\n乱世。\n";
   const book = await openBookAtWork({

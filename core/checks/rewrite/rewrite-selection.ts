@@ -11,7 +11,7 @@ import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { withProject } from "../../ai/command-kit.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
 import { reportAdoptedTruncated } from "../../ai/task-reports.ts";
-import { confirmDegenerationGate } from "../../chapters/degeneration-gate.ts";
+import { confirmPassage } from "../../chapters/degeneration-gate.ts";
 import { parseCustomPresets } from "../../craft/rewrite/custom-presets.ts";
 import { BUILTIN_REWRITE_FLAVORS, mergeRewriteFlavors, rewriteMaxTokens } from "../../craft/rewrite/rewrite-flavors.ts";
 import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
@@ -20,7 +20,6 @@ import { rewrittenProse } from "../../text/generated-document.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { withLayoutOf } from "../../text/paragraph-indent.ts";
 import { SENTENCE_END_MARKS, splitSentences } from "../../text/sentences.ts";
-import { isPartOf } from "../../text/text-overlap.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { countWords, truncateWithEllipsis } from "../../text/word-count.ts";
 import { promptForPassage } from "../passage-canon.ts";
@@ -113,8 +112,7 @@ async function rewrite(
     maxTokens: rewriteMaxTokens(mode, estimateTokens(selection.text)),
     save: async ({ text }) => {
       // Of a part the author has to see that it is one.
-      const isPart = isPartOf(selectedText, text);
-      if (chapter && isPart && !(await confirmDegenerationGate(ctx, chapter.index, text, selectedText))) {
+      if (chapter && !(await confirmPassage(ctx, chapter.index, text, selectedText))) {
         notify.info("已放弃本次改写，正文保持不变；改写稿仍在存档中，下次打开项目可取回或删除。");
         return false;
       }
