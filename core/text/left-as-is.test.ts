@@ -86,4 +86,6 @@ test.each([
   ["修改要求只涉及具体章节，不影响卷走向，保持原样。", true],
   ["他改了走向，进城查账。", false],
   ["他进城查账，其余不变。", false],
+  ["- 身份：守夜人\n（其他条目照旧，未作改动）", false],
+  ["他改叫守夜人（其他条目照旧，未作改动）", false],
 ])("%s says why there is no new text: %j", (reply, says) => expect(isExplainedAsLeft(reply)).toBe(says));

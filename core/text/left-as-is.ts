@@ -87,11 +87,14 @@ export function isRestLeftAsIs(line: string): boolean {
 
 /** For a reply that was to be a text, and may say why it is none: 经检查无矛盾，维持原文。 */
 export function isExplainedAsLeft(said: string): boolean {
+  if (isLeftAsIs(said)) return true;
+  // 他改叫守夜人（其余照旧，未作改动） has a text above the words.
+  const isOneSentence = said.length <= MAX_LENGTH && !/\n|\S[（(]/.test(said);
   const [last = ""] = said.split(/[，,；;]/).slice(-1);
-  return isLeftAsIs(said) || (said.length <= MAX_LENGTH && !/^其[余他它]/.test(last) && isLeftAsIs(last));
+  return isOneSentence && !/^其[余他它]/.test(last) && isLeftAsIs(last);
 }
 
-const STAYS = "不变|不动|不改|保留|照[旧录]|沿用|省略|从略|(?<=[（(])略|原样|同[前上原]文?|无需|[未不]作改?变?动";
+const STAYS = "不变|不动|不改|保留|照[旧录]|沿用|省略|从略|(?<=[（(])略|原样|同[前上原]文?|无需|[未不]作改?变?动|顺延";
 /** （朝廷、灯司两处不变） */
 const ASIDE_RE = new RegExp(`^[\\s….>*-]*(?:[（(【[]|<!--).*(?:${STAYS}).*(?:[）)】\\]]|-->)[\\s。*…]*$`);
 /** 原有规则保留，新增： */

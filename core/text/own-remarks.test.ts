@@ -24,6 +24,7 @@ test.each([
   "以上评估仅供参考，祝签约顺利！",
   "全书共两卷，合计 16 章。",
   "以上设定围绕“族谱缺页”这一核心矛盾展开，如需调整请告诉我。",
+  "注：人物设定里他还写着“十七岁”，建议一并改掉，免得前后对不上。",
 ])("the model speaks of its reply: %s", (line) => expect(isOwnRemark(line)).toBe(true));
 
 test.each([
@@ -40,6 +41,7 @@ test.each([
   "其余人物都留在城里。",
   "其余卷宗原样封存。",
   "（其他部分略有不同）",
+  "（注：旧设定集里的地图不准，行商建议改走水路）",
   "（本章完）",
   "信使已按你的要求把地图修改好。",
 ])("the author speaks of his book: %s", (line) => expect(isOwnRemark(line)).toBe(false));

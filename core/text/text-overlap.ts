@@ -3,7 +3,7 @@ import { lineDiff } from "./diff/line-diff.ts";
 import { standsForMissing } from "./left-as-is.ts";
 import { splitLines } from "./lines.ts";
 
-function pairsOf(text: string): string[] {
+export function pairsOf(text: string): string[] {
   const letters = text.replace(/[^\p{L}\p{N}]/gu, "");
   return Array.from(letters.slice(1), (letter, at) => `${letters[at]}${letter}`);
 }
@@ -74,12 +74,4 @@ function linesWithout(told: readonly string[], lines: readonly string[]): string
     }
     return enough > 0 && ![...shared.values()].some((count) => count >= enough);
   });
-}
-
-/** Whether the two texts have more than half of the longer one in common, or the old one goes on. */
-export function isVersionOf(old: string, next: string): boolean {
-  if (old === next) return true;
-  const [before, now] = [new Set(pairsOf(old)), new Set(pairsOf(next))];
-  const common = [...before].filter((pair) => now.has(pair)).length;
-  return common * 2 > Math.max(before.size, now.size) || (common === before.size && common > 2);
 }

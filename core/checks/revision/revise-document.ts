@@ -35,9 +35,6 @@ import { excerptOf, type ShownSections, sectionsNamedIn } from "./shown-sections
 const LARGE_DOC_TOKENS = 6000;
 const WRITE_ANYWAY = "仍要写入";
 
-/** Wishes for a shorter text. It may copy nothing, as one does from which something was to be deleted. */
-const LESS_RE = /压缩|精简|简化|[缩写]短|短[点些]|合并|只[留剩]|太[长多]|一句话|全[部都]?换/;
-
 type SectionedDoc = Exclude<RevisableDoc, "outline">;
 
 export async function reviseProjectDoc(
@@ -96,7 +93,7 @@ async function reviseDocument(
   let added: string[] | undefined;
   /** The reply that he took, as far as it fits. */
   let taken: SectionReply | undefined;
-  const revision = { kind, shown, isCut: LESS_RE.test(instruction) };
+  const revision = { kind, shown, wish: instruction };
   const chosen = await runCandidates(ctx, showMergedDocuments(openCandidates, current, revision, replies), {
     ...prompt,
     label,
@@ -207,7 +204,7 @@ async function confirmRisk(ctx: ProjectContext, name: string, warnings: readonly
 function showMergedDocuments(
   open: CandidatePanelFactory,
   current: string,
-  { kind, shown, isCut }: { kind: SectionedDoc; shown: ShownSections | undefined; isCut: boolean },
+  { kind, shown, wish }: { kind: SectionedDoc; shown: ShownSections | undefined; wish: string },
   replies: Map<string, SectionReply>,
 ): CandidatePanelFactory {
   return (request) => {
@@ -222,7 +219,7 @@ function showMergedDocuments(
         arrived[index] += text;
       },
       finishCandidate: (index, text, truncated) => {
-        const reply = { text, truncated, isCut };
+        const reply = { text, truncated, wish };
         const merged = mergeSectionPatchDraft(current, reply, kind, shown);
         replies.set(merged, reply);
         panel.finishCandidate(index, merged, truncated);

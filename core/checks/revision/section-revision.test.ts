@@ -67,11 +67,14 @@ test.each(["### 第一卷：灯", "**第一卷：灯**"])("a volume's new block 
   expect(mergeSectionPatchDraft(story, { text, truncated: false }, "synopsis")).toBe(story.replace("点灯", "灭灯"));
 });
 
-test("a section of which only old lines are left has been cut down", () => {
+test.each([
+  ["只留南边", "南边有海。"],
+  ["南边改成湖", "北边有山。\n南边有海。\n西边有沙。\n中间是城。"],
+])("of old lines alone a section is made if the author wants less: %s", (wish, left) => {
   const world = "# 世界观设定\n\n## 地理\n\n北边有山。\n南边有海。\n西边有沙。\n中间是城。\n";
   const text = "## 更新：地理\n南边有海。\n\n其余小节保持不变。";
-  expect(mergeSectionPatchDraft(world, { text, truncated: false }, "world")).toBe(
-    "# 世界观设定\n\n## 地理\n\n南边有海。\n",
+  expect(mergeSectionPatchDraft(world, { text, truncated: false, wish }, "world")).toBe(
+    `# 世界观设定\n\n## 地理\n\n${left}\n`,
   );
 });
 
@@ -158,7 +161,6 @@ test.each([
 test.each([
   ["one point less", RULES.replace("- 命灯不可示人\n", "")],
   ["other marks", RULES.replaceAll("- ", "* ")],
-  ["one old point alone", "- 灯契两人同烧"],
   ["other points, and fewer", "- 渡口收两份钱\n- 三更以后不开门\n- 见了官差先蹲下"],
   ["an empty label", "- 规矩："],
   ["all in other words", "城门上贴着四条。\n\n- 红灯只报丧\n- 烧契须双方在场\n- 不看别人的灯\n- 灭灯前先道谢"],

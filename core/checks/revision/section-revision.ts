@@ -32,8 +32,8 @@ export interface SectionReply {
   text: string;
   /** It broke off at the output limit. */
   truncated: boolean;
-  /** It was to make the text shorter. */
-  isCut?: boolean;
+  /** What the author asked for. */
+  wish?: string;
 }
 
 /** The document with the reply's changes; as it was when there are none. Absent `shown` means that the model saw all of it. */
@@ -45,10 +45,10 @@ export function mergeSectionPatchDraft(
 ): string {
   const { reply, ops: all } = readSectionPatch(current, draft, kind);
   let ops = shown ? changesOfShown(current, all, shown) : all;
-  const { isCut } = draft;
-  if (kind !== "synopsis") return mergeCanonSections(current, ops, { isCut });
+  const { wish } = draft;
+  if (kind !== "synopsis") return mergeCanonSections(current, ops, { wish });
   if (ops.length === 0 && findBoldLabelBlocks(reply).length > 0) ops = [{ op: "update", name: MAINLINE, body: reply }];
-  return mergeCanonSections(current, ops, { mergeBody: mergeStorylineBody, isCut });
+  return mergeCanonSections(current, ops, { mergeBody: mergeStorylineBody, wish });
 }
 
 /** Names of the changes for which the document has no section. */

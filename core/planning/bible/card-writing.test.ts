@@ -13,7 +13,7 @@ test.each([
   ["before a dash", "- 裴素娥 → 韩仲 —— 欠他三年"],
 ])("the relation graph knows relations %s", (_, relations) => {
   const reply = `## 裴素娥\n\n| 项目 | 内容 |\n|---|---|\n| 身份 | 验药吏 |\n\n### 与其他人的关系\n${relations}`;
-  expect(takeCardBody(reply, { name: "裴素娥", blurb: "", tier: "" }, ROSTER)).toBe(
+  expect(takeCardBody(reply, { name: "裴素娥", blurb: "", tier: "" }, { roster: ROSTER })).toBe(
     "- 身份：验药吏\n\n### 与其他人的关系\n- 裴素娥 → 韩仲：欠他三年",
   );
 });
@@ -21,15 +21,15 @@ test.each([
 test("a relation may change, nobody has one to himself, and the author's own table stays", () => {
   const table = "| 年份 | 去处 |\n|---|---|\n| 十二 | 药市 |";
   const reply = `## 裴素娥\n\n${table}\n\n### 与其他人的关系\n- 韩仲：敌 → 友\n- 裴素娥：自责`;
-  expect(takeCardBody(reply, { name: "裴素娥", blurb: "", tier: "" }, ROSTER, `## 裴素娥\n\n${table}`)).toBe(
-    `${table}\n\n### 与其他人的关系\n- 裴素娥 → 韩仲：敌 → 友\n- 裴素娥：自责`,
-  );
+  expect(
+    takeCardBody(reply, { name: "裴素娥", blurb: "", tier: "" }, { roster: ROSTER, current: `## 裴素娥\n\n${table}` }),
+  ).toBe(`${table}\n\n### 与其他人的关系\n- 裴素娥 → 韩仲：敌 → 友\n- 裴素娥：自责`);
 });
 
 test("a card keeps what its new version passes over", () => {
   const card = "**身份：** 验药吏\n**弱点：** 怕火\n\n### 与其他人的关系\n- 裴素娥 → 韩仲：欠他三年";
   const reply = "## 裴素娥\n\n**弱点：** 怕水\n\n（其余内容保持不变）";
-  expect(takeCardBody(reply, { name: "裴素娥", blurb: "", tier: "" }, ROSTER, `## 裴素娥\n\n${card}`)).toBe(
-    card.replace("怕火", "怕水"),
-  );
+  expect(
+    takeCardBody(reply, { name: "裴素娥", blurb: "", tier: "" }, { roster: ROSTER, current: `## 裴素娥\n\n${card}` }),
+  ).toBe(card.replace("怕火", "怕水"));
 });

@@ -25,6 +25,14 @@ const BARE_RELATION_RE = /^(?=[^\s#>|*0-9-][^\n：:]{0,30}[→↔][^\n]*[：:])/
 /** Output cap of one card. */
 export const CARD_MAX_TOKENS = 2048;
 
+interface CardSurroundings {
+  roster?: readonly CastEntry[];
+  /** The card that is there. */
+  current?: string;
+  /** What the author asked for, if he did. */
+  wish?: string | undefined;
+}
+
 /**
  * The text of the card, without its heading; nothing when the reply doesn't hold it. A heading alone is no card: the model
  * went on with "## " for a part of it, and writing it would empty the card that is there.
@@ -32,8 +40,7 @@ export const CARD_MAX_TOKENS = 2048;
 export function takeCardBody(
   reply: string,
   entry: CastEntry,
-  roster: readonly CastEntry[] = [],
-  current = "",
+  { roster = [], current = "", wish }: CardSurroundings = {},
 ): string | undefined {
   const { sections } = splitSections(generatedDocument(withListedRows(reply, current), castEntryNames(entry)));
   const names = new Set(castEntryNames(entry).map(nameKey));
@@ -45,7 +52,7 @@ export function takeCardBody(
   const parts = sections.slice(at + 1, closing + 1).map(({ block }) => `#${block}`);
   const body = [afterFirstLine(card.block), ...parts].join("\n\n");
   const others = roster.flatMap(castEntryNames).filter((name) => !names.has(nameKey(name)));
-  return withKeptRest(afterFirstLine(current), withRelationLines(body, entry.name, new Set(others))) || undefined;
+  return withKeptRest(afterFirstLine(current), withRelationLines(body, entry.name, new Set(others)), wish) || undefined;
 }
 
 const NAMED_RE = /^([^→↔：:—–]{1,24}?)\s*(?:[：:]|—{1,2}|–)\s*(?=\S)/;

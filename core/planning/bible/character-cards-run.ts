@@ -202,7 +202,7 @@ async function writeCards(
 
 /** Nothing of a card that is cut off or not there. */
 function bodyOf(reply: OneShotResult, entry: CastEntry, roster: readonly CastEntry[]): string | undefined {
-  return reply.ok && !reply.truncated ? takeCardBody(reply.text, entry, roster) : undefined;
+  return reply.ok && !reply.truncated ? takeCardBody(reply.text, entry, { roster }) : undefined;
 }
 
 /** Those that name the person first. */

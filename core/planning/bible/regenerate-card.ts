@@ -57,7 +57,8 @@ async function rewriteCard(
   const existingCard = characterCardBlock(current, name) ?? "";
   const pack = await usableDevPack(ctx, project);
   const label = `重生成人物卡 · ${name}`;
-  const bodyOf = (reply: string) => takeCardBody(reply, { ...entry, name }, roster, existingCard);
+  const bodyOf = (reply: string) =>
+    takeCardBody(reply, { ...entry, name }, { roster, current: existingCard, wish: instruction });
   const asSaved = (reply: string) => {
     const body = bodyOf(reply);
     return body ? `## ${name}\n\n${body}` : reply;

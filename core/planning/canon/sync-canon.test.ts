@@ -265,7 +265,7 @@ test("a long bible goes as its outline and the cards that the chapters name; the
   await syncCanon(context);
   const user: string = provider.requests[0]?.body.messages[1].content;
   expect(user.match(/^## (?:林青|路人.)$/gm)).toEqual(["## 林青", "## 路人乙"]);
-  expect(store.text("书/characters.md")).toBe(characters.replace(`乙\n\n${long}`, "乙\n\n守门人"));
+  expect(store.text("书/characters.md")).toBe(characters.replace(`乙\n\n${long}`, `乙\n\n${long}\n守门人`));
 });
 
 test("an imported book gets its first people with an overview, in the place of the empty form", async () => {

@@ -124,10 +124,13 @@ test.each([
   expect(parseCanonSectionPatches(patch).length > 0 || namesChanges(patch)).toBe(isLost);
 });
 
-test("the author's line between two sections stays, a model's own doesn't come in", () => {
-  const doc = "## 甲\n\n一\n\n---\n\n## 乙\n\n二\n";
-  const patch = "## 更新：甲\n三\n\n---\n\n## 更新：乙\n四\n\n---";
-  expect(mergeCanonSections(doc, parseCanonSectionPatches(patch))).toBe("## 甲\n\n三\n\n---\n\n## 乙\n\n四\n");
+test.each([
+  ["一", "三", "三"],
+  ["- 甲：一\n- 乙：二\n- 丙：三", "- 乙：四", "- 甲：一\n- 乙：四\n- 丙：三"],
+])("the author's line between two sections stays, a model's own doesn't come in: %j", (old, next, text) => {
+  const doc = `## 甲\n\n${old}\n\n---\n\n## 乙\n\n二\n`;
+  const patch = `## 更新：甲\n${next}\n\n---\n\n## 更新：乙\n四\n\n---`;
+  expect(mergeCanonSections(doc, parseCanonSectionPatches(patch))).toBe(`## 甲\n\n${text}\n\n---\n\n## 乙\n\n四\n`);
 });
 
 test("the last section can go while another one comes", () => {
@@ -155,7 +158,7 @@ test.each(["3. 雨天不开笔。", "1. 夜里不研墨。"])(
   (rule) => {
     const old = "## 规则与禁忌\n1. 写错一字，人死一天。\n2. 墨不能借。\n";
     const ops = parseCanonSectionPatches(`## 更新：规则与禁忌\n原有规则保留，新增：\n${rule}`);
-    expect(mergeCanonSections(old, ops)).toBe(`${old}${rule}\n`);
+    expect(mergeCanonSections(old, ops)).toBe(`${old}${rule.replace("1", "3")}\n`);
   },
 );
 

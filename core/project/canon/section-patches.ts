@@ -29,8 +29,8 @@ export interface MergeSectionsOptions {
   mergeBody?(old: string, next: string, heading: string): string | undefined;
   /** Entries of a ledger have their fields right below the heading. */
   isLedger?: boolean;
-  /** The author wants less text. */
-  isCut?: boolean;
+  /** What the author asked for, if he did. */
+  wish?: string;
 }
 
 const NO_CHANGE_RE =
@@ -163,7 +163,7 @@ function withInnerChanges(op: CanonSectionOp, find: ReturnType<typeof sectionFin
 export function mergeCanonSections(
   doc: string,
   ops: readonly CanonSectionOp[],
-  { mergeBody, isLedger = false, isCut = false }: MergeSectionsOptions = {},
+  { mergeBody, isLedger = false, wish }: MergeSectionsOptions = {},
 ): string {
   const find = sectionFinder(doc, isLedger);
   const changes = new Map<SectionSpan, CanonSectionOp>();
@@ -182,9 +182,11 @@ export function mergeCanonSections(
     if (op === "remove") {
       text = removeSections(text, [section]);
     } else {
-      const old = sectionBody(text, section);
-      const next = isLedger ? body : withKeptRest(old, body, isCut);
-      text = replaceSectionBody(text, section, mergeBody?.(old, next, section.heading) ?? next + closingRule(old));
+      const written = sectionBody(text, section);
+      const rule = closingRule(written);
+      const old = written.slice(0, written.length - rule.length);
+      const next = isLedger ? body : withKeptRest(old, body, wish);
+      text = replaceSectionBody(text, section, (mergeBody?.(old, next, section.heading) ?? next) + rule);
     }
   }
   return added.length > 0 ? insertSection(text, text.length, added.join("\n\n")) : text;

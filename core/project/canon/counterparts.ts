@@ -1,0 +1,50 @@
+/** Finds out which piece of the old text each piece of a reply is about. */
+import { oldVersions } from "../../text/old-versions.ts";
+import { labelled, type Piece, type Pieces, piecesOf, textOf, wordsOf } from "./text-pieces.ts";
+
+/** Written as the old text writes such a piece: below a heading, or behind a label. */
+export interface GivenPiece extends Piece {
+  /** Its counterpart in the old text. */
+  same?: Piece;
+}
+
+export function withCounterparts(old: Pieces, reply: Pieces): GivenPiece[] {
+  const named = new Map<string, Piece>();
+  for (const piece of old) if (piece.name && !named.has(piece.name)) named.set(piece.name, piece);
+  const given: GivenPiece[] = reply.map((piece) => ({ ...inFormOf(named.get(piece.name), piece) }));
+  const before = byKindAndName(old);
+  for (const [key, pieces] of byKindAndName(given)) {
+    const alike = before.get(key) ?? [];
+    const [only] = pieces;
+    if (only?.name && pieces.length === 1 && alike.length === 1) only.same = alike[0];
+    else if (alike.length > 0) {
+      // Of several with one name, such as relations, their words tell which one has changed.
+      const places = oldVersions(alike.map(wordsOf), pieces.map(wordsOf));
+      for (const [at, piece] of pieces.entries()) piece.same = alike[places[at] ?? -1];
+    }
+  }
+  return given;
+}
+
+function byKindAndName<Some extends Piece>(pieces: readonly Some[]): Map<string, Some[]> {
+  const groups = new Map<string, Some[]>();
+  for (const piece of pieces) {
+    const key = `${piece.kind} ${piece.name}`;
+    const group = groups.get(key);
+    if (group) group.push(piece);
+    else groups.set(key, [piece]);
+  }
+  return groups;
+}
+
+/** "- 外貌：右眼失明" where there is a heading for it, and the other way round. */
+function inFormOf(old: Piece | undefined, piece: Piece): Piece {
+  const isSameForm = !old || (old.kind === "part") === (piece.kind === "part");
+  if (isSameForm) return piece;
+  if (old.kind === "part") {
+    const value = labelled(piece.line)?.value ?? "";
+    return { ...old, below: [...piecesOf([value]), ...piece.below] };
+  }
+  const text = textOf(piece.below).trim();
+  return { ...old, ...(text && { line: `- ${piece.name}：${text}`, below: [] }) };
+}

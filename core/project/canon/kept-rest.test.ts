@@ -1,0 +1,80 @@
+import { expect, test } from "vitest";
+import { leastCpuTime } from "../../../testing/cpu-time.ts";
+import { withKeptRest } from "./kept-rest.ts";
+
+const FIELDS = "- 身份：船夫\n- 性格：话少，认死理\n- 目标：赎船";
+const CARD = `${FIELDS}
+
+### 外貌
+
+瘦，左耳缺了一块。
+
+### 过往
+
+在水帮做过账房。`;
+const RULES = "1. **引灯**：看得见别人的灯。\n2. **续灯**：短寿三日。\n3. **换灯**：双方在场。\n4. **焚灯**：失明。";
+const MONEY = "| 名 | 值 |\n|---|---|\n| 铜 | 一 |\n| 银 | 百 |\n| 油票 | 千 |";
+const SEEDS = "1. 灯油（第1卷埋，第2卷收）\n2. 海图（第1卷埋，第3卷收）\n3. 当票（第2卷埋，第3卷收）";
+const FOE = "裴衡说话慢，从不把话说满。\n他清掉了三个同僚。\n他怕黑，书房通宵点灯。";
+
+test.each([
+  ["all fields, and no sub-heading", "他改行", CARD, FIELDS.replace("船夫", "更夫"), CARD.replace("船夫", "更夫")],
+  [
+    "two fields of three",
+    "换身份和目标",
+    FIELDS,
+    "- 身份：更夫\n- 目标：退休",
+    FIELDS.replace("船夫", "更夫").replace("赎船", "退休"),
+  ],
+  ["what is too long", "外貌写短点", CARD, "### 外貌\n\n瘦。", CARD.replace("瘦，左耳缺了一块", "瘦")],
+  [
+    "a rule among its neighbours",
+    "续灯改成五日",
+    RULES,
+    "1. **引灯**：看得见别人的灯。\n2. **续灯**：短寿五日。",
+    RULES.replace("三", "五"),
+  ],
+  ["a rule with another number", "焚灯改成折寿", RULES, "1. 焚灯：折寿。", RULES.replace("失明", "折寿")],
+  ["one more rule", "加一条盗灯", RULES, "1. **盗灯**：点不过三夜。", `${RULES}\n5. **盗灯**：点不过三夜。`],
+  ["a row below the titles", "银改成五十", MONEY, "| 名 | 值 |\n|---|---|\n| 银 | 五十 |", MONEY.replace("百", "五十")],
+  [
+    "one of several much alike",
+    "海图第2卷就收",
+    SEEDS,
+    "2. 海图（第1卷埋，第2卷收）",
+    SEEDS.replace("1卷埋，第3", "1卷埋，第2"),
+  ],
+  [
+    "a field that nobody spoke of",
+    "性格改成话痨",
+    `${FIELDS}\n- 弱点：怕火`,
+    FIELDS.replace("话少，认死理", "话痨"),
+    `${FIELDS.replace("话少，认死理", "话痨")}\n- 弱点：怕火`,
+  ],
+  ["a sentence on something else", "裴衡怕水", FOE, "他从不坐船。", `${FOE}\n他从不坐船。`],
+])("a part leaves the rest: %s", (_, wish, old, reply, text) => expect(withKeptRest(old, reply, wish)).toBe(text));
+
+test.each([
+  ["fewer points, in new words", "精简到两行", CARD, "- 话少的船夫。\n- 攒钱赎船。"],
+  ["what alone is to stay", "只留身份", CARD, "- 身份：船夫"],
+  ["a card without its sub-headings", "下面两节删掉", CARD, FIELDS],
+  ["a field that he has done with", "性格这块作废", FIELDS, FIELDS.replace(/\n- 性格.*/, "")],
+  ["as many points as he wants", "改成两条", RULES, "1. **引灯**：看得见灯。\n2. **焚灯**：失明。"],
+  ["another telling", "换个写法", FOE, "裴衡怕黑。\n三个同僚是他清掉的。\n话他从不说满。"],
+])("a whole text is all there is: %s", (_, wish, old, reply) => expect(withKeptRest(old, reply, wish)).toBe(reply));
+
+test("a label is set as the author sets his", () => {
+  const reply = "**身份**：更夫\n- **性格：** 话少，认死理\n- **目标**：**赎**船";
+  expect(withKeptRest(FIELDS, reply, "他改行")).toBe("身份：更夫\n- 性格： 话少，认死理\n- 目标：**赎**船");
+});
+
+test("thousands of lines in other words cost no noticeable time, nor does an endless one", async () => {
+  const lines = (first: number) =>
+    Array.from({ length: 3000 }, (_, line) =>
+      Array.from({ length: 30 }, (_, at) =>
+        String.fromCodePoint(0x4e00 + ((first + line * 31 + at * at * 7) % 997)),
+      ).join(""),
+    ).join("\n");
+  expect(await leastCpuTime(() => withKeptRest(lines(1), lines(500)))).toBeLessThan(1000);
+  expect(await leastCpuTime(() => withKeptRest(RULES, `1. ${"灯油".repeat(150_000)}`))).toBeLessThan(1000);
+});
