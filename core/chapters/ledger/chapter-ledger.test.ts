@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import { saveGeneratedChapter } from "../../../src/platform/book/save-chapter.ts";
 import { CHAPTERS, openWritingDesk, type WritingDesk } from "../../../testing/writing-desk.ts";
 import { writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
 import { writeLastStateChange } from "../../project/ledgers/last-state-change-file.ts";
@@ -146,7 +147,65 @@ test("who comes back from the dead lives, also when the chapter of his death is 
   });
   await note(5, "## 移除：韩七\n- 状态：死亡");
   expect(await requestFor(desk, 7)).not.toContain("已退场人物");
-  expect(desk.read("entities.md")).toContain("- 状态：存活\n- 死亡章：5，已归来\n");
+  expect(desk.read("entities.md")).toContain("- 状态：存活\n- 死亡章：5，第6章已归来\n");
+});
+
+/** Writes the chapters of a book one by one, each with what its notes say of people. */
+async function writtenOneByOne(notes: readonly string[], files = {}): Promise<WritingDesk> {
+  const chapters = [...notes, ""].map((_, at) => ({ title: `夜${at + 1}`, id: `aaaaaaa${at}`, summary: "雨一直下。" }));
+  const desk = await openWritingDesk({ chapters, files, settings: { beatsRollingGenerate: false } });
+  for (const [at, changes] of notes.entries()) {
+    const { title = "", id } = chapters[at] ?? {};
+    await saveGeneratedChapter(desk.project, at + 1, title, "雨一直下。");
+    desk.provider.answer([`【前情提要】\n到了。\n【人物状态】\n${changes}\n【知情边界】\n无`]);
+    await runChapterLedger(desk.context, desk.project, { index: at + 1, title, id }, "雨一直下。");
+  }
+  return desk;
+}
+
+test("whose days are numbered lives, and who comes back was dead in between alone", async () => {
+  const desk = await writtenOneByOne([
+    "## 新增：韩七\n- 状态：死亡倒计时三天\n- 位置：茶棚",
+    "## 更新：韩七\n- 状态：死亡",
+    "无",
+    "## 新增：韩七\n- 状态：存活\n- 位置：渡口",
+  ]);
+  const dead: boolean[] = [];
+  for (const chapter of [1, 2, 3, 4, 5]) dead.push((await requestFor(desk, chapter)).includes("韩七（第2章死亡）"));
+  expect(dead).toEqual([false, false, true, false, false]);
+  expect(await requestFor(desk, 5)).toContain("- 韩七：状态 存活；位置 渡口");
+  // Noted once more, in fewer words.
+  desk.provider.answer(["【前情提要】\n到了。\n【人物状态】\n## 新增：韩七\n- 位置：茶棚\n【知情边界】\n无"]);
+  await runChapterLedger(desk.context, desk.project, { index: 4, title: "夜4", id: "aaaaaaa3" }, "雨一直下。");
+  const request = await requestFor(desk, 5);
+  expect(request).toContain("- 韩七：状态 存活；位置 茶棚");
+  expect(request).not.toContain("已退场人物");
+});
+
+test.each([
+  ["a double of his dies", "林舟", "## 移除：林舟（第二分身）\n- 状态：死亡", "林舟（第二分身）"],
+  ["a namesake dies", "长老（药堂）", "## 移除：长老（刑堂）\n- 状态：死亡", "长老（刑堂）"],
+  ["one of two dies, and nobody knows who", "长老（药堂）", "## 移除：长老\n- 状态：死亡", undefined],
+  [
+    "he has the dead one's name, with a note",
+    "皇帝（新帝）",
+    "## 移除：皇帝\n- 状态：驾崩\n## 新增：皇帝（新帝）\n- 位置：渡口",
+    undefined,
+  ],
+  [
+    "he follows the dead one",
+    "皇帝",
+    "## 移除：皇帝\n- 状态：驾崩\n## 新增：皇帝\n- 身份：原太子\n- 位置：渡口",
+    undefined,
+  ],
+])("whoever lives is told as he stands when %s", async (_, living, changes, dead) => {
+  const people = [living, "长老（刑堂）"].map((name) => `## 新增：${name}\n- 位置：渡口`).join("\n");
+  const entities = "# 实体词表\n\n## 长老（药堂）\n- 类型：人物\n- 别名：长老\n- 状态：存活\n- 首现章：1\n";
+  for (const files of [{}, { "entities.md": entities }]) {
+    const request = await requestFor(await writtenOneByOne([people, changes], files), 3);
+    expect(request).toMatch(new RegExp(`- ${living}：.*位置 渡口`));
+    expect(/## 已退场人物.*\n- (.*)（第2章死亡）\n\D*\n/.exec(request)?.[1]).toBe(dead);
+  }
 });
 
 test("an early chapter that is written anew tells of its dead, and changes nobody's state", async () => {

@@ -11,7 +11,8 @@ import { runCheapTask } from "../../ai/generation/cheap-task.ts";
 import { isCutOff } from "../../ai/generation/reply-text.ts";
 import { LEDGER_SECTION_LABELS, type LedgerSection } from "../../craft/prompts/ledger-formats.ts";
 import { castEntryNames, parseCastOverview } from "../../project/bible/cast-overview.ts";
-import { withDeathsOfChapter, withReturnsOfChapter } from "../../project/bible/entities.ts";
+import { deathRecords, withDeathsOfChapter, withReturnsOfChapter } from "../../project/bible/entities.ts";
+import { withoutNameNote } from "../../project/bible/person-names.ts";
 import { characterCardNames, splitDocCards } from "../../project/bible/setting-cards.ts";
 import { writeKnowledgeChapter } from "../../project/knowledge/ledger-file.ts";
 import {
@@ -22,7 +23,9 @@ import {
   parseCharacterState,
   parseStateChanges,
   type StateChange,
+  showsLife,
   updatesWithoutPerson,
+  withLivingStatus,
 } from "../../project/ledgers/character-state.ts";
 import {
   applyForeshadowUpdates,
@@ -40,7 +43,7 @@ import {
   writeLastStateChange,
 } from "../../project/ledgers/last-state-change-file.ts";
 import { ledgerEditedSinceSnapshot, writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
-import { nameKey } from "../../project/ledgers/name-keys.ts";
+import { nameKey, nameOnRecord } from "../../project/ledgers/name-keys.ts";
 import { capSummaryBytes, parseRecapReply } from "../../project/ledgers/recap.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { failureText } from "../../text/failure-text.ts";
@@ -77,6 +80,8 @@ interface Booking {
   project: Project;
   chapter: Chapter;
   prose: string;
+  /** Where they stood when it began. */
+  state: readonly CharacterState[];
   material: LedgerMaterial;
 }
 
@@ -177,7 +182,7 @@ async function openBooking(
   written: ReadonlySet<number>,
 ): Promise<Booking> {
   const state = await stateAtStart(project, chapter);
-  return { ctx, project, chapter, prose, material: ledgerMaterial(project, chapter, written, [prose], state) };
+  return { ctx, project, chapter, prose, state, material: ledgerMaterial(project, chapter, written, [prose], state) };
 }
 
 async function runCombinedLedger(booking: Booking): Promise<boolean> {
@@ -288,30 +293,51 @@ const STATE_FORMAT_FAULTS: Record<LedgerFormatFault, string> = {
 };
 
 async function applyStatePatchReply(booking: Booking, reply: string): Promise<void> {
-  const { ctx, project, chapter, material } = booking;
+  const { ctx, project, chapter, prose, state, material } = booking;
   const changes = parseStateChanges(reply.trim());
   const fault = changes.length > 0 ? undefined : diagnoseLedgerFormat(reply);
   if (fault) {
     ctx.adapter.notify.warn(`第${chapter.index}章人物状态更新：${STATE_FORMAT_FAULTS[fault]}`);
     return;
   }
-  if (material.previousState !== undefined) await saveStateChanges(booking, changes);
+  // Of an early chapter that is written anew nobody knows what the later ones say.
+  const isLatest = material.previousState !== undefined;
+  const returned = isLatest ? returnedPeople(booking, changes) : [];
+  if (isLatest) await saveStateChanges(booking, changes, returned);
   // Only a section that says something says who lives.
   if (!reply.trim()) return;
-  const dead = changes.filter(isDeath).map(({ name }) => name);
-  // Of an early chapter that is written anew nobody knows what the later ones say.
-  const returned = material.previousState === undefined ? [] : changes.filter(isReturn).map(({ name }) => name);
-  await updateProjectDoc(project, "entities", (text) =>
-    withDeathsOfChapter(withReturnsOfChapter(text, returned, chapter.index), dead, chapter.index),
-  );
+  // Where the notes also tell of a 皇帝（新帝）, later ones call him 皇帝.
+  const followed = new Set(changes.flatMap((change) => (isDeath(change) ? [] : withoutNameNote(change.name))));
+  const dead = changes
+    .filter((change) => isDeath(change) && !followed.has(change.name))
+    .flatMap(({ name }) => nameOnRecord(state, name) ?? []);
+  const names = returned.map(({ name }) => name);
+  await updateProjectDoc(project, "entities", (text) => {
+    const now = isLatest ? withReturnsOfChapter(text, names, chapter.index, prose) : text;
+    return withDeathsOfChapter(now, dead, chapter.index);
+  });
 }
 
-async function saveStateChanges({ ctx, project, chapter }: Booking, changes: readonly StateChange[]): Promise<void> {
+/** Those of the changes that tell of somebody who was thought dead, or who bears a dead man's name. */
+function returnedPeople({ project, chapter }: Booking, changes: readonly StateChange[]): StateChange[] {
+  const recordOf = deathRecords(project.entities, chapter.index);
+  return changes.filter((change) => {
+    const record = recordOf(change.name);
+    if (isDeath(change)) return false;
+    return isReturn(change) || record === "back" || (record === "dead" && showsLife(change));
+  });
+}
+
+async function saveStateChanges(
+  { ctx, project, chapter }: Booking,
+  changes: readonly StateChange[],
+  returned: readonly StateChange[],
+): Promise<void> {
   const last = await readLastStateChange(project);
   let before = "";
   await updateProjectDoc(project, "state", (text) => {
     before = stateTextBefore(last, project, chapter, text);
-    return applyStateChanges(before, withNewcomers(before, changes, project), project.entities);
+    return applyStateChanges(before, withNewcomers(before, changes, returned, project), project.entities);
   });
   const after = project.rawDocs.state;
   const living = changes.filter((change) => !isDeath(change));
@@ -325,7 +351,12 @@ async function saveStateChanges({ ctx, project, chapter }: Booking, changes: rea
  * Models update whom they know from the cast, though nothing has been noted of him yet, or who is back from the dead: that
  * begins his entry. In an empty ledger every update does.
  */
-function withNewcomers(ledger: string, changes: readonly StateChange[], project: Project): StateChange[] {
+function withNewcomers(
+  ledger: string,
+  changes: readonly StateChange[],
+  returned: readonly StateChange[],
+  project: Project,
+): StateChange[] {
   const strangers = new Set(updatesWithoutPerson(ledger, changes, project.entities));
   const cast = [
     ...parseCastOverview(project.characters).flatMap(castEntryNames),
@@ -335,8 +366,10 @@ function withNewcomers(ledger: string, changes: readonly StateChange[], project:
   const isBegun = parseCharacterState(ledger).length > 0;
   return changes.map((change) => {
     const name = change.name.trim();
-    if (!strangers.has(name) || (isBegun && !known.has(nameKey(name)) && !isReturn(change))) return change;
-    return { ...change, op: "add", fields: change.fields.filter(({ value }) => value.trim()) };
+    const isBack = returned.includes(change);
+    const told = isBack ? withLivingStatus(change) : change;
+    if (!strangers.has(name) || (isBegun && !known.has(nameKey(name)) && !isBack)) return told;
+    return { ...told, op: "add", fields: told.fields.filter(({ value }) => value.trim()) };
   });
 }
 

@@ -2,7 +2,7 @@
  * Holds the chapters against the book's list of entities: names that are written in two ways, and dead characters who act.
  * Both are guesses from the letters alone, so they are told as hints.
  */
-import { type EntityEntry, isPerson } from "../../project/bible/entities.ts";
+import { deathOf, type EntityEntry, isPerson } from "../../project/bible/entities.ts";
 import type { ConsistencyIssue } from "../../project/review/check-issue.ts";
 import { type ChapterText, type IssueOccurrence, occurrenceAt } from "../../project/review/issue-occurrence.ts";
 import { markPlaces, type WordPlace, wordSearch } from "../../text/word-search.ts";
@@ -63,9 +63,10 @@ export function consistencyContext(entities: readonly EntityEntry[]): Consistenc
   return {
     findNames: wordSearch(entities.flatMap(({ title, aliases }) => [title, ...aliases]).filter(isLong)),
     spellings: spellingIndex(entities.map((entity) => ({ title: entity.title, isPerson: isPerson(entity) }))),
-    dead: entities.flatMap(({ title, status, deathChapter }) =>
-      isLong(title) && status.includes("死亡") && deathChapter !== undefined ? [{ title, deathChapter }] : [],
-    ),
+    dead: entities.flatMap((entity) => {
+      const deathChapter = deathOf(entity);
+      return isLong(entity.title) && deathChapter !== undefined ? [{ title: entity.title, deathChapter }] : [];
+    }),
   };
 }
 

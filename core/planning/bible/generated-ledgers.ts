@@ -1,5 +1,6 @@
 /** The ledgers as a model writes them anew, with their fields in the form that the program reads. */
 import { ENTITY_FIELD_LABELS } from "../../project/bible/entities.ts";
+import { saysAlive, saysDead } from "../../project/bible/life-status.ts";
 import { FORESHADOW_FIELD_LABELS, FORESHADOW_STATUSES } from "../../project/ledgers/foreshadow-ledger.ts";
 import { normalizeTimeline, TIMELINE_FIELD_LABELS, validateTimeline } from "../../project/ledgers/timeline.ts";
 import { generatedLedger } from "../../text/generated-document.ts";
@@ -20,12 +21,18 @@ function clueStatus(written: string): string {
   return written.startsWith("部分") ? "铺垫" : written;
 }
 
+const LIFE_STATUS_RE = new RegExp(`^(- ${ENTITY_FIELD_LABELS.status}：)(.+)$`, "gm");
+
 export function generatedEntities(reply: string): string {
-  const choices = {
-    [ENTITY_FIELD_LABELS.type]: ["人物", "地点", "势力", "功法", "物品"],
-    [ENTITY_FIELD_LABELS.status]: ["存活", "死亡"],
-  };
-  return generatedLedger(reply, Object.values(ENTITY_FIELD_LABELS), choices);
+  const choices = { [ENTITY_FIELD_LABELS.type]: ["人物", "地点", "势力", "功法", "物品"] };
+  const list = generatedLedger(reply, Object.values(ENTITY_FIELD_LABELS), choices);
+  return list.replace(LIFE_STATUS_RE, (_, label, status) => label + lifeStatus(status));
+}
+
+/** 死亡（坠崖） is 死亡, but 死亡（假死脱身） has to stay as it is: he lives. */
+function lifeStatus(written: string): string {
+  if (saysDead(written)) return "死亡";
+  return saysAlive(written) ? "存活" : written;
 }
 
 export function generatedTimeline(reply: string): string {

@@ -127,9 +127,12 @@ test.each([
   let text = withDeathsOfChapter(`# 实体词表${ending}`, [died], 4);
   const dead = text;
   const deathChapter = () => listDeadCharacters(parseEntities(text), 100)[0]?.deathChapter;
-  text = withReturnsOfChapter(text, ["韩七"], 7);
-  const back = dead.replace("状态：死亡", "状态：存活").replace("死亡章：4", "死亡章：4，已归来");
+  text = withReturnsOfChapter(text, ["韩七"], 7, "");
+  const back = dead.replace("状态：死亡", "状态：存活").replace("死亡章：4", "死亡章：4，第7章已归来");
   expect(text).toBe(back);
+  // The chapter is written anew, without him or with him.
+  expect(withReturnsOfChapter(text, [], 7, "雨一直下。")).toBe(dead);
+  expect(withReturnsOfChapter(text, [], 7, "韩七推开了门。")).toBe(back);
   expect(isEntityListMade(parseEntities(text))).toBe(false);
 
   // The chapter of his death, or an earlier one, is written anew, or read only now.
@@ -151,11 +154,24 @@ test.each([
   ["a death in the same chapter", "## 韩七\n- 状态：死亡\n- 死亡章：7\n", "韩七"],
   ["one of two with that name", "## 韩七\n- 别名：七哥\n- 状态：死亡\n- 死亡章：4\n## 周安\n- 别名：七哥\n", "七哥"],
   ["another master", "## 掌门（前任）\n- 别名：掌门\n- 状态：死亡\n- 死亡章：4\n", "掌门（现任）"],
-])("nobody comes back by that: %s", (_, text, name) => expect(withReturnsOfChapter(text, [name], 7)).toBe(text));
+])("nobody comes back by that: %s", (_, text, name) => expect(withReturnsOfChapter(text, [name], 7, "")).toBe(text));
+
+test.each([
+  ["死亡章：4，第7章已归来", [5, 6]],
+  ["死亡章：4，第7章已归来\n- 死亡章：9", [5, 6, 10]],
+  // As it was stored before lists told where he came back.
+  ["死亡章：4，已归来", []],
+])("who came back is dead in between alone: %s", (line, chapters) => {
+  const entries = parseEntities(`## 韩七\n- 状态：${line.includes("9") ? "死亡" : "存活"}\n- ${line}`);
+  const isDeadIn = (chapter: number) => listDeadCharacters(entries, chapter).length > 0;
+  expect([3, 4, 5, 6, 7, 8, 9, 10].filter(isDeadIn)).toEqual(chapters);
+});
 
 test("the dead are not told by a name that one of the living bears, too", () => {
   const entries = parseEntities("## 玄清\n- 别名：掌门、师父\n- 状态：死亡\n- 死亡章：3\n## 林舟\n- 别名：掌门");
   expect(deadToWarnOf(entries, 9, []).map(({ aliases }) => aliases)).toEqual([["师父"]]);
+  const masters = parseEntities("## 掌门\n- 别名：玄清\n- 状态：死亡\n- 死亡章：3\n## 林舟\n- 别名：掌门");
+  expect(deadToWarnOf(masters, 9, []).map(({ name }) => name)).toEqual(["玄清"]);
 });
 
 test("of many dead those are told whom the book's texts name, then the latest", () => {

@@ -15,7 +15,15 @@ import { detectLineEnding, lineSpans } from "../../text/lines.ts";
 import { headingSpans, type SectionSpan } from "../../text/markdown-sections.ts";
 import { insertSection } from "../../text/section-edits.ts";
 import { itemsWithNote, notedTitleFinder } from "../ledgers/name-keys.ts";
+import { isDeathRecorded } from "./life-status.ts";
 import { MIN_NAME_FORM_LENGTH, withoutNameNote } from "./person-names.ts";
+
+/** One that he came back from, or that only seemed to be one. */
+interface PastDeath {
+  died: number;
+  /** Where he came back; older lists don't tell. */
+  back?: number | undefined;
+}
 
 export interface EntityEntry {
   title: string;
@@ -31,8 +39,8 @@ export interface EntityEntry {
    * hold again once that is gone.
    */
   laterDeaths?: number[];
-  /** Where he died, or seemed to, before he came back: "4，已归来", which stays above the line of a further death. */
-  pastDeath?: number;
+  /** "- 死亡章：4，第7章已归来", which stays above the line of a further death. */
+  pastDeaths?: PastDeath[];
   extra: ExtraField[];
   notes: string[];
 }
@@ -59,8 +67,8 @@ export const ENTITY_FIELD_LABELS = {
   deathChapter: "死亡章",
 } as const;
 
-/** Behind the number. It is not in brackets, because a list that a model has written anew loses these. */
-export const RETURNED_NOTE = "，已归来";
+/** Not in brackets, because a list that a model has written anew loses these. */
+const PAST_DEATH_RE = /^([0-9]+)，(?:第([0-9]+)章)?已归来$/;
 const DEAD_CHARACTERS_MAX = 8;
 /** Types that are no people. An entry without a type counts as one. */
 const NON_PERSON_TYPE_RE = /地点|场所|地域|势力|组织|宗门|门派|家族|帮派|物品|道具|功法|技能|兵器|法宝|事件|场景/;
@@ -76,7 +84,8 @@ export function parseEntities(text: string): EntityEntry[] {
       else if (label === ENTITY_FIELD_LABELS.deathChapter) {
         if (entry.deathChapter) entry.laterDeaths = [...(entry.laterDeaths ?? []), entry.deathChapter];
         entry.deathChapter = parsePositiveInt(value) ?? undefined;
-        if (value.endsWith(RETURNED_NOTE)) entry.pastDeath = Number.parseInt(value, 10) || undefined;
+        const past = parsePastDeath(value);
+        if (past) entry.pastDeaths = [...(entry.pastDeaths ?? []), past];
       } else return false;
       return true;
     },
@@ -85,6 +94,11 @@ export function parseEntities(text: string): EntityEntry[] {
       entry.notes = freeLines;
     },
   });
+}
+
+function parsePastDeath(value: string): PastDeath | undefined {
+  const [, died, back] = PAST_DEATH_RE.exec(value) ?? [];
+  return died ? { died: Number(died), back: Number(back) || undefined } : undefined;
 }
 
 /** An entry without a type counts as a person. */
@@ -133,15 +147,17 @@ export function personNames(entries: readonly EntityEntry[]): Set<string> {
 /** Who or what is called so, by any of the names: several where they share it. */
 export function entityFinder<Entity extends NamedEntity>(entries: readonly Entity[]): (name: string) => Entity[] {
   const findTitle = notedTitleFinder(entries, ({ title }) => title);
+  const called = new Map<string, Entity[]>();
+  for (const entry of entries) {
+    for (const alias of new Set(entry.aliases)) called.set(alias, [...(called.get(alias) ?? []), entry]);
+  }
   return (name) => {
     const titled = findTitle(name);
     if (titled) return [titled];
     const bare = withoutNameNote(name);
-    return entries.filter(({ title, aliases }) => {
-      // 长老（刑堂） is not 长老（药堂）, though texts call both of them 长老.
-      const isNamesake = bare !== undefined && withoutNameNote(title) === bare;
-      return aliases.some((alias) => alias === name.trim() || (alias === bare && !isNamesake));
-    });
+    // 长老（刑堂） is not 长老（药堂）, though texts call both of them 长老.
+    const others = called.get(bare ?? "")?.filter(({ title }) => withoutNameNote(title) !== bare);
+    return [...new Set([...(called.get(name.trim()) ?? []), ...(others ?? [])])];
   };
 }
 
@@ -160,11 +176,17 @@ export function addEntityAlias(text: string, title: string, alias: string): stri
 /** Those who have died since the list was made. Of their entries only the lines that say so change. */
 export function withReportedDeaths(text: string, reported: readonly EntityEntry[]): string {
   const known = new Map(parseEntities(text).map((entry) => [entry.title, entry]));
-  return reported.reduce((list, { title, status, deathChapter = 0 }) => {
+  return reported.reduce((list, { title, ...told }) => {
     const entry = known.get(title);
-    const isNews = entry && entry.deathChapter === undefined && deathChapter > (entry.pastDeath ?? 0);
-    return isNews && status.includes("死亡") ? withDeath(list, entry, deathChapter) : list;
+    const died = deathOf(told);
+    const isNews = entry && died && entry.deathChapter === undefined && isFurtherDeath(entry, died);
+    return isNews ? withDeath(list, entry, died) : list;
   }, text);
+}
+
+/** False for one that he has come back from, told of once more. */
+function isFurtherDeath({ pastDeaths = [] }: EntityEntry, chapter: number): boolean {
+  return pastDeaths.every(({ died, back = died + 1 }) => chapter >= back);
 }
 
 /**
@@ -185,11 +207,12 @@ export function withDeathsOfChapter(text: string, names: readonly string[], chap
   }
   let list = text;
   for (const entry of entries) {
-    const { laterDeaths = [], pastDeath = 0 } = entry;
+    const { status, laterDeaths = [] } = entry;
     const died = deathOf(entry);
     if (dying.has(entry)) {
-      if (chapter > pastDeath && (died === undefined || died > chapter)) list = withDeath(list, entry, chapter);
-    } else if (died && [died, ...laterDeaths].includes(chapter)) {
+      const isNews = died === undefined || died > chapter;
+      if (isNews && isFurtherDeath(entry, chapter)) list = withDeath(list, entry, chapter);
+    } else if (status === "死亡" && died && [died, ...laterDeaths].includes(chapter)) {
       list = withoutDeath(list, entry, chapter);
     }
   }
@@ -198,24 +221,39 @@ export function withDeathsOfChapter(text: string, names: readonly string[], chap
   return insertSection(started, started.length, added.join("\n\n"));
 }
 
-/** The list after the notes of the latest chapter, which name who turned out to live. A death in the author's own words stays. */
-export function withReturnsOfChapter(text: string, names: readonly string[], chapter: number): string {
-  if (names.length === 0) return text;
-  const find = notedPersonFinder(parseEntities(text));
+/**
+ * The list after the notes of the latest chapter, which name who turned out to live. Whoever had come back in its old text alone is
+ * dead again, unless `prose`, the new one, still speaks of him. A death in the author's own words stays.
+ */
+export function withReturnsOfChapter(text: string, names: readonly string[], chapter: number, prose: string): string {
+  const entries = parseEntities(text);
+  const find = notedPersonFinder(entries);
+  const returned = new Set(names.flatMap(find));
+  const before = entries.reduce((list, entry) => {
+    const { title, aliases, status, deathChapter, pastDeaths } = entry;
+    const past = pastDeaths?.at(-1);
+    if (status !== "存活" || deathChapter || past?.back !== chapter || returned.has(entry)) return list;
+    if ([withoutNameNote(title) ?? title, ...aliases].some((name) => prose.includes(name))) return list;
+    const dead = changeField(list, title, "status", () => "死亡");
+    return changeField(dead, title, "deathChapter", () => String(past.died));
+  }, text);
   return names.reduce((list, name) => {
     const [entry, another] = find(name);
     const { title = "", status = "", deathChapter = chapter } = entry ?? {};
-    return another || status !== "死亡" || deathChapter >= chapter ? list : withReturn(list, title, deathChapter);
-  }, text);
+    const isBack = !another && status === "死亡" && deathChapter < chapter;
+    return isBack ? withReturn(list, title, { died: deathChapter, back: chapter }) : list;
+  }, before);
 }
 
 /** A list that was written anew. The chapters that were read for it may tell of a death alone, and not of the return. */
 export function withKnownReturns(text: string, known: readonly EntityEntry[]): string {
   const written = new Map(parseEntities(text).map((entry) => [entry.title, entry]));
-  const returned = known.filter((entry) => entry.pastDeath && !deathOf(entry));
-  return returned.reduce((list, { title, pastDeath = 0 }) => {
-    const { deathChapter = 0, pastDeath: isTold } = written.get(title) ?? {};
-    return isTold || deathChapter > pastDeath ? list : withReturn(list, title, pastDeath);
+  return known.reduce((list, entry) => {
+    const last = entry.pastDeaths?.at(-1);
+    if (!last || deathOf(entry)) return list;
+    const { deathChapter, pastDeaths } = written.get(entry.title) ?? {};
+    const isTold = pastDeaths || (deathChapter && isFurtherDeath(entry, deathChapter));
+    return isTold ? list : withReturn(list, entry.title, last);
   }, text);
 }
 
@@ -228,14 +266,22 @@ function notedPersonFinder(entries: readonly EntityEntry[]): (name: string) => E
   };
 }
 
-function deathOf({ status, deathChapter }: EntityEntry): number | undefined {
-  return status.includes("死亡") ? deathChapter : undefined;
+/** The chapter in which he died, for who is dead at the end of what is written. */
+export function deathOf({ status, deathChapter }: Pick<EntityEntry, "status" | "deathChapter">): number | undefined {
+  return deathChapter !== undefined && isDeathRecorded(status) ? deathChapter : undefined;
+}
+
+/** The chapter of his death, for who is dead when this one begins. */
+function deathBefore(entry: EntityEntry, chapter: number): number | undefined {
+  const { pastDeaths = [] } = entry;
+  const deaths = [...pastDeaths, { died: deathOf(entry) ?? chapter, back: Number.POSITIVE_INFINITY }];
+  return deaths.find(({ died, back = 0 }) => died < chapter && chapter < back)?.died;
 }
 
 /** False while it holds nothing but the deaths that the notes of chapters have put there: nobody has made a list yet. */
 export function isEntityListMade(entries: readonly EntityEntry[]): boolean {
-  return !entries.every(({ status, firstChapter, deathChapter, pastDeath, aliases, extra, notes }) => {
-    const isNoted = (status === "死亡" && deathChapter !== undefined) || pastDeath !== undefined;
+  return !entries.every(({ status, firstChapter, deathChapter, pastDeaths, aliases, extra, notes }) => {
+    const isNoted = (status === "死亡" && deathChapter !== undefined) || pastDeaths !== undefined;
     return isNoted && firstChapter === undefined && aliases.length + extra.length + notes.length === 0;
   });
 }
@@ -250,24 +296,24 @@ function fieldLinesOf(text: string, { headingEnd, end }: SectionSpan, field: Fie
   });
 }
 
-function withReturn(text: string, title: string, chapter: number): string {
+function withReturn(text: string, title: string, { died, back }: PastDeath): string {
   const living = changeField(text, title, "status", () => "存活");
-  return changeField(living, title, "deathChapter", () => `${chapter}${RETURNED_NOTE}`);
+  return changeField(living, title, "deathChapter", () => `${died}，${back ? `第${back}章` : ""}已归来`);
 }
 
 /** A later death stays above the new line, and so does one that he came back from. */
 function withDeath(text: string, entry: EntityEntry, chapter: number): string {
-  const { title, pastDeath } = entry;
+  const { title, pastDeaths } = entry;
   const died = deathOf(entry);
   const line = `${detectLineEnding(text)}- ${ENTITY_FIELD_LABELS.deathChapter}：${chapter}`;
   const dead = died ? text : changeField(text, title, "status", () => "死亡");
-  return changeField(dead, title, "deathChapter", (value) => (died || pastDeath ? value + line : String(chapter)));
+  return changeField(dead, title, "deathChapter", (value) => (died || pastDeaths ? value + line : String(chapter)));
 }
 
 /** Without his death in that chapter. He lives, unless there is a later one. */
-function withoutDeath(text: string, { title, laterDeaths = [], pastDeath }: EntityEntry, chapter: number): string {
+function withoutDeath(text: string, { title, laterDeaths = [], pastDeaths }: EntityEntry, chapter: number): string {
   const living = laterDeaths.length > 0 ? text : changeField(text, title, "status", () => "存活");
-  if (laterDeaths.length === 0 && !pastDeath) return changeField(living, title, "deathChapter", () => "");
+  if (laterDeaths.length === 0 && !pastDeaths) return changeField(living, title, "deathChapter", () => "");
   const person = headingSpans(living).find(({ heading }) => heading === title);
   const lines = person ? fieldLinesOf(living, person, "deathChapter") : [];
   const line = lines.find(({ value }) => parsePositiveInt(value) === chapter);
@@ -289,6 +335,22 @@ function changeField(text: string, title: string, field: FieldName, change: (val
   return changed === value ? text : text.slice(0, valueStart) + changed + text.slice(line.end);
 }
 
+/**
+ * What is on record when a chapter is noted of whoever has that name, with or without a note: that he is dead, or that he came
+ * back in this chapter, which has been noted before. Nothing for who lives.
+ */
+export function deathRecords(
+  entries: readonly EntityEntry[],
+  chapter: number,
+): (name: string) => "dead" | "back" | undefined {
+  const records = new Map<string, "dead" | "back">();
+  for (const entry of entries) {
+    if (deathOf(entry) !== undefined) records.set(entry.title, "dead");
+    else if (entry.pastDeaths?.at(-1)?.back === chapter) records.set(entry.title, "back");
+  }
+  return (name) => records.get(name.trim()) ?? records.get(withoutNameNote(name) ?? "");
+}
+
 /** People who died before the chapter and must not act in it, the first dead first. */
 export function listDeadCharacters(
   entries: readonly EntityEntry[],
@@ -296,9 +358,9 @@ export function listDeadCharacters(
   limit = DEAD_CHARACTERS_MAX,
 ): DeadCharacter[] {
   if (!Number.isFinite(chapter) || chapter <= 0 || limit <= 0) return [];
-  const dead = entries.flatMap(({ title, type, aliases, status, deathChapter }) => {
-    const died = deathChapter !== undefined && deathChapter < chapter && status.includes("死亡");
-    return died && !NON_PERSON_TYPE_RE.test(type) ? [{ name: title, aliases, deathChapter }] : [];
+  const dead = entries.flatMap((entry) => {
+    const deathChapter = NON_PERSON_TYPE_RE.test(entry.type) ? undefined : deathBefore(entry, chapter);
+    return deathChapter === undefined ? [] : [{ name: entry.title, aliases: entry.aliases, deathChapter }];
   });
   return dead.sort((a, b) => a.deathChapter - b.deathChapter || compareChinese(a.name, b.name)).slice(0, limit);
 }
@@ -312,11 +374,13 @@ export function deadToWarnOf(
   chapter: number,
   texts: readonly string[],
 ): DeadCharacter[] {
-  const all = listDeadCharacters(entries, chapter, Number.POSITIVE_INFINITY);
-  const titles = new Set(all.map(({ name }) => name));
   // The new 掌门 speaks and acts, though the old one was called so, too.
-  const living = new Set(entries.flatMap(({ title, aliases }) => (titles.has(title) ? [] : [title, ...aliases])));
-  const dead = all.map((one) => ({ ...one, aliases: one.aliases.filter((alias) => !living.has(alias)) }));
+  const living = entries.filter((entry) => deathBefore(entry, chapter) === undefined);
+  const taken = new Set(living.flatMap(({ title, aliases }) => [title, ...aliases]));
+  const dead = listDeadCharacters(entries, chapter, Number.POSITIVE_INFINITY).flatMap((one) => {
+    const [name, ...aliases] = [one.name, ...one.aliases].filter((written) => !taken.has(written));
+    return name === undefined ? [] : [{ ...one, name, aliases }];
+  });
   if (dead.length <= DEAD_CHARACTERS_MAX) return dead;
   const isNamed = ({ name, aliases }: DeadCharacter) =>
     [name, ...aliases].some((written) => written !== "" && texts.some((text) => text.includes(written)));

@@ -1,6 +1,6 @@
 /** Names of people as authors and models write them: with aliases in brackets, with dots of many kinds, in part. */
 
-/** Words in brackets that mark a form, a stage or a double of a person and are no other name of him. */
+/** Words in brackets that mark a form or a stage of a person and are no other name of him. */
 const NAME_QUALIFIERS: ReadonlySet<string> = new Set([
   "人类",
   "魔鬼",
@@ -17,13 +17,13 @@ const NAME_QUALIFIERS: ReadonlySet<string> = new Set([
   "过去",
   "平行",
   "平行世界",
-  "分身",
-  "镜像",
-  "幻象",
-  "幻影",
-  "复制体",
-  "克隆体",
 ]);
+/** So do these, also as 第二分身. Whatever becomes of a double, the person himself is as he was. */
+const DOUBLE_RE = /(?:分身|镜像|幻象|幻影|复制体|克隆体)$/;
+
+function isQualifier(inside: string): boolean {
+  return NAME_QUALIFIERS.has(inside) || DOUBLE_RE.test(inside);
+}
 
 /** A name that is any shorter occurs in every text by chance. */
 export const MIN_NAME_FORM_LENGTH = 2;
@@ -56,9 +56,9 @@ export function splitNameParts(name: string): NameParts {
   const { outside, inside } = splitBrackets(name);
   return {
     base: outside,
-    aliases: inside.filter((content) => !NAME_QUALIFIERS.has(content)),
+    aliases: inside.filter((content) => !isQualifier(content)),
     hasParens: /[（(]/.test(name),
-    qualified: inside.some((content) => NAME_QUALIFIERS.has(content)),
+    qualified: inside.some(isQualifier),
   };
 }
 

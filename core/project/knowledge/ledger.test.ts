@@ -12,11 +12,18 @@ test("a note is read line by line, and what has another form is left out", () =>
 - 未知：顾言
 - 未知：顾言｜x
 - 未知：沈晚：玉佩、出城
+- 未知：魏无—忌：玉佩、出城
+- 未知：陆沉——玉佩、出城
 - 已知：顾言、沈晚｜遗诏
 - 知情：林青｜密信`;
   expect(parseKnowledgeNote(note)).toEqual({
     known: [record("林青", "密信", "玉佩"), record("顾言", "遗诏"), record("沈晚", "遗诏")],
-    unknown: [record("苏瑶", "玉佩", "北境", "剑谱", "药方"), record("沈晚", "玉佩", "出城")],
+    unknown: [
+      record("苏瑶", "玉佩", "北境", "剑谱", "药方"),
+      record("沈晚", "玉佩", "出城"),
+      record("魏无—忌", "玉佩", "出城"),
+      record("陆沉", "玉佩", "出城"),
+    ],
   });
   for (const nothing of ["", "无", "（无）"]) expect(parseKnowledgeNote(nothing)).toEqual({ known: [], unknown: [] });
 });

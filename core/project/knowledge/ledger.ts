@@ -83,8 +83,9 @@ export function parseKnowledgeNote(text: string): KnowledgeNote {
   const note: KnowledgeNote = { known: [], unknown: [] };
   for (const line of noteLines(text)) {
     const [, verb = "", value = ""] = NOTE_LINE_RE.exec(line) ?? [];
-    // "沈晚：玉佩、出城" says the same.
-    const bar = value.search(/[｜|]/.test(value) ? /[｜|]/ : /[：:—]/);
+    // "沈晚：玉佩、出城" and "沈晚——玉佩、出城" say the same.
+    const marks = [/[｜|]/, /[：:]/, /—/].map((mark) => value.search(mark));
+    const bar = marks.find((at) => at >= 0) ?? -1;
     const keywords = splitKnowledgeKeywords(value.slice(bar + 1).replace(/^\s*(?:—|关键词\s?[：:])/, ""));
     if (keywords.length === 0) continue;
     const records = verb === "已知" || verb === "知道" ? note.known : note.unknown;

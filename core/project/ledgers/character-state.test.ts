@@ -8,6 +8,7 @@ import {
   parseStateChanges,
   pickCharacterStateLines,
   serializeCharacterState,
+  showsLife,
   updatesWithoutPerson,
 } from "./character-state.ts";
 
@@ -157,8 +158,33 @@ test.each([
   ["死亡边缘", false],
   ["死亡倒计时六天", false],
   ["死亡（假死脱身）", false],
+  ["重伤；战死", true],
 ])("who is %s is dead: %s", (status, isDead) => {
   expect(parseStateChanges(`## 更新：韩七\n- 状态：${status}`).map(isDeath)).toEqual([isDead]);
+});
+
+test("what became of somebody may stand behind his name, and the name of the dead may go on", () => {
+  const read = (reply: string) =>
+    parseStateChanges(reply).map((change) => [change.name, isDeath(change), isReturn(change)]);
+  expect(
+    read("## 移除：韩七（战死）\n## 更新：苏瑶（将军）\n- 位置：渡口\n## 新增：裴九（假死归来）\n- 位置：渡口"),
+  ).toEqual([
+    ["韩七", true, false],
+    ["苏瑶（将军）", false, false],
+    ["裴九", false, true],
+  ]);
+  expect(read("## 移除：皇帝\n- 状态：死亡\n## 新增：皇帝\n- 身份：原太子")).toEqual([["皇帝", false, false]]);
+});
+
+test.each([
+  ["新增：皇帝\n- 身份：原太子，新登基", true],
+  ["新增：皇帝（新帝）\n- 位置：太和殿", true],
+  ["更新：韩七\n- 状态：左臂有伤", true],
+  ["更新：韩七\n- 状态：沉冤昭雪", false],
+  ["新增：韩七\n- 身份：林舟的亡兄", false],
+  ["新增：韩七\n- 位置：茶棚", false],
+])("after his death, 「%s」 shows that somebody of that name lives: %s", (change, isAlive) => {
+  expect(parseStateChanges(`## ${change}`).map(showsLife)).toEqual([isAlive]);
 });
 
 test("the file reads back as it was written, people without fields aside", () => {
@@ -195,10 +221,15 @@ test("who comes back with a note behind his name is the one who was dead", () =>
 });
 
 test("a value that a chapter's notes call unchanged stays as it was", () => {
-  const state = "# 人物当前状态\n\n## 林舟\n- 位置：城里\n- 伤势：左臂\n- 关系：疏远\n\n## 沈青\n- 位置：渡口\n";
+  const state =
+    "# 人物当前状态\n\n## 林舟\n- 位置：城里\n- 伤势：左臂\n- 关系：疏远\n- 佩剑：在鞘\n- 心情：平静\n\n## 沈青\n- 位置：渡口\n";
   const notes =
-    "## 更新：林舟\n- 位置：墙外\n- 伤势：不变\n- 关系：不变，但更警惕\n\n## 更新：沈青\n- 位置：（同上一章）";
+    "## 更新：林舟\n- 位置：墙外\n- 伤势：不变\n- 关系：不变，但更警惕\n- 佩剑：不见了\n- 心情：与之前不同\n\n## 更新：沈青\n- 位置：（同上一章）";
   expect(applyStateChanges(state, parseStateChanges(notes))).toBe(
-    state.replace("城里", "墙外").replace("疏远", "不变，但更警惕"),
+    state
+      .replace("城里", "墙外")
+      .replace("疏远", "不变，但更警惕")
+      .replace("在鞘", "不见了")
+      .replace("平静", "与之前不同"),
   );
 });

@@ -10,9 +10,10 @@ import { withTabledEntries } from "../../text/reply-tables.ts";
 import { insertSection, removeSections } from "../../text/section-edits.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { entityFinder, type NamedEntity } from "../bible/entities.ts";
+import { saysAlive, saysDead } from "../bible/life-status.ts";
 import { withoutNameNote } from "../bible/person-names.ts";
 import { CHANGE_VERBS, type ChangeOp, withEqualHeadings } from "./change-headings.ts";
-import { itemsWithNote, nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "./name-keys.ts";
+import { itemsWithNote, nameInNote, nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "./name-keys.ts";
 
 export interface CharacterState {
   name: string;
@@ -63,15 +64,20 @@ export function serializeCharacterState(states: readonly CharacterState[]): stri
   return lines.join("\n");
 }
 
-/** The change list of one chapter: the first change of each person, unless he dies after it. */
+/**
+ * The change list of one chapter: the first change of each person, unless he dies after it. Where the dead man's name is added
+ * anew, it has gone to somebody else: the 皇帝 is dead, long live the 皇帝.
+ */
 export function parseStateChanges(reply: string): StateChange[] {
   const changes = new Map<string, StateChange>();
   let open: StateChange | undefined;
   const close = () => {
-    if (open) open.fields = changedFields(open.fields);
+    if (open) open = withPlainName({ ...open, fields: changedFields(open.fields) });
     if (!open || (open.op !== "remove" && open.fields.length === 0)) return;
     const key = nameKey(open.name);
-    if (key && (!changes.has(key) || isDeath(open))) changes.set(key, open);
+    const known = changes.get(key);
+    const isNews = !known || isDeath(open) || (open.op === "add" && isDeath(known));
+    if (key && isNews) changes.set(key, open);
   };
   for (const line of replyLines(withEqualHeadings(withTabledEntries(reply, [...CHANGE_VERBS.keys()])))) {
     if (sectionTitle(line) !== null) {
@@ -85,15 +91,25 @@ export function parseStateChanges(reply: string): StateChange[] {
   return [...changes.values()];
 }
 
-/** Two lines with one label, such as 关系, say two things. */
+/** Two lines with one label, such as 关系, say two things. Without a value, or told to be gone, the field goes. */
 function changedFields(lines: readonly ExtraField[]): ExtraField[] {
-  const values = new Map<string, string>();
+  const said = new Map<string, Set<string>>();
   for (const { label, value } of lines) {
     if (isLeftAsIs(value)) continue;
-    const said = isToldGone(value) ? "" : withoutLeftNote(value);
-    values.set(label, [values.get(label), said].filter(Boolean).join("；"));
+    const values = said.get(label) ?? new Set();
+    said.set(label, isToldGone(value) ? values : values.add(withoutLeftNote(value)));
   }
-  return [...values].map(([label, value]) => ({ label, value }));
+  return [...said].map(([label, values]) => ({ label, value: [...values].filter(Boolean).join("；") }));
+}
+
+/** 韩七（战死） is 韩七, and what stands behind his name is his state. */
+function withPlainName(change: StateChange): StateChange {
+  const { name, fields } = change;
+  const note = nameInNote(name);
+  const bare = withoutNameNote(name);
+  if (!bare || !(saysDead(note) || saysAlive(note))) return change;
+  const isTold = fields.some(({ label }) => STATUS_LABEL_RE.test(label));
+  return { ...change, name: bare, fields: isTold ? fields : [{ label: "状态", value: note }, ...fields] };
 }
 
 /** 阿苓、顾行舟：无变化 is no part of the value above it. */
@@ -109,20 +125,42 @@ function openChange(title: string): StateChange | undefined {
   return op && name ? { op, name, fields: [] } : undefined;
 }
 
-/** What "状态" says of the dead, in a word of its own: who has a 死亡倒计时 lives, and so does who is 死亡（假死）. */
-const DEATH_RE = /^(?!.*[假诈]死)(?:已故|已?(?:死亡|身亡|死|战死|阵亡|牺牲|遇害|病逝|去世))(?=$|于|\P{Script=Han})/u;
-
 /** True for a change that says so. Who only leaves the story doesn't die of it. */
-export function isDeath({ fields }: StateChange): boolean {
-  return fields.some(({ label, value }) => label === "状态" && DEATH_RE.test(value));
+export function isDeath(change: StateChange): boolean {
+  return statusesOf(change).some((status) => saysDead(status, change.op === "remove"));
 }
 
-/** What "状态" says of somebody who was thought dead. 复活失败 leaves him so. */
-const RETURN_RE = /^(?:[已仍还并]|实为|其实)?(?:存活|活着|[没未]死|[假诈]死|复活(?!失败)|死而复生|生还)/;
+/** True for a change that says so of somebody who was thought dead. A new place alone may be one of somebody's memories. */
+export function isReturn(change: StateChange): boolean {
+  return statusesOf(change).some(saysAlive);
+}
 
-/** True for a change that says so. A new place alone may be one of somebody's memories. */
-export function isReturn({ fields }: StateChange): boolean {
-  return fields.some(({ label, value }) => label === "状态" && RETURN_RE.test(value));
+const STATUS_LABEL_RE = /^(?:(?:当前|最新|目前|现)?状态|生死(?:状态)?|存亡|结局)$/;
+
+function statusesOf({ fields }: StateChange): string[] {
+  return fields.flatMap(({ label, value }) => (STATUS_LABEL_RE.test(label) ? value : []));
+}
+
+/** What is told of the dead, of their graves, and of how others remember them. */
+const ABOUT_THE_DEAD_RE =
+  /[死逝殒葬墓坟尸]|(?<![逃流])亡|[已病身]故|遗[体物言像愿骨]|灵[堂位牌柩]|魂|[回追]忆|梦[中里见]|幻[象影觉]|[消溃]散|生前|追[封谥]|昭雪|平反|安息|入土|头七/;
+
+/**
+ * For a name that a dead man bears. Whoever has a state, or is introduced, in words that speak of no dead, is somebody who lives:
+ * the next 皇帝, or he himself.
+ */
+export function showsLife(change: StateChange): boolean {
+  const { op, name, fields } = change;
+  const whoHeIs = [nameInNote(name), ...fields.flatMap(({ label, value }) => (label === "身份" ? value : []))];
+  const isIntroduced = op === "add" && whoHeIs.some(Boolean);
+  const told = [nameInNote(name), ...fields.map(({ value }) => value)];
+  return (isIntroduced || statusesOf(change).length > 0) && !told.some((value) => ABOUT_THE_DEAD_RE.test(value));
+}
+
+/** Else what the ledger has of his death would stand beside his new place. */
+export function withLivingStatus(change: StateChange): StateChange {
+  if (statusesOf(change).length > 0) return change;
+  return { ...change, fields: [{ label: "状态", value: "存活" }, ...change.fields] };
 }
 
 /**
@@ -135,7 +173,8 @@ export function applyStateChanges(
   changes: readonly StateChange[],
   entities: readonly NamedEntity[] = [],
 ): string {
-  return changes.reduce((state, change) => applyStateChange(state, change, entities), text);
+  const findEntity = entityFinder(entities);
+  return changes.reduce((state, change) => applyStateChange(state, change, findEntity), text);
 }
 
 /** Names of the updates that had nobody to change. `text` is the ledger after all changes. */
@@ -144,33 +183,38 @@ export function updatesWithoutPerson(
   changes: readonly StateChange[],
   entities: readonly NamedEntity[],
 ): string[] {
+  const findEntity = entityFinder(entities);
   return changes.flatMap((change) =>
-    change.op === "update" && !findPerson(text, change, entities) ? change.name.trim() : [],
+    change.op === "update" && !findPerson(text, change, findEntity) ? change.name.trim() : [],
   );
 }
 
-function findPerson(text: string, change: StateChange, entities: readonly NamedEntity[]): SectionSpan | undefined {
+type EntityFinder = ReturnType<typeof entityFinder>;
+
+function findPerson(text: string, change: StateChange, findEntity: EntityFinder): SectionSpan | undefined {
   const { op, name } = change;
   const people = headingSpans(text);
   const titleOf = ({ heading }: SectionSpan) => heading;
   const find = titleFinder(people, titleOf);
   const findNoted = (wanted: string) => {
     const [noted, another] = itemsWithNote(people, titleOf, wanted);
-    return find(wanted) ?? (another ? undefined : noted);
+    return find(wanted) ?? find(nameInNote(wanted)) ?? (another ? undefined : noted);
   };
   // Who comes back as 裴九（假死归来） was there before.
   if (op === "add") return findNoted(name) ?? (isReturn(change) ? find(withoutNameNote(name) ?? "") : undefined);
-  const found = notedTitleFinder(people, titleOf)(name);
+  const found = find(name) ?? find(nameInNote(name)) ?? notedTitleFinder(people, titleOf)(name);
   if (found) return found;
-  const [entity, namesake] = entityFinder(entities)(name);
+  // The list of entities may know only one of them.
+  if (itemsWithNote(people, titleOf, name).length > 1) return undefined;
+  const [entity, namesake] = findEntity(name);
   const called = entity && !namesake ? [findNoted(entity.title), ...entity.aliases.map(find)] : [];
   const [known, another] = new Set(called.filter((person) => person !== undefined));
   return known && !another ? known : findNoted(name);
 }
 
-function applyStateChange(text: string, change: StateChange, entities: readonly NamedEntity[]): string {
+function applyStateChange(text: string, change: StateChange, findEntity: EntityFinder): string {
   const { op, name, fields } = change;
-  const person = findPerson(text, change, entities);
+  const person = findPerson(text, change, findEntity);
   if (!person) {
     if (op !== "add") return text;
     const started = text.trim() ? text : serializeCharacterState([]);

@@ -4,7 +4,7 @@
  */
 import { expect, test } from "vitest";
 import { cpuTime } from "../../../testing/cpu-time.ts";
-import type { EntityEntry } from "../bible/entities.ts";
+import { type EntityEntry, entityFinder, parseEntities } from "../bible/entities.ts";
 import { reconcileLedgerWithOutline } from "./foreshadow-edits.ts";
 import { parseForeshadowLedger } from "./foreshadow-ledger.ts";
 import { parseTimeline } from "./timeline.ts";
@@ -44,4 +44,16 @@ test("checking 6,000 events and 300 people costs less than reading them, and not
   expect(checkTimeline(events, { entities: [] })).not.toBe(findings);
   const check = () => checkTimeline([...events], { entities });
   expect(await timesAsMuch(check, () => parseTimeline(text))).toBeLessThan(1.5);
+});
+
+test("whom 1,500 names mean is found without going through the list of entities for each", async () => {
+  const names = Array.from({ length: 1500 }, (_, i) => String.fromCharCode(0x5000 + i));
+  const text = names.map((name) => `## 林${name}（掌柜）\n- 类型：人物\n- 别名：阿${name}\n- 状态：存活`).join("\n\n");
+  const entities = parseEntities(text);
+  const find = () => {
+    const called = entityFinder(entities);
+    return names.map((name) => called(`阿${name}（旧人）`));
+  };
+  expect(find().every((found) => found.length === 1)).toBe(true);
+  expect(await timesAsMuch(find, () => parseEntities(text))).toBeLessThan(30);
 });

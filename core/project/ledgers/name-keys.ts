@@ -58,3 +58,15 @@ export function notedTitleFinder<Item>(
 export function itemsWithNote<Item>(items: readonly Item[], titleOf: (item: Item) => string, name: string): Item[] {
   return items.filter((item) => withoutNameNote(titleOf(item)) === name.trim());
 }
+
+/** 林岳 for 掌门（林岳）: what stands behind a name may be somebody's own one. */
+export function nameInNote(name: string): string {
+  return /[（(]([^（()）]+)[）)]$/.exec(name.trim())?.[1]?.trim() ?? "";
+}
+
+/** The name as the people on record have it: 长老 is 长老（刑堂）. Nothing where there are two of them. */
+export function nameOnRecord(people: readonly { name: string }[], name: string): string | undefined {
+  const known = people.find((person) => person.name === name.trim() || person.name === nameInNote(name));
+  const [noted, another] = known ? [known] : itemsWithNote(people, (person) => person.name, name);
+  return another ? undefined : (noted?.name ?? name);
+}

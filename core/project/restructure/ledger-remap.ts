@@ -3,7 +3,7 @@ import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { fieldLine } from "../../text/field-lines.ts";
 import { detectLineEnding, lineSpans, splitLines } from "../../text/lines.ts";
 import { sectionTitle } from "../../text/markdown-sections.ts";
-import { ENTITY_FIELD_LABELS, RETURNED_NOTE } from "../bible/entities.ts";
+import { ENTITY_FIELD_LABELS } from "../bible/entities.ts";
 import { FORESHADOW_FIELD_LABELS, parseForeshadowHeading } from "../ledgers/foreshadow-ledger.ts";
 import { isOwnHeading } from "../ledgers/numbered-entries.ts";
 import { parseRecapTitle, RECAP_HEADING_RE } from "../ledgers/recap.ts";
@@ -160,6 +160,7 @@ const ENTITY_FIELDS: NumberFields = {
   number: /^[0-9]+/,
 };
 const DEATH_LINE = `- ${ENTITY_FIELD_LABELS.deathChapter}：`;
+const PAST_DEATH_RE = new RegExp(`^(${DEATH_LINE})([0-9]*)，(?:第([0-9]+)章)?已归来(?=\\r?$)`, "gm");
 const EMPTIED_DEATH_RE = new RegExp(`^(${DEATH_LINE}[0-9]*)(?:\\r?\\n${DEATH_LINE}(?=\\r?$))+`, "gm");
 /** The timeline also reads "第十二章". */
 const TIMELINE_FIELDS: NumberFields = {
@@ -218,8 +219,16 @@ export function remapForeshadowChapters(raw: string, moves: LedgerMoves): FieldR
 
 export function remapEntityChapters(raw: string, moves: LedgerMoves): FieldRemap {
   const result = remapChapterNumbers(raw, ENTITY_FIELDS, (heading) => heading, moves);
-  // Whoever died in the chapter that is gone, and in a later one before that, dies there again. Who came back never died.
-  const text = result.text?.replaceAll(DEATH_LINE + RETURNED_NOTE, DEATH_LINE).replace(EMPTIED_DEATH_RE, "$1");
+  const text = result.text
+    ?.replace(PAST_DEATH_RE, (_, line: string, died: string, back: string | undefined) => {
+      // Who came back from a death that is gone never died.
+      if (!died) return line;
+      const move = moves === ALL_REMOVED ? undefined : moves.get(Number(back));
+      const now = move && move.kind !== "left" ? newNumber(move) : back;
+      return `${line}${died}，${now ? `第${now}章` : ""}已归来`;
+    })
+    // Whoever died in the chapter that is gone, and in a later one before that, dies there again.
+    .replace(EMPTIED_DEATH_RE, "$1");
   return text === undefined ? result : { ...result, text };
 }
 

@@ -154,6 +154,11 @@ test("who came back from the dead has, wherever the chapter of his death stands;
   const remapped = (now: string) => plan("甲 乙 丙", now, "1甲 2乙", { entitiesRaw }).entitiesRaw;
   expect(remapped("丙 甲 乙")).toBe(entitiesRaw.replace("2", "3"));
   expect(remapped("甲 丙")).toBe(entitiesRaw.replace("2，已归来", ""));
+  const inThird = entitiesRaw.replace("，", "，第3章");
+  const moved = (now: string) => plan("甲 乙 丙", now, "1甲 2乙", { entitiesRaw: inThird }).entitiesRaw;
+  expect(moved("丁 甲 乙 丙")).toBe(inThird.replace("2", "3").replace("第3章", "第4章"));
+  expect(moved("甲 乙")).toBe(entitiesRaw);
+  expect(moved("甲 丙")).toBe(entitiesRaw.replace("2，已归来", ""));
 });
 
 test("a number that the timeline reads moves along in whatever form it is written", () => {
