@@ -198,6 +198,8 @@ test("entries in a list get their headings, but not the groups below one", () =>
       kinds,
     ),
   ).toBe("# 词表\n## 阿瑶\n- 类型：人物\n- 别名：瑶儿\n## 祠堂\n- 类型：地点\n- 别名：");
+  const own = "# 词表\n## 阿瑶\n- 类型：人物";
+  expect(generatedLedger(own.replace("## ", "# 人物\n## "), ["类型"], kinds)).toBe(own);
   expect(ledger("## 阿瑶\n- 基本：\n  - 类型：人物")).toBe("## 阿瑶\n- 基本：\n- 类型：人物");
 });
 

@@ -49,22 +49,31 @@ export function generatedLedger(
   const written = withListedEntries(splitLines(generatedDocument(listed)), 2, (line) => isField(withoutBold(line)));
   const folded = foldedLines(written, { isField: (name) => labels.includes(name) });
   const lines = withLedgerFields(plainLines(folded.join("\n")), labels, choices);
-  return withoutGroups(withEntryHeadings(lines, 2, isField), labels, choices).join("\n");
+  return withGroupFields(withEntryHeadings(lines, 2, isField), labels, choices).join("\n");
 }
 
-/** "# 地点" or "# 第3章" above some of the entries is a field of each. */
-function withoutGroups(
+/** "# 地点" or "# 第3章" above some of the entries is a field of each that doesn't have it itself. */
+function withGroupFields(
   lines: readonly string[],
   labels: readonly string[],
   choices: Readonly<Record<string, readonly string[]>>,
 ): string[] {
-  let field: readonly string[] = [];
-  return lines.flatMap((line, at) => {
-    if (!line.startsWith("# ")) return line.startsWith("## ") ? [line, ...field] : [line];
-    const group = titleOf(line);
-    const label = labels.find((name) => choices[name]?.includes(group) || (name === "章" && CHAPTER_RE.test(group)));
-    field = label ? withLedgerFields([`- ${label}：${group}`], labels, choices) : [];
-    return at === 0 && !label ? [line] : [];
+  const isValue = (title: string, label: string) =>
+    label === "章" ? CHAPTER_RE.test(title) : choices[label]?.includes(plainChoice(title, choices[label]));
+  let shared = "";
+  const starts = lines.flatMap((line, at) => (/^##? /.test(line) ? at : []));
+  return [0, ...starts].flatMap((start, i) => {
+    const written = lines.slice(start, starts[i]);
+    const [heading = "", ...fields] = written;
+    if (heading.startsWith("# ")) {
+      const title = titleOf(heading);
+      const label = labels.find((name) => isValue(title, name));
+      shared = label ? `- ${label}：${title}` : "";
+      return start === 0 && !label ? written : fields;
+    }
+    const hasOwn = fields.some((line) => line.startsWith(shared.slice(0, shared.indexOf("：") + 1)));
+    if (!shared || !heading.startsWith("## ") || hasOwn) return written;
+    return [heading, ...withLedgerFields([shared], labels, choices), ...fields];
   });
 }
 
@@ -89,7 +98,7 @@ export function withLedgerFields(
 
 /** Models are told to leave a field empty, and say that they did. */
 export function saysNothing(value: string): boolean {
-  return /^[（(]?\s?(?:暂?无|没有|留?空|N\/A|[—–-]+)\s?[）)]?$/.test(value);
+  return /^[（(]?\s?(?:暂?无|没有|留?空|未(?:写明|提及|提到|说明|交代)|N\/A|[—–-]+)\s?[）)]?$/.test(value);
 }
 
 /** 12（暂定）, 约28, 28-30 */

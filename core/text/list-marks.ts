@@ -42,6 +42,13 @@ export function listItem(line: string): string | undefined {
   return /^\s*(?:-(?!-)|[0-9]{1,3}(?:\.(?![0-9])|、))(.*)$/s.exec(withPlainMark(line))?.[1]?.trim();
 }
 
+/** Models set pictures before headings, labels and verdicts: "✅ 通过", "1️⃣ 开篇". */
+const PICTURES_RE = /^(?:\s*(?:[0-9]\uFE0F?\u20E3|\p{Extended_Pictographic}\uFE0F?))+\s*/u;
+
+export function withoutPictures(text: string): string {
+  return text.replace(PICTURES_RE, "");
+}
+
 export function withoutMark(line: string): string {
   return withPlainMark(line)
     .replace(/^\s*(?:-|[0-9]{1,3}\.(?![0-9]))/, "")

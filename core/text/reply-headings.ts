@@ -3,7 +3,7 @@
  * too low, or in bold alone. Whoever looks for a section looks for "## " and the words of its title.
  */
 import { splitLines } from "./lines.ts";
-import { listItem } from "./list-marks.ts";
+import { listItem, withoutPictures } from "./list-marks.ts";
 import { withoutClosingMarks } from "./markdown-sections.ts";
 import { trimEndOf } from "./trim-end.ts";
 
@@ -15,12 +15,11 @@ interface ReplyHeading {
 /** Tight to a single "#" there may be a number: "#1 期待". */
 const HEADING_RE = /^ {0,3}(#{2,6}(?!#)|#(?=\s))\s*(\S.*)$/s;
 const BOLD_LINE_RE = /^\s*\*\*([^*]{1,40})\*\*[：:]?\s*$/;
-const PICTURES_RE = /^(?:(?:[0-9]\uFE0F?\u20E3|\p{Extended_Pictographic}\uFE0F?)\s*)+/u;
 const COUNT_RE =
   /^(?:[0-9]{1,2}\s?[.、．)）]|[一二三四五六七八九十]{1,3}\s?[、.．]|[（(][0-9一二三四五六七八九十]{1,3}[）)])\s*(?=[^0-9\s])/;
 
 function plainTitle(written: string): string {
-  const title = withoutClosingMarks(written.replaceAll("**", "").replace(PICTURES_RE, ""));
+  const title = withoutClosingMarks(withoutPictures(written.replaceAll("**", "")));
   const open = trimEndOf(title, "：:").trim();
   return /^【([^【】]+)】$/.exec(open)?.[1]?.trim() || open;
 }
@@ -48,7 +47,10 @@ export function titleOf(line: string): string {
   return title.replace(COUNT_RE, "");
 }
 
-/** "### 林舟" above a list about him as "- 林舟" with that list below it, where `isEntry` knows him by his title and the first line. */
+/**
+ * "### 林舟" above a list about him as "- 林舟" with that list below it. `isEntry` knows him by the title and the
+ * first line below.
+ */
 export function withTitlesInList(
   lines: readonly string[],
   isEntry: (title: string, below: string) => boolean,

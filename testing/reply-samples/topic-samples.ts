@@ -24,7 +24,6 @@ import {
 import { PAYOFF_CHECK_ROLE } from "../../core/market/topic/prompts/payoff-prompts.ts";
 import { PREMISE_REDTEAM_ROLE, PREMISE_REVISION_ROLE } from "../../core/market/topic/prompts/premise-prompts.ts";
 import { parseWorldStructure } from "../../core/market/topic/world-structure.ts";
-import { sanitizePremiseDraft } from "../../core/planning/premise/premise-draft.ts";
 import type { ReplySample } from "./reply-sample.ts";
 import {
   BIBLE_REPLY,
@@ -254,7 +253,7 @@ export const TOPIC_SAMPLES: readonly ReplySample[] = [
     prompt: PREMISE_REVISION_ROLE,
     fixedWords: ["\n# 创作要求\n", "## 计划章数", "\n## 修改说明\n- 红队问题 1 → "],
     reply: REVISED_PREMISE_REPLY,
-    read: (reply) => parsePremiseRevision(sanitizePremiseDraft(reply)),
+    read: parsePremiseRevision,
     record: {
       text: "# 创作要求\n\n## 一句话简介\n医女在父亲的尸格上认出自己的字迹。\n\n## 题材\n古代悬疑\n\n## 主角\n林青，医女；欲望：替父亲翻案；创伤：亲手写过假脉案\n\n## 计划章数\n120",
       changes: ["红队问题 1 → 核心冲突加了赵无极来买药", "红队问题 2 → 主角添了怕翻到自己头上"],

@@ -166,6 +166,10 @@ test.each([
   expect(validatePayoffReview(review)).toContain("核对结果解析不完整：已保留原文，可按原文手动判断。");
 });
 
+test("a promise keeps its name without the marks around it", () => {
+  expect(parsePayoffReview("### 1. [黄金三章] ✅\n- 状态：已兑现").items[0]?.label).toBe("黄金三章");
+});
+
 test.each(["1. ", "- ", "① "])("what to mend first is a list, whatever its marks: %j", (mark) => {
   const review = parsePayoffReview(`## 最该补的三件事\n${mark}让药铺重开\n  - 第 4 章就写\n${mark}交出方子`);
   expect(review.priorities).toEqual(["让药铺重开", "交出方子"]);

@@ -1,7 +1,7 @@
 /** Reads which promises of the development pack the first volume has kept. */
 
 import { splitLines } from "../../text/lines.ts";
-import { listItem, withoutMark } from "../../text/list-marks.ts";
+import { listItem, withoutMark, withoutPictures } from "../../text/list-marks.ts";
 import {
   findLabelValue,
   labelledListLines,
@@ -69,7 +69,7 @@ function payoffItems(lines: readonly string[]): PayoffItem[] {
   for (const line of lines) {
     const title = /^###\s(.*)$/s.exec(line)?.[1];
     if (title !== undefined) {
-      blocks.push({ label: withoutMark(title), lines: [] });
+      blocks.push({ label: promiseLabel(title), lines: [] });
     } else blocks.at(-1)?.lines.push(line);
   }
   return blocks
@@ -85,6 +85,12 @@ function payoffItems(lines: readonly string[]): PayoffItem[] {
         fix: findLabelValue(fields, /^(?:怎么补|如何补|补法)$/),
       };
     });
+}
+
+/** "1. [黄金三章] ✅", as the request lists them. */
+function promiseLabel(title: string): string {
+  const label = withoutPictures(withoutMark(title));
+  return /^[[【]([^[\]【】]+)[\]】]/.exec(label)?.[1]?.trim() ?? label;
 }
 
 function payoffStatus(text: string): PayoffStatus {

@@ -84,8 +84,7 @@ function peoplePromises(pack: string): Found[] {
   };
   return [
     promise("主角弧光", namedAs(PERSON.protagonist, hero), trait(hero, PERSON.arc), trait(hero, PERSON.lie)),
-    // All his levels, which are several pieces.
-    promise("对手升级", namedAs(PERSON.antagonist, opponent), trait(opponent, PERSON.escalation, /$/)),
+    promise("对手升级", namedAs(PERSON.antagonist, opponent), trait(opponent, PERSON.escalation)),
     ...supporting.map(({ value }, at) =>
       promise(`配角 ${at + 1}`, personName(value), trait(value, PERSON.function), trait(value, PERSON.arc)),
     ),
@@ -103,16 +102,13 @@ export function personName(value: string): string {
   return /[：:]/.test(name) ? "" : name;
 }
 
-/** A labelled piece of a person's line. */
-function trait(value: string, label: string, end = /[；;]/): string {
+const NEXT_TRAIT_RE = new RegExp(`[；;]\\s*(?:${Object.values(PERSON).join("|")})[：:]`);
+
+/** What a person's line says behind this label, up to the next: it may hold semicolons. */
+function trait(value: string, label: string): string {
   const mark = new RegExp(`${label}[：:]`).exec(value);
-  const text =
-    mark &&
-    value
-      .slice(mark.index + mark[0].length)
-      .split(end, 1)[0]
-      ?.trim();
-  return text ? `${label}：${text}` : "";
+  const [text = ""] = mark ? value.slice(mark.index + mark[0].length).split(NEXT_TRAIT_RE, 1) : [];
+  return text.trim() && `${label}：${text.trim()}`;
 }
 
 function rulePromises(pack: string): Found[] {

@@ -6,9 +6,10 @@ import { trimEndOf } from "../../text/trim-end.ts";
 import {
   escalationSteps,
   findLabelValue,
-  inlineLabelPairs,
+  type InlineLabels,
+  inlineFields,
+  joinedFields,
   type LabelledValue,
-  labelledLine,
   labelledListLines,
   linesWithoutBold,
   replySection,
@@ -96,13 +97,27 @@ function personPairs(section: string): LabelledValue[] {
   if (!named) return pairs;
   const [first = "", ...pieces] = splitSemicolons(named.value);
   const { name, identity } = IDENTITY_RE.test(named.label) ? nameAndIdentity(first) : { name: first, identity: "" };
-  const behind = inlineLabelPairs([`身份：${identity}`, ...pieces].join("；"));
-  return [{ label: "姓名", value: name }, ...pairs.filter((pair) => pair !== named), ...behind];
+  const behind = joinedFields(inlineFields([identity, ...pieces].join("；"), PERSON_LABELS));
+  const told = [...behind].map(([label, value]) => ({ label, value }));
+  return [{ label: "姓名", value: name }, ...pairs.filter((pair) => pair !== named), ...told];
 }
+
+const PERSON_LABELS: InlineLabels<string> = [
+  ["身份", IDENTITY_RE],
+  ["欲望", /欲望/],
+  ["需求", /需求/],
+  ["创伤", /创伤/],
+  ["谎言", /谎言|误信/],
+  ["弧光", /弧光/],
+  ["声音", /声音/],
+  ["对立", /反面|论点|对立/],
+  ["升级", /升级/],
+  ["关系", /关系/],
+];
 
 /** "林青，医女", "林青/医女" or "林青（医女）". */
 function nameAndIdentity(text: string): { name: string; identity: string } {
-  const end = text.search(/[，,/（(]/);
+  const end = text.search(/[：:，,/（(]/);
   if (end < 0) return { name: text, identity: "" };
   const identity = text.slice(end + 1).trim();
   return {
@@ -125,23 +140,16 @@ function personCore(pairs: readonly LabelledValue[]): PersonCore {
 }
 
 function supportingCharacter(line: string): SupportingCharacter[] {
-  // "- 阿穗：身份：女儿；功能：…"
-  const content = listItem(line)?.replace(/^([^：:；;]+)[：:]\s?(?=身份[：:])/, "$1；");
-  if (content === undefined) return [];
-  const character: SupportingCharacter = { name: "", identity: "", function: "", relationship: "", arc: "" };
-  let open: keyof SupportingCharacter | undefined = "name";
-  for (const piece of splitSemicolons(content)) {
-    const pair = labelledLine(piece);
-    if (pair) open = SUPPORTING_FIELDS.find(([, label]) => label.test(pair.label))?.[0];
-    // A piece without a label belongs to the field before it.
-    if (open) character[open] = pair ? pair.value : [character[open], piece].filter(Boolean).join("；");
+  const fields = Object.fromEntries(joinedFields(inlineFields(listItem(line) ?? "", SUPPORTING_LABELS)));
+  const character = { name: "", identity: "", function: "", relationship: "", arc: "", ...fields };
+  // 阿穗（女儿，十七岁）, 阿穗：女儿
+  if (!character.identity && /[：:]|[）)]$/.test(character.name)) {
+    Object.assign(character, nameAndIdentity(character.name));
   }
-  // 阿穗（女儿，十七岁）
-  if (!character.identity && /[）)]$/.test(character.name)) Object.assign(character, nameAndIdentity(character.name));
   return character.name || character.function ? [character] : [];
 }
 
-const SUPPORTING_FIELDS: readonly (readonly [keyof SupportingCharacter, RegExp])[] = [
+const SUPPORTING_LABELS: InlineLabels<keyof SupportingCharacter> = [
   ["name", NAME_RE],
   ["identity", IDENTITY_RE],
   ["function", /功能/],

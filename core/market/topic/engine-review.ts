@@ -125,9 +125,11 @@ function candidateNotes(lines: readonly string[], indexes: readonly number[]): C
   }));
 }
 
+/** "甲案、乙案" are two. In a sentence these marks part what belongs together: 欠债、求情、送走，三步就会重样 */
 function notePoints(texts: readonly string[]): string[] {
   return texts
-    .flatMap((text) => splitSemicolons(text.replaceAll("、", "；")))
+    .flatMap(splitSemicolons)
+    .flatMap((text) => (/[，。,]/.test(text) ? text : text.split("、")))
     .map(withoutMark)
     .filter((point) => point.length >= 2);
 }

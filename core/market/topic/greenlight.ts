@@ -4,7 +4,7 @@
  */
 
 import { splitLines } from "../../text/lines.ts";
-import { withoutMark } from "../../text/list-marks.ts";
+import { withoutMark, withoutPictures } from "../../text/list-marks.ts";
 import type { StoryEngine } from "../story-engine.ts";
 import {
   afterMark,
@@ -13,7 +13,6 @@ import {
   linesWithoutBold,
   replyListItems,
   replySection,
-  withoutPictures,
 } from "./reply-reading.ts";
 import { engineLeakText, findLeakedTitle } from "./text-likeness.ts";
 
@@ -140,7 +139,7 @@ export function parseGreenlightDoctor(reply: string): GreenlightReview {
   const lines = linesWithoutBold(raw);
   const conclusion = withoutPictures(withoutMark(replySection(lines, "结论")));
   const items = labelledListLines(splitLines(replySection(lines, "逐项"))).flatMap(({ label, value }) =>
-    label && value ? { label, status: itemStatus(value), reason: itemReason(value) } : [],
+    label && value ? greenlightItem(label, value) : [],
   );
   return {
     verdict: lightOf(conclusion),
@@ -160,6 +159,13 @@ function lightOf(conclusion: string): Light {
   if (lamp) return LIGHT_OF_LAMP[lamp];
   if (/红灯|red/i.test(conclusion)) return "red";
   return /绿灯|green/i.test(conclusion) ? "green" : "yellow";
+}
+
+/** "✅ 一句话故事：有人，有时限" tells the status in front. */
+function greenlightItem(written: string, value: string): GreenlightReviewItem {
+  const label = withoutPictures(written);
+  const status = itemStatus(value);
+  return { label, status: status === "unknown" ? itemStatus(written) : status, reason: itemReason(value) };
 }
 
 function itemStatus(text: string): GreenlightReviewItem["status"] {

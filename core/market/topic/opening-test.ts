@@ -50,8 +50,8 @@ export function parseOpeningPlan(reply: string): OpeningPlan {
         goal: labelledValue(text, "目标"),
         conflict: labelledValue(text, "冲突"),
         turn: labelledValue(text, "转折"),
-        hook: labelledValue(text, "章末钩子"),
-        promise: labelledValue(text, "对读者的承诺"),
+        hook: labelledValue(text, "章末钩子") || labelledValue(text, "钩子"),
+        promise: labelledValue(text, "对读者的承诺") || labelledValue(text, "承诺"),
       },
     ];
   });

@@ -11,6 +11,7 @@ import {
 import { sampleEngine } from "../../../testing/sample-engine.ts";
 import { premiseTemplate } from "../../project/bible/premise.ts";
 import { extractDevPackSections, readTopicReason } from "../development-pack.ts";
+import { extractDevPackPromises } from "../payoff/promises.ts";
 import { EMPTY_STORY_ENGINE } from "../story-engine.ts";
 import { parseCharacterBible } from "./character-bible.ts";
 import { parseOpeningPlan, parseReaderSimulation } from "./opening-test.ts";
@@ -134,4 +135,20 @@ test("nothing in a reply makes the pack a tip for chapters", () => {
   const text = renderDevelopmentPack({ title: "甲", date: DATE, engine, inspirations });
   expect(parseMaterialHeader(text)).toEqual({ category: "", triggers: [] });
   expect(readTopicReason(text)).toMatchObject({ text: "越查越像凶手；触发词：他", status: "pending" });
+});
+
+test("a value with semicolons and colons of its own comes into the pack whole, and out of it again", () => {
+  const bible = parseCharacterBible(
+    "## 主角\n- 姓名：林青\n- 弧光：先信方子；再信人；路上：丢了铺子\n- 声音：冷\n## 配角\n- 姓名：阿苦；身份：仵作；功能：带出尸格；师父：也帮忙；弧光：敢上堂",
+  );
+  const world = parseWorldStructure(
+    "## 世界规则\n- 规则：方子留底；官府：另存一份；代价或压力：说破就折寿；师父也受罚；社会后果：人人自危；医馆——关门；钩子：底子被换；三年将满\n## 前 12 章节拍\n- 第 1 章《收信》：目标：进城；送信；冲突：守军；章末钩子：药是假的；信也是",
+  );
+  const pack = renderDevelopmentPack({ title: "夜行方", date: DATE, engine: sampleEngine(), bible, world });
+  const clauses = ["先信方子；再信人；路上：丢了铺子", "带出尸格；师父：也帮忙", "方子留底；官府：另存一份"];
+  for (const clause of [...clauses, "说破就折寿；师父也受罚", "人人自危；医馆——关门"]) expect(pack).toContain(clause);
+  expect(extractDevPackSections(pack).first12Beats).toEqual(world.first12Beats);
+  expect(world.first12Beats).toMatchObject([{ goal: "进城；送信", conflict: "守军", hook: "药是假的；信也是" }]);
+  const arc = extractDevPackPromises(pack).find(({ label }) => label === "主角弧光");
+  expect(arc?.text).toBe("主角 林青；弧光：先信方子；再信人；路上：丢了铺子");
 });

@@ -4,6 +4,7 @@ import { splitLines } from "../../text/lines.ts";
 import { type CharacterBible, parseCharacterBible } from "./character-bible.ts";
 import { RED_TEAM_VERDICTS, type RedTeamIssue, type RedTeamVerdict, readRedTeamIssues } from "./red-team-issues.ts";
 import {
+  changeNotesAt,
   firstReplyLine,
   headingIndex,
   linesWithoutBold,
@@ -33,7 +34,10 @@ export interface PackRedTeam {
 export function parsePackRedTeam(reply: string): PackRedTeam {
   const raw = stripReplyFence(reply);
   const lines = linesWithoutBold(raw);
-  const issues = packIssues(nestedReplySection(lines, "问题"));
+  const issues = readRedTeamIssues(nestedReplySection(lines, "问题")).map(({ note, issue }) => ({
+    ...issue,
+    severity: issueSeverity(note),
+  }));
   return {
     verdict: packVerdict(firstReplyLine(replySection(lines, "结论"))),
     issues,
@@ -42,23 +46,6 @@ export function parsePackRedTeam(reply: string): PackRedTeam {
     raw,
     parsed: issues.length > 0,
   };
-}
-
-const ISSUE_HEADING_RE = /^\s*#{2,4}\s*问题\s*[0-9]*(.*)$/s;
-
-function packIssues(section: string): PackIssue[] {
-  const issues: { severity: PackIssue["severity"]; lines: string[] }[] = [];
-  for (const line of splitLines(section)) {
-    const heading = ISSUE_HEADING_RE.exec(line);
-    if (heading) issues.push({ severity: issueSeverity(heading[1] ?? ""), lines: [] });
-    else issues.at(-1)?.lines.push(line);
-  }
-  return issues.flatMap(({ severity, lines }) => {
-    // 问题类型 above 问题 opens no issue of its own.
-    const parts = readRedTeamIssues(lines.join("\n"));
-    const all = (field: keyof RedTeamIssue) => parts.flatMap((part) => part[field] || []).join("；");
-    return parts.length > 0 ? { problem: all("problem"), why: all("why"), fix: all("fix"), severity } : [];
-  });
 }
 
 function issueSeverity(note: string): PackIssue["severity"] {
@@ -109,15 +96,9 @@ export interface PackRevision {
   parsed: boolean;
 }
 
-const CHANGE_NOTES_RE = /^#{1,4}\s*(?:修改说明|改动说明|修订说明)$/;
-
-/** The notes on the changes come last, so a reply without them may have broken off anywhere. */
+/** Without the notes on its changes a reply may have broken off anywhere. */
 export function hasChangeNotes(reply: string): boolean {
-  return changeNotesAt(linesWithoutBold(reply)) >= 0;
-}
-
-function changeNotesAt(lines: readonly string[]): number {
-  return lines.findIndex((line) => CHANGE_NOTES_RE.test(line.trim()));
+  return changeNotesAt(splitLines(reply)) >= 0;
 }
 
 export function parsePackRevision(reply: string): PackRevision {

@@ -1,5 +1,6 @@
 /** A red team scores the creative brief that came of a story engine, and an editor revises the brief by its points. */
 
+import { sanitizePremiseDraft } from "../../planning/premise/premise-draft.ts";
 import {
   isPremiseFieldFilled,
   PREMISE_SECTION_KEYS,
@@ -7,10 +8,12 @@ import {
   parsePremise,
   premiseFieldOf,
 } from "../../project/bible/premise.ts";
+import { withoutBold, withoutRemarks } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { RED_TEAM_VERDICTS, type RedTeamIssue, type RedTeamVerdict, readRedTeamIssues } from "./red-team-issues.ts";
 import {
   afterMark,
+  changeNotesAt,
   firstReplyLine,
   labelledLine,
   labelledListLines,
@@ -77,7 +80,7 @@ export function parsePremiseRedTeam(reply: string): PremiseRedTeam {
   const lines = linesWithoutBold(raw);
   const scores = rubricScores(replySection(lines, "评分"));
   const conclusion = premiseVerdict(firstReplyLine(replySection(lines, "结论")));
-  const issues = readRedTeamIssues(nestedReplySection(lines, "问题与改法"));
+  const issues = readRedTeamIssues(nestedReplySection(lines, "问题与改法")).map(({ issue }) => issue);
   const overlap = overlapOf(replySection(lines, "与参考书的重合"));
   const total = scores.reduce((sum, { score }) => sum + score, 0);
 
@@ -159,16 +162,15 @@ export interface PremiseRevision {
 const PREMISE_FIELDS = PREMISE_SECTION_KEYS.size;
 export const FILLED_FIELDS_MIN = 7;
 
-export function parsePremiseRevision(reply: string): PremiseRevision {
-  const raw = stripReplyFence(reply);
-  const lines = linesWithoutBold(raw);
-  const text = keepPremiseSections(splitLines(raw));
-  return {
-    text,
-    changes: replyListItems(replySection(lines, "修改说明")),
-    hasExplanation: lines.some((line) => /^#{1,4}\s*修改说明$/.test(line.trim())),
-    filledFields: countFilledFields(text),
-  };
+/** What the reply calls unchanged comes from the `current` brief. */
+export function parsePremiseRevision(reply: string, current = parsePremise("")): PremiseRevision {
+  const lines = splitLines(stripReplyFence(reply));
+  const notesAt = changeNotesAt(lines);
+  const hasExplanation = notesAt >= 0;
+  const brief = sanitizePremiseDraft(lines.slice(0, hasExplanation ? notesAt : undefined).join("\n"), current);
+  const text = keepPremiseSections(splitLines(withoutBold(brief)));
+  const notes = hasExplanation ? withoutRemarks(withoutBold(lines.slice(notesAt + 1).join("\n"))) : "";
+  return { text, changes: replyListItems(notes), hasExplanation, filledFields: countFilledFields(text) };
 }
 
 export function countFilledFields(text: string): number {

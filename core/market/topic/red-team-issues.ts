@@ -2,7 +2,7 @@
 
 import { splitLines } from "../../text/lines.ts";
 import { listItem } from "../../text/list-marks.ts";
-import { labelledLine, splitSemicolons } from "./reply-reading.ts";
+import { type InlineLabels, inlineFields } from "./reply-reading.ts";
 
 export interface RedTeamIssue {
   problem: string;
@@ -13,40 +13,48 @@ export interface RedTeamIssue {
 export type RedTeamVerdict = "pass" | "revise" | "rethink";
 export const RED_TEAM_VERDICTS: readonly RedTeamVerdict[] = ["pass", "revise", "rethink"];
 
-const PART_LABELS: readonly (readonly [keyof RedTeamIssue, RegExp])[] = [
+const PART_LABELS: InlineLabels<keyof RedTeamIssue> = [
   ["problem", /问题/],
   ["why", /为什么|原因/],
   ["fix", /怎么改|改法|建议/],
 ];
-/** "问题 12" is one; a sentence that happens to hold the word and a colon is none. */
-const LABEL_MAX_LENGTH = 8;
 
-/** A problem opens the next issue. Pieces without a label belong to the part before them. */
-export function readRedTeamIssues(text: string): RedTeamIssue[] {
-  const issues: RedTeamIssue[] = [];
-  let open: keyof RedTeamIssue | undefined;
-  for (const line of splitLines(text)) {
-    if (line.startsWith("#")) {
-      open = undefined;
-      continue;
-    }
-    // "1. 对手太弱；为什么：…" needs no word for what it is.
-    const content = (listItem(line) ?? line.trim()).replace(/^([^：:；;]+)[：:；;]\s?(?=为什么[：:])/, "问题：$1；");
-    for (const [at, piece] of splitSemicolons(content).entries()) {
-      const pair = labelledLine(piece);
-      const label = pair && pair.label.length <= LABEL_MAX_LENGTH ? pair.label : "";
-      const part = PART_LABELS.find(([, words]) => words.test(label))?.[0];
-      if (pair && part) {
-        if (part === "problem" || issues.length === 0) issues.push({ problem: "", why: "", fix: "" });
-        open = part;
-        addTo(issues, part, pair.value);
-      } else if (open && at > 0) addTo(issues, open, piece);
-    }
-  }
-  return issues.filter(({ problem, why, fix }) => problem || why || fix);
+const WEIGHT_RE = /^(?:严重|级别|等级)[程性度]*\s*[：:]/;
+
+interface WrittenIssue {
+  issue: RedTeamIssue;
+  /** What its heading says, and a line on how much it matters; "" without them. */
+  note: string;
 }
 
-function addTo(issues: readonly RedTeamIssue[], part: keyof RedTeamIssue, text: string): void {
-  const issue = issues.at(-1);
-  if (issue) issue[part] = [issue[part], text].filter(Boolean).join("；");
+/**
+ * Each heading begins an issue, and so does each problem where the one before it is told. A line without a label still
+ * belongs to a problem of which nothing more has been said.
+ */
+export function readRedTeamIssues(text: string): WrittenIssue[] {
+  const issues: WrittenIssue[] = [];
+  let note = "";
+  let open: WrittenIssue | undefined;
+  for (const line of splitLines(text)) {
+    const content = listItem(line) ?? line.trim();
+    if (line.startsWith("#")) {
+      note = line;
+      open = undefined;
+    } else if (WEIGHT_RE.test(content)) {
+      if (open) open.note += content;
+      else note += content;
+    } else {
+      const parts = inlineFields(content, PART_LABELS);
+      const isTold = !open || Boolean(open.issue.why || open.issue.fix);
+      if (isTold && !parts.some(({ isLabelled }) => isLabelled)) continue;
+      for (const { field, value } of parts) {
+        if (!open || (field === "problem" && (!note || open.issue.why || open.issue.fix))) {
+          open = { issue: { problem: "", why: "", fix: "" }, note };
+          issues.push(open);
+        }
+        open.issue[field] = [open.issue[field], value].filter(Boolean).join("；");
+      }
+    }
+  }
+  return issues;
 }

@@ -112,6 +112,14 @@ test("a semicolon within a value parts nothing from it, and a chapter may have i
   expect(world.first12Beats).toMatchObject([{ goal: "进城；送信", conflict: "守军" }, { goal: "验方" }]);
 });
 
+test("fields of a line may be parted by bars or by the end of a sentence", () => {
+  const world = parseWorldStructure(
+    "## 世界规则\n1. 见药知命。代价：折寿。师父也罚\n## 前 12 章节拍\n- 第 1 章｜目标：进城｜冲突：守军\n- 第 2 章：封铺。目标：验方",
+  );
+  expect(world.worldRules).toMatchObject([{ rule: "见药知命", cost: "折寿。师父也罚" }]);
+  expect(world.first12Beats).toMatchObject([{ goal: "进城", conflict: "守军" }, { goal: "验方" }]);
+});
+
 describe("verdicts", () => {
   const premise = (line: string) => parsePremiseRedTeam(`## 结论\n${line}`).conclusion;
   const pack = (line: string) => parsePackRedTeam(`## 结论\n- ${line}`).verdict;
@@ -177,8 +185,8 @@ describe("the premise's red team", () => {
 });
 
 test("a revised brief keeps its own sections only, whatever its heading", () => {
-  const before = "# 创作要求\n\n## 一句话简介\n医女\n\n## 卖点（情感钩子）\n**字迹**";
-  const reply = `好的。\n${before.replace("要求", "要求 v2")}\n\n## 世界规则\n- 不该在这里\n\n## 修改说明\n- 一条`;
+  const before = "# 创作要求\n\n## 一句话简介\n医女\n\n## 卖点（情感钩子）\n字迹";
+  const reply = `好的。\n${before.replace("要求", "要求 v2").replace("字迹", "**字迹**")}\n\n## 世界规则\n- 不该在这里\n\n## 修改说明\n- 一条`;
   const revision = parsePremiseRevision(reply);
   expect(revision).toEqual({ text: before, changes: ["一条"], hasExplanation: true, filledFields: 2 });
   expect(validatePremiseRevision(before, revision, parsePremiseRedTeam(PREMISE_REDTEAM_REPLY))).toEqual([
@@ -252,16 +260,39 @@ test("an editor's words count without a colon behind their label, and his last w
   ]);
 });
 
+test("an enumeration within a sentence is no list of risks", () => {
+  const [note] = parseEditorRanking(
+    "## 推荐顺序\n1 > 2\n## 候选 1\n- 风险：写到第二卷，查账、求情、送走会重样",
+    [1, 2],
+  ).notes;
+  expect(note?.risks).toEqual(["写到第二卷，查账、求情、送走会重样"]);
+});
+
+test("what a red team says in lines without a label, and of the weight, belongs to its issue", () => {
+  const reply =
+    "## 问题\n### 问题 1\n- 严重度：blocker\n- 问题：太闲\n两卷没出场\n- 为什么：不怕他\n### 问题 2\n- 问题：太散\n- 级别：minor";
+  expect(parsePackRedTeam(reply).issues).toEqual([
+    { problem: "太闲；两卷没出场", why: "不怕他", fix: "", severity: "blocker" },
+    { problem: "太散", why: "", fix: "", severity: "minor" },
+  ]);
+});
+
+test("the notes on a revised brief are found a level too low, and outlive its number of chapters", () => {
+  const revision = parsePremiseRevision("# 创作要求\n## 计划章数\n约 120 章\n### 修改说明\n1. **添了对手**");
+  expect(revision).toMatchObject({ text: "# 创作要求\n## 计划章数\n120", changes: ["添了对手"], hasExplanation: true });
+});
+
 test("a doctor's pictures are no part of what he says", () => {
-  const items = ["主角主动：✅ 通过——自己去翻", "差异化：⚠️ 存疑——常见", "原创性：❌", "核心机制：通过"];
+  const items = ["主角主动：✅ 通过——自己去翻", "差异化：⚠️ 存疑——常见", "原创性：❌", "✅ 核心机制：形态清楚"];
   const review = parseGreenlightDoctor(`## 结论\n🟡 黄灯：差一点到绿灯\n## 逐项\n- ${items.join("\n- ")}`);
   expect([review.verdict, review.reason]).toEqual(["yellow", "差一点到绿灯"]);
   expect(review.items.map(({ status, reason }) => [status, reason])).toEqual([
     ["pass", "自己去翻"],
     ["doubt", "常见"],
     ["fail", ""],
-    ["pass", ""],
+    ["pass", "形态清楚"],
   ]);
+  expect(review.items[3]?.label).toBe("核心机制");
 });
 
 test("a reader's answers may be a labelled line each", () => {

@@ -5,7 +5,8 @@
 
 import { saysNothing } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
-import { listItem, withoutMark } from "../../text/list-marks.ts";
+import { listItem, withoutMark, withoutPictures } from "../../text/list-marks.ts";
+import { titleOf } from "../../text/reply-headings.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
 
 /** Shorter than any sentence that happens to hold a colon. */
@@ -91,6 +92,11 @@ export function headingIndex(lines: readonly string[], words: readonly string[],
   });
 }
 
+/** Where a revision begins to tell what it changed, on whatever level; -1 where it doesn't. It comes last. */
+export function changeNotesAt(lines: readonly string[]): number {
+  return lines.findIndex((line) => /^(?:修改|改动|修订)说明(?:[（(：:]|$)/.test(titleOf(line)));
+}
+
 export function firstReplyLine(text: string): string {
   return splitLines(text).map(withoutMark).find(Boolean) ?? "";
 }
@@ -106,11 +112,6 @@ export function leadingVerdict<Verdict extends string>(
   return verdicts.find(
     (verdict) => text.startsWith(verdict) && /^\s*(?:[：:，,。（(—–-]|$)/.test(text.slice(verdict.length)),
   );
-}
-
-/** "✅ 通过" is 通过. */
-export function withoutPictures(text: string): string {
-  return text.replace(/^(?:\s|\p{Extended_Pictographic}\uFE0F?)+/u, "").trim();
 }
 
 // Lists
@@ -183,17 +184,64 @@ export function splitSemicolons(text: string): string[] {
     .filter(Boolean);
 }
 
-/** "目标：进城；冲突：城门已落锁" as pairs. A piece without a label belongs to the one before it. */
-export function inlineLabelPairs(text: string): LabelledValue[] {
-  const pairs: LabelledValue[] = [];
-  for (const piece of splitSemicolons(text)) {
-    const [, written = "", value = ""] = /^([^：:—]+)(?:[：:]|—{1,2})(.*)$/s.exec(piece) ?? [];
-    const label = written.trim().length <= LABEL_MAX_LENGTH ? withoutBrackets(written) : "";
-    const open = pairs.at(-1);
-    if (label) pairs.push({ label, value: value.trim() });
+/** The fields of an entry in one line, each with the labels that open it. The first needs none. */
+export type InlineLabels<Field extends string> = readonly (readonly [Field, RegExp])[];
+
+interface InlineField<Field extends string> {
+  field: Field;
+  value: string;
+  isLabelled: boolean;
+}
+
+/**
+ * "目标：进城；冲突：城门已落锁" as its fields. A piece that none of the labels opens belongs to the field before it, whatever
+ * colons and dashes it holds: values have semicolons of their own.
+ */
+export function inlineFields<Field extends string>(text: string, labels: InlineLabels<Field>): InlineField<Field>[] {
+  const [first = ""] = labels[0] ?? [];
+  const found: InlineField<Field>[] = [];
+  for (const piece of splitSemicolons(text).flatMap((written) => splitAtLabels(written, labels))) {
+    // "阿穗：身份：女儿", "太散——为什么：线多"
+    const [, name = "", rest = ""] = (found.length === 0 && /^([^：:—]*)(?:[：:]|—{1,2})(.*)$/s.exec(piece)) || [];
+    const opened = openedField(piece, labels);
+    const behindName = opened ? undefined : openedField(rest.trim(), labels);
+    const open = found.at(-1);
+    const unlabelled = { field: first as Field, isLabelled: false };
+    if (behindName) found.push({ ...unlabelled, value: name.trim() }, behindName);
+    else if (opened) found.push(opened);
     else if (open) open.value = [open.value, piece].filter(Boolean).join("；");
+    else found.push({ ...unlabelled, value: piece });
   }
-  return pairs.filter(({ value }) => value);
+  return found.filter(({ value }) => value);
+}
+
+/** "见药知命。代价：折寿" and "目标：进城｜冲突：守军" */
+function splitAtLabels<Field extends string>(piece: string, labels: InlineLabels<Field>): string[] {
+  const pieces: string[] = [];
+  for (const part of piece.split(/(?<=[。！？｜|])/)) {
+    const isNew = pieces.length === 0 || openedField(part.trim(), labels) !== undefined;
+    if (isNew) pieces.push(part.trim());
+    else pieces.push(pieces.pop() + part);
+  }
+  return pieces.map((part, at) => (at < pieces.length - 1 ? trimEndOf(part, "。｜| ") : part));
+}
+
+function openedField<Field extends string>(piece: string, labels: InlineLabels<Field>): InlineField<Field> | undefined {
+  for (const mark of [/[：:]/, /—{1,2}/]) {
+    const { 0: written = "", index = -1 } = mark.exec(piece) ?? {};
+    const label = index < 0 ? "" : withoutBrackets(piece.slice(0, index));
+    const isLabel = label.length <= LABEL_MAX_LENGTH && !/[。！？，｜|—]/.test(label);
+    const [field] = (isLabel && labels.find(([, words]) => words.test(label))) || [];
+    if (field) return { field, isLabelled: true, value: piece.slice(index + written.length).trim() };
+  }
+  return undefined;
+}
+
+/** The fields with the pieces of each together. */
+export function joinedFields<Field extends string>(fields: readonly InlineField<Field>[]): Map<Field, string> {
+  const joined = new Map<Field, string>();
+  for (const { field, value } of fields) joined.set(field, [joined.get(field), value].filter(Boolean).join("；"));
+  return joined;
 }
 
 /** What is told behind a verdict or a score. */

@@ -7,7 +7,9 @@ import type { StructurePrescription } from "../story-engine.ts";
 import { FIRST_BEATS, parseBeatLines } from "./beat-lines.ts";
 import {
   findLabelValue,
-  inlineLabelPairs,
+  type InlineLabels,
+  inlineFields,
+  joinedFields,
   type LabelledValue,
   labelledListLines,
   linesWithoutBold,
@@ -52,17 +54,18 @@ export function parseWorldStructure(reply: string): WorldStructure {
 function parseWorldRule(line: string): WorldRule[] {
   const content = listItem(line);
   if (!content) return [];
-  const found: WorldRule = { rule: "", cost: "", consequence: "", hooks: [] };
-  // "- 见药知命；代价：折寿": the rule itself needs no label.
-  const labelled = /^[^；;]*[：:]/.test(content) ? content : `规则：${content}`;
-  for (const { label, value } of inlineLabelPairs(labelled)) {
-    if (/^规则|世界规则/.test(label)) found.rule = value;
-    else if (/代价|压力|张力/.test(label)) found.cost = value;
-    else if (label.includes("后果")) found.consequence = value;
-    else if (label.includes("钩子")) found.hooks.push(...splitSemicolons(value));
-  }
-  return found.rule || found.cost || found.hooks.length ? [found] : [];
+  const fields = inlineFields(content, RULE_LABELS);
+  const { rule = "", cost = "", consequence = "" } = Object.fromEntries(joinedFields(fields));
+  const hooks = fields.flatMap(({ field, value }) => (field === "hooks" ? splitSemicolons(value) : []));
+  return rule || cost || hooks.length > 0 ? [{ rule, cost, consequence, hooks }] : [];
 }
+
+const RULE_LABELS: InlineLabels<keyof WorldRule> = [
+  ["rule", /^规则|世界规则/],
+  ["cost", /代价|压力|张力/],
+  ["consequence", /后果/],
+  ["hooks", /钩子/],
+];
 
 const STRUCTURE_LABELS = ["故事形状", "卷级相位", "卷相位", "黄金三章", "承诺", "第一卷高潮", "卷末钩子"];
 

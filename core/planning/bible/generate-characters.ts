@@ -21,7 +21,7 @@ import { withoutEmptyForm } from "../../project/bible/new-book-documents.ts";
 import { withFieldsBelowNames } from "../../project/bible/person-lines.ts";
 import { withoutAliasLabel } from "../../project/bible/person-names.ts";
 import { LIST_MARKER_RE } from "../../text/field-lines.ts";
-import { replyLines, withoutBold } from "../../text/generated-document.ts";
+import { replyLines } from "../../text/generated-document.ts";
 import { withPlainMarks } from "../../text/list-marks.ts";
 import { headingLevel, titleOf } from "../../text/reply-headings.ts";
 import { type TableCell, withoutTables } from "../../text/reply-tables.ts";
@@ -132,10 +132,9 @@ function castLine([name, ...cells]: readonly TableCell[]): string[] {
 
 /** The people alone, a line each, whatever the model said around them and however it marked the list. */
 export function rosterLines(reply: string): string {
-  const lines = replyLines(
-    withFieldsBelowNames(withoutTables(withPlainMarks(withoutBold(reply)), castLine)),
-    CAST_FOLDING,
-  ).map((line) => line.trim());
+  const lines = replyLines(withFieldsBelowNames(withoutTables(withPlainMarks(reply), castLine)), CAST_FOLDING).map(
+    (line) => line.trim(),
+  );
   const listed = listedPeople(lines);
   return (listed.length > 0 ? listed : lines.flatMap(personIn)).map(formatCastEntry).join("\n");
 }
@@ -160,5 +159,7 @@ function personIn(line: string): CastEntry[] {
   if (!person) return [];
   // A card is looked for under the alias alone: 林青（化名：阿青） is 林青（阿青）.
   const name = person.name.replace(/(?<=[（(])[^（()）]+(?=[）)])/g, withoutAliasLabel);
-  return [{ ...person, name }];
+  // "林舟（主角）：守夜人的徒弟": nobody is called so.
+  const [, bare = name, tier = ""] = /^(.+?)\s?[（(](主角|重要配角|配角)[）)]$/.exec(name) ?? [];
+  return [{ ...person, name: bare, tier: person.tier || tier }];
 }

@@ -14,14 +14,16 @@ const NUMBER_MARKER_RE =
   /^\s*(?:#{2,4}\s)?(?:\d+\s*[.、．)]|[一二三四五六七八九十]{1,3}、|(?:方案|方向|走向|灵感|候选|提示词)\s?[0-9一二三四五六七八九十]{1,3}\s?[：:、.])\s*/;
 /** At the line's beginning alone: further in, an idea counts its own points so. */
 const BRACKETED_COUNT_RE = /^(?:[（(]?\d{1,2}[）)]|[①-⑳])\s*/;
+const PROS = "利|优[点势]|好处";
+const CONS = "弊端?|缺点|劣势|坏处";
 const SIDES = [
-  ["pros", /^[^\p{L}\p{N}]*(?:利|优[点势]|好处)\s?[：:]\s*/u],
-  ["cons", /^[^\p{L}\p{N}]*(?:弊端?|缺点|劣势|坏处)\s?[：:]\s*/u],
+  ["pros", new RegExp(`^[^\\p{L}\\p{N}]*(?:${PROS})\\s?[：:]\\s*`, "u")],
+  ["cons", new RegExp(`^[^\\p{L}\\p{N}]*(?:${CONS})\\s?[：:]\\s*`, "u")],
 ] as const;
 /** What stands apart below the last idea, and is said of all of them. */
-const OF_ALL_RE = /^(?:以上|这[些几][条个种]|如需|希望[这以]|(?:提示|说明|备?注)[：:])/;
+const OF_ALL_RE = /^(?:以上|这[些几][条个种]|(?:提示|说明|备?注)[：:])/;
 /** An idea's pro and con may have bullets of their own. */
-const SIDE = "[^\\p{L}\\p{N}]{0,4}(?:利|优[点势]|好处|弊端?|缺点|劣势|坏处)\\s?[：:]";
+const SIDE = `[^\\p{L}\\p{N}]{0,4}(?:${PROS}|${CONS})\\s?[：:]`;
 const BULLET_MARKER_RE = new RegExp(`^\\s*[-*•]\\s+(?!${SIDE})`, "u");
 /** 三叔反咬他。利：快；弊：吵 */
 const INLINE_SIDE_RE = new RegExp(`([。！？；;，,（(]|[\\p{L}\\p{N}](?=\\s))\\s?(?=${SIDE})`, "gu");

@@ -28,13 +28,6 @@ test.each([
   ["a text without headings", "外卖员看见寿命。", "外卖员看见寿命。"],
 ])("cleans a brief with %s", (_, reply, text) => expect(sanitizePremiseDraft(reply)).toBe(text));
 
-test("what stands below a brief outlives its number of chapters", () => {
-  const draft = sanitizePremiseDraft("# 创作要求\n## 计划章数\n约 120 章\n# 修改说明\n- 添了对手", undefined, [
-    "修改说明",
-  ]);
-  expect(draft).toBe("# 创作要求\n## 计划章数\n120\n## 修改说明\n- 添了对手");
-});
-
 test("what a brief calls unchanged is what the author has", () => {
   const current = parsePremise("# 创作要求\n\n## 题材\n志怪\n");
   const reply = "# 创作要求\n\n## 题材\n（不变）\n\n## 基调\n冷";

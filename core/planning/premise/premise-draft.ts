@@ -12,14 +12,10 @@ import { headingSpans } from "../../text/markdown-sections.ts";
 
 const TITLE = "# 创作要求";
 
-/** What the reply calls unchanged comes from the `current` brief. `further` are the titles of what stands below it. */
-export function sanitizePremiseDraft(
-  reply: string,
-  current = parsePremise(""),
-  further: readonly string[] = [],
-): string {
+/** What the reply calls unchanged comes from the `current` brief. */
+export function sanitizePremiseDraft(reply: string, current = parsePremise("")): string {
   // A genre in bold is none that anybody knows. A single star may belong to a formula.
-  let text = generatedDocument(reply, [...PREMISE_TITLES, ...further]).replace(/\*\*(.+?)\*\*/g, "$1");
+  let text = generatedDocument(reply, PREMISE_TITLES).replace(/\*\*(.+?)\*\*/g, "$1");
   const hasTitle = /^#\s/m.test(text);
   if (!hasTitle && headingSpans(text).some(({ heading }) => heading === "一句话简介")) text = `${TITLE}\n\n${text}`;
   const { chapterCount: plain, chapterCountRaw = "", ...written } = parsePremise(text);

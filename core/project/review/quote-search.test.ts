@@ -18,6 +18,7 @@ test.each([
     "他推开门走……。",
     { line: 0, character: 0, length: 5 },
   ],
+  ["by its first words, before plain dots", "他推开门走了", "他推开门走...走远", { line: 0, character: 0, length: 5 }],
   ["with marks of its own", "门\n“门”", "“门”", { line: 1, character: 0, length: 3 }],
   [
     "with other marks",

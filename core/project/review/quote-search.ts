@@ -15,7 +15,7 @@ export interface QuotePosition extends TextPosition {
 export function locateQuote(text: string, quote: string): QuotePosition | null {
   const bare = bareQuote(quote);
   // 雨下到三更……翻进后墙。
-  const part = bare.split(/[…⋯]+/).find(({ length }) => length >= WORDS_MIN) ?? bare;
+  const part = bare.split(/[…⋯]+|\.{3,}/).find(({ length }) => length >= WORDS_MIN) ?? bare;
   const wordings = new Set([quote.trim(), bare, part]);
   for (const find of [findQuote, findWords]) {
     for (const wording of wordings) {

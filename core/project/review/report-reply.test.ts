@@ -7,6 +7,8 @@ test.each([
   ["- 判定：强对标（值得深拆）。", "- 判定：强对标（值得深拆）"],
   ["- 命中：无（未发现）", "- 命中：无"],
   ["- 命中：无法判断", "- 命中：无法判断"],
+  ["- 命中：⚠️ 疑似", "- 命中：疑似"],
+  ["- 严重程度：中", "- 严重度：中"],
   ["- 评分：6 / 10 分", "- 评分：6/10"],
   ["- 评分：6.5/10", "- 评分：6/10"],
   ["- 评分：**8 分**", "- 评分：8/10"],
@@ -15,6 +17,7 @@ test.each([
   ["- 严重度：高（会弃书）", "- 严重度：高"],
   ["- 引文：**他**走了。", "- 引文：**他**走了。"],
   ["- 引文：（无）", "- 引文："],
+  ["- 引文：见全章", "- 引文："],
   ["1. 建议：先改开头", "1. 建议：先改开头"],
   ["1. **第2章**砍掉回忆", "1. 第2章砍掉回忆"],
 ])("%s is read as %s", (written, meant) => expect(withPlainFields(written)).toBe(meant));
@@ -37,10 +40,21 @@ test("entries have their fields by other names and in their titles, each section
   );
 });
 
+test("of two words for one field the first counts, and the other stays", () => {
+  const reply = "### 太慢\n- 优点：稳\n- 不足：慢";
+  expect(withPlainFields(reply)).toBe("### 太慢\n- 优点：稳\n- 问题：慢");
+});
+
+test("a field is renamed only where its section asks for the other name", () => {
+  const entry = "### 节奏曲线\n- 评分：7/10\n- 亮点：收得快";
+  expect(withPlainFields(`## 分维度分析\n${entry}`)).toBe(`## 分维度分析\n${entry}`);
+});
+
 test("what is said below a verdict goes behind the field that follows", () => {
   const reply = (verdict: string) => `## 编辑判定\n${verdict}\n- 总评：钩子够快。`;
   const plain = "## 编辑判定\n- 判定：打磨后再提交\n- 总评：钩子够快；补充：第二章塌了";
   expect(withPlainFields(reply("- 判定：打磨后再提交\n  - 补充：第二章塌了"))).toBe(plain);
+  expect(withPlainFields(reply("- 判定：打磨后再提交（补充：第二章塌了）"))).toBe(plain);
   expect(withPlainFields(reply("- **判定**\n  - 打磨后再提交\n  - 补充：第二章塌了"))).toBe(plain);
 });
 
@@ -49,5 +63,6 @@ test.each([
   ["好的，以下是体检结果：\n\n**无问题**\n\n如需深入检查，请告诉我。", true],
   ["### 无问题", true],
   ["无问题。\n\n钩子够快，可以发布。", true],
+  ["无问题。\n\n### 只有一处\n- 类型：章节体检", false],
   ["#### 印象\n主角没有明显的问题意识。", false],
 ])("%j finds no fault: %j", (reply, isFaultless) => expect(findsNoFault(reply)).toBe(isFaultless));

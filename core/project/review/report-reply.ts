@@ -17,7 +17,7 @@ import {
   withoutCount,
 } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
-import { withPlainOuterMarks } from "../../text/list-marks.ts";
+import { withoutPictures, withPlainOuterMarks } from "../../text/list-marks.ts";
 import { withKnownTitles, withPlainHeadings } from "../../text/reply-headings.ts";
 import { withoutTables } from "../../text/reply-tables.ts";
 import {
@@ -45,17 +45,31 @@ import { REVIEW_FIELD_LABELS } from "./review-document.ts";
 import { CONSISTENCY_DIMENSIONS, FANDOM_DIMENSIONS, PACING_DIMENSIONS, saysNoIssue } from "./review-issues.ts";
 import { withPlainTeardownLists } from "./teardown-reply.ts";
 
-/** What models call a field instead: where a book does well, they find no 问题. */
-const OTHER_LABELS: ReadonlyMap<string, string> = new Map([
+/** What models call a field instead: where a book does well, they find no 问题. Of several the first that an entry has. */
+const OTHER_LABELS: readonly (readonly [other: string, asked: string])[] = [
+  ["问题描述", "问题"],
+  ["不足", "问题"],
   ["亮点", "问题"],
+  ["优点", "问题"],
+  ["得分", "评分"],
   ["严重程度", "严重度"],
   ["原文", "引文"],
   ["修改建议", "建议"],
   ["理由", "为什么"],
+];
+
+/** The fields of the entries of each section. Elsewhere they are those of a chapter's review. */
+const SECTION_FIELDS: ReadonlyMap<string, object> = new Map<string, object>([
+  [CONTRACT_SECTIONS.veto, VETO_FIELDS],
+  [CONTRACT_SECTIONS.dimension, CONTRACT_DIMENSION_FIELDS],
+  [TEARDOWN_REVIEW_SECTIONS.dimension, TEARDOWN_DIMENSION_FIELDS],
+  [TEARDOWN_REVIEW_SECTIONS.notes, TEARDOWN_NOTE_FIELDS],
+  [TEARDOWN_PREVIEW_SECTIONS.dimension, PREVIEW_DIMENSION_FIELDS],
+  [DEVIATION_SECTIONS.pending, DEVIATION_ISSUE_FIELDS],
 ]);
 
 const LABELS = [
-  ...OTHER_LABELS.keys(),
+  ...OTHER_LABELS.map(([other]) => other),
   ...new Set(
     [
       VERDICT_FIELDS,
@@ -117,17 +131,17 @@ export function withPlainFields(reply: string): string {
   const titled = splitLines(withKnownTitles(withPlainHeadings(splitLines(listed)).join("\n"), SECTION_TITLES));
   const whole = withWholeLines(titled).map((line) => line.replace(/^(\s*-\s+)\*\*([^*]+)\*\*$/, "$1$2"));
   const isPreview = titled.includes(`## ${TEARDOWN_PREVIEW_SECTIONS.dimension}`);
-  const entries = withEntryTitles(withFieldLines(whole, LABELS))
-    .join("\n")
-    .split(/^(?=#)/m);
-  const plain = splitLines(entries.map(withAskedLabels).join("")).map((line) => {
+  const plain = withAskedLabels(withEntryTitles(withFieldLines(whole, LABELS))).map((line) => {
     const [, label = "", value = ""] = /^- ([^：]+)：(.*)$/s.exec(line) ?? [];
     if (label === "评分") return `- 评分：${plainScore(value, isPreview ? 5 : 10)}`;
-    if (label === "引文" && saysNothing(value)) return "- 引文：";
+    if (label === "引文" && (saysNothing(value) || NO_QUOTE_RE.test(value))) return "- 引文：";
     return CHOICES.has(label) ? `- ${label}：${plainChoice(value, CHOICES.get(label))}` : line;
   });
   return withPlainTeardownLists(plain.map(withoutEmphasis));
 }
+
+/** 见全章, 无具体引文 */
+const NO_QUOTE_RE = /^[（(]?(?:见?(?:全[章文篇]|整章|通篇)|无.{0,4}(?:引文|原文))[）)]?。?$/;
 
 /** "### 爽点密度（7/10）" */
 const SCORED_TITLE_RE = /^(### .*[^\s：:（(—–-])\s?[：:（(—–-]+\s?(\d{1,2}(?:\.\d)?\s?(?:分|[/／]\s?\d{1,2}))[）)]?$/s;
@@ -143,11 +157,29 @@ function withEntryTitles(lines: readonly string[]): string[] {
 }
 
 /** Unless the entry has the field by its own name, too. */
-function withAskedLabels(entry: string): string {
-  for (const [other, label] of OTHER_LABELS) {
-    if (!entry.includes(`\n- ${label}：`)) entry = entry.replace(`\n- ${other}：`, `\n- ${label}：`);
-  }
-  return entry;
+function withAskedLabels(lines: readonly string[]): string[] {
+  let fields: object = REVIEW_FIELD_LABELS;
+  const starts = lines.flatMap((line, at) => (line.startsWith("#") ? at : []));
+  return [0, ...starts].flatMap((start, i) => {
+    const entry = lines.slice(start, starts[i]);
+    const [heading = ""] = entry;
+    if (heading.startsWith("## ")) fields = SECTION_FIELDS.get(heading.slice(3)) ?? REVIEW_FIELD_LABELS;
+    const own = new Set(entry.map(fieldLabel));
+    const asked = new Map<string, string>();
+    for (const [other, label] of OTHER_LABELS) {
+      if (!Object.hasOwn(fields, label) || !own.has(other) || own.has(label)) continue;
+      asked.set(other, label);
+      own.add(label);
+    }
+    return entry.map((line) => {
+      const label = asked.get(fieldLabel(line));
+      return label ? `- ${label}${line.slice(line.indexOf("："))}` : line;
+    });
+  });
+}
+
+function fieldLabel(line: string): string {
+  return /^- ([^：]+)：/.exec(line)?.[1] ?? "";
 }
 
 /** 1. **第2章**砍掉回忆 is shown as it stands, and stars would be shown, too. A quote has those of the chapter. */
@@ -186,7 +218,9 @@ function withWholeLines(lines: readonly string[]): string[] {
 /** "1. 问题：…" is a field of an entry. In a list of what to do first, it is the first thing to do. */
 function withoutCounts(lines: readonly string[]): string[] {
   const title = lines[0]?.slice(3).trim() ?? "";
-  if (title === DEVIATION_SECTIONS.normal) return lines.map(withoutCount);
+  if (title === DEVIATION_SECTIONS.normal) {
+    return lines.map((line) => withoutCount(line).replace(/(?<=^- )\S.*$/s, withoutPictures));
+  }
   let isEntry = CONCLUSIONS.includes(title);
   return lines.map((line) => {
     isEntry ||= line.startsWith("### ");
@@ -251,11 +285,23 @@ function withChoicesAlone(lines: readonly string[]): string[] {
     const isEmpty = /[：:】]\**$/.test(line.trimEnd());
     const [word = "", ...more] = isEmpty ? below : ["", ...below];
     choiceAt = written.length;
-    written.push(line.trimEnd() + word.trim().replace(LIST_MARKER_RE, ""));
-    said.push(...more);
+    const whole = line.trimEnd() + word.trim().replace(LIST_MARKER_RE, "");
+    written.push(whole);
+    said.push(...(label === "判定" ? reasonBehind(whole) : []), ...more);
   }
   close();
   return written;
+}
+
+/** 判定：可借鉴（局部可取），开篇值得学 */
+function reasonBehind(line: string): string[] {
+  const written = withoutBold(line.slice(line.search(/[：:】]/) + 1)).replace(/^[\s：:]+/, "");
+  const value = written.replaceAll("(", "（").replaceAll(")", "）");
+  const verdict = plainChoice(value, CHOICES.get("判定"));
+  const word = verdict.replace(/（.*$/, "");
+  const rest = value.slice(value.indexOf(word) + word.length).replace(verdict.slice(word.length), "");
+  const reason = /^\s*[，,。；：:（—–](.*?)）?$/s.exec(rest)?.[1]?.trim() ?? "";
+  return verdict !== value && reason ? [`  ${reason}`] : [];
 }
 
 /** The indented lines behind a field, up to the next. */
@@ -270,7 +316,7 @@ export function findsNoFault(reply: string): boolean {
   const tidy = tidyReply(withoutBold(reply));
   const text = /^#/m.test(tidy) ? tidy : generatedText(tidy);
   // Below the word that was asked for there may be some praise.
-  return /^无问题[。！]?\n/.test(text) || saysNoIssue(text);
+  return (/^无问题[。！]?\n/.test(text) && !text.includes("\n#")) || saysNoIssue(text);
 }
 
 /** Neither a half point nor a missing "/10" is a reason to refuse the whole report. */

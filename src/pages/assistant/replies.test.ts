@@ -32,7 +32,7 @@ const field = (name: string, text: string) => `- ${name}：${text}`;
 test.each([
   [
     "what begins no field goes on with the one above",
-    "## 分支1: 弃城\n- 走向：带人出城，\n  假死脱身。\n### 分支二：死守\n- 走向：守到天明。",
+    "## 分支1: 〈弃城〉\n- 走向：带人出城，\n  假死脱身。\n### 分支二：死守\n- 走向：守到天明。",
     [
       ["弃城", "带人出城，\n假死脱身。", ""],
       ["死守", "守到天明。", ""],

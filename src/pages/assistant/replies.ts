@@ -82,11 +82,13 @@ export interface ReviewReply {
 
 export const BRANCH_FIELDS = { 走向: "direction", 代价: "cost", 收益: "gain", 后续钩子: "hook" } as const;
 export const BRANCH_NOTES_HEADING = "共同提醒";
-const BRANCH_HEADING_RE = /^分支\s?[一二三123](?:\s*[:：]|\s)(.*)$/s;
+/** The request has the title in brackets. */
+const BRANCH_HEADING_RE = /^分支\s?[一二三123](?:\s*[:：]|\s)\s*〈?(.*?)〉?$/s;
 
 /** By a word of the heading; the first that fits. */
 const REVIEW_HEADINGS: readonly (readonly [string, keyof ReviewReply])[] = [
-  ["编", "editor"],
+  ["编辑", "editor"],
+  ["责编", "editor"],
   ["读者", "reader"],
   ["杠精", "critic"],
   ["最该改", "fixes"],

@@ -113,7 +113,7 @@ export async function revisePremise(
   const reply = await askPlanner(ctx, call, signal);
   if (!reply.ok) return reply;
   const current = parsePremise(request.premiseText);
-  const revision = parsePremiseRevision(withoutBold(sanitizePremiseDraft(reply.text, current, ["修改说明"])));
+  const revision = parsePremiseRevision(reply.text, current);
   const brokeOff = reply.truncated && !revision.hasExplanation;
   if (brokeOff || !isPremiseFilled(parsePremise(revision.text))) {
     const error = "修订稿解析不完整：v1 原样保留，可重试或换更稳的模型。";
