@@ -31,7 +31,11 @@ import { withKnownTitles } from "../../text/reply-headings.ts";
  * The volumes of a reply; nothing when it isn't made of volumes with chapters. Volume headings alone would be read as
  * chapters, and chapters outside any volume would become one of their own and come into the book a second time.
  */
-export function parseOutlinePatch(reply: string, currentText: string): Outline | undefined {
+export function parseOutlinePatch(
+  reply: string,
+  currentText: string,
+  { keepsNumbers = false } = {},
+): Outline | undefined {
   // A title in another form would be another volume's, with chapters of its own.
   const titles = parseOutline(currentText).volumes.map(({ title }) => title);
   const known = withWholeTitles(withKnownTitles(outlineReplyLines(reply).join("\n"), titles), titles);
@@ -41,7 +45,7 @@ export function parseOutlinePatch(reply: string, currentText: string): Outline |
   const isInVolumes = firstVolume >= 0 && firstVolume < firstChapter;
   const current = headingLevels(currentText);
   const hasVolumes = current.firstChapter >= 0 && current.firstVolume >= 0;
-  return isInVolumes || !hasVolumes ? parseOutline(patch) : undefined;
+  return isInVolumes || !hasVolumes ? parseOutline(patch, { keepsNumbers }) : undefined;
 }
 
 /** "## 第二卷" is 第二卷 承, where no other volume has that number. */

@@ -20,13 +20,14 @@ import { syncOutlineForeshadowFromBeats } from "../../planning/outline/foreshado
 import { autoOutlineRecheck } from "../../planning/outline/outline-recheck.ts";
 import { writtenDigestUpTo } from "../../planning/outline/plan-material.ts";
 import { newChapterId } from "../../project/outline/chapter-id.ts";
+import type { ChapterList, ListRevision } from "../../project/outline/listed-chapters.ts";
 import { readOmissions } from "../../project/outline/omitted-chapters.ts";
-import { keepsOpenChapters } from "../../project/outline/open-chapters-question.ts";
+import { keepsOpenChapters, unclearListNotice } from "../../project/outline/open-chapters-question.ts";
 import { parseOutlineBlocks, serializeOutlineBlocks } from "../../project/outline/outline-blocks.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import { volumeKey } from "../../project/outline/outline-merge.ts";
 import { isPlaceholderOutline, type Outline, outlineChapters } from "../../project/outline/outline-model.ts";
-import { type ChapterList, revisedChapters } from "../../project/outline/revised-chapters.ts";
+import { revisedChapters, unclearLists } from "../../project/outline/revised-chapters.ts";
 import { type PreparedOutline, prepareApplyOutline } from "../../project/restructure/outline-commit.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
@@ -197,7 +198,7 @@ async function preparePatch(
   const { notify } = ctx.adapter;
   const { text: reply, copy, sent } = answer;
   const { text, kept, removed } = readOmissions(reply);
-  const patch = parseOutlinePatch(text, currentText);
+  const patch = parseOutlinePatch(text, currentText, { keepsNumbers: true });
   const unread = patch ? takeUnreadVolumes(patch, sent) : [];
   if (unread.length > 0) notify.warn(`AI 改写了没给它看的「${unread.join("」「")}」，这部分没有采用。`);
   if (!patch?.volumes.length) {
@@ -205,12 +206,19 @@ async function preparePatch(
     await rejectToRawFile(ctx, project, RAW_NAME, reply, message, copy);
     return undefined;
   }
+  const written = await writtenChapterIndexes(project, { strict: true });
+  const revision = { kept, removed, instruction, written };
+  const unclear = takeUnclearVolumes(patch, currentText, revision);
+  if (unclear.length > 0 && decided === undefined) {
+    const message = (path: string) => unclearListNotice(unclear, path);
+    // What is left of the reply still needs its copy.
+    await rejectToRawFile(ctx, project, RAW_NAME, reply, message, patch.volumes.length > 0 ? undefined : copy);
+  }
+  if (patch.volumes.length === 0) return undefined;
   const current = withNewTitles(parseOutline(currentText), patch);
   // Whichever chapter the reply means is known by its id from here on.
   for (const chapter of outlineChapters(current)) chapter.id ??= newChapterId();
-  const written = await writtenChapterIndexes(project, { strict: true });
   const lists = chapterLists(patch, current);
-  const revision = { kept, removed, instruction, written };
   const keepsOpen = decided ?? (await keepsOpenChapters(ctx, lists, revision));
   for (const [at, chapters] of revisedChapters(lists, revision, { keepsOpen }).entries()) {
     const volume = patch.volumes[at];
@@ -233,6 +241,16 @@ async function preparePatch(
     await rejectToRawFile(ctx, project, RAW_NAME, reply, (path) => `AI 返回的大纲原样保存到 ${path}。`, copy);
     return undefined;
   }
+}
+
+/** Takes the volumes out of a reply of which nobody can tell what they change. */
+function takeUnclearVolumes(patch: Outline, currentText: string, revision: ListRevision): string[] {
+  const lists = chapterLists(patch, withNewTitles(parseOutline(currentText), patch));
+  const unclear = new Set(unclearLists(lists, revision));
+  const isUnclear = (_: unknown, at: number) => unclear.has(lists[at] as ChapterList);
+  const titles = patch.volumes.filter(isUnclear).map(({ title }) => title);
+  patch.volumes = patch.volumes.filter((volume, at) => !isUnclear(volume, at));
+  return titles;
 }
 
 /** A volume without chapters says nothing of those that it has. */

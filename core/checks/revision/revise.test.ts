@@ -269,6 +269,44 @@ test.each([
   expect(book.read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(titles);
 });
 
+test("what another window inserts while he is asked stays, and so does what he answers", async () => {
+  const book = await openBookAtWork({
+    files: { "outline.md": outlineOfFive },
+    replies: ["## 第一卷 起\n### 翻墙\n他没有翻墙。"],
+  });
+  const insert = () =>
+    inStructureTurn(book.project, async () => {
+      await book.store.writeFile(
+        `${ROOT}/outline.md`,
+        outlineOfFive.replace("### 第5章", "### 墙外\n\n墙外有人。\n\n### 第5章"),
+      );
+      return "留着";
+    });
+  book.author.expect(insert, "accept", "继续");
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "第三章改成不翻墙");
+  expect(book.read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(FIVE.toSpliced(4, 0, "墙外"));
+  expect(book.read("outline.md")).toMatch(/他没有翻墙。[\s\S]+墙外有人。/);
+});
+
+test.each([
+  ["beside another volume, which changes", "\n## 第二卷 落\n### 出城\n他没有走。", "他没有走。", ["accept", "继续"]],
+  ["alone", "", "梗概5。", []],
+])(
+  "a volume in which nobody can tell the chapters apart stays, and the reply is kept: %s",
+  async (_, rest, last, answers) => {
+    const outline = outlineOfFive.replace(/追兵|渡口/g, "翻墙").replace("### 第5章", "## 第二卷 落\n\n### 第5章");
+    const reply = `## 第一卷 起\n### 翻墙\n他没有翻墙。${rest}`;
+    const book = await openBookAtWork({ files: { "outline.md": outline }, replies: [reply], answers });
+    await reviseProjectDoc(book.context, book.openCandidates, "outline", "没人翻墙，也没人走");
+    expect(book.read("outline.md")?.trimEnd()).toBe(outline.replace("梗概5。", last).trimEnd());
+    const [file = ""] = book.leftovers();
+    expect(book.leftovers().map(book.read)).toEqual([reply]);
+    expect(book.told()[0]).toBe(
+      `「第一卷 起」里有几章同名或没有标题，看不出 AI 改的是哪一章，所以没有改动；请先给这几章起不同的标题再改，AI 的回复原样保存到 雨夜/${file}。`,
+    );
+  },
+);
+
 test("the outline is sent by the numbers that its chapters have now", async () => {
   const outline = BOOK["outline.md"].replace("### 第2章", "### 渡口\n\n船没来。\n\n### 第2章");
   const book = await openBookAtWork({ files: { "outline.md": outline }, replies: [{ status: 401 }] });

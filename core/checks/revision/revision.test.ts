@@ -268,6 +268,8 @@ test.each([
   ["### 翻墙\n他没有翻墙。\n……（后续章节略）", ["all"]],
   ["（前三章已写成，保持不变）\n### 渡口\n船没来。", ["written"]],
   ["### 开端\n同原文\n### 追兵（不变）", []],
+  ["### 翻墙\n他没有翻墙。\n\n**修改说明**\n- 改了翻墙；\n- 其余章节未动。", ["noted"]],
+  ["（现有章节保持不变）\n### 渡口\n船没来。", ["all"]],
 ])("which of the chapters that it lacks a reply says stay: %j", (reply, kept) => {
   expect(readOmissions(reply).kept).toEqual(kept);
 });

@@ -6,9 +6,9 @@ import { rejectToRawFile, reportFailure } from "../../ai/task-reports.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { toldChapters } from "../../project/ledgers/recap.ts";
 import { formatFidelityLines, replaceChapterSummary } from "../../project/outline/chapter-header.ts";
-import { inheritIds, isKnownAgain } from "../../project/outline/chapter-identity.ts";
+import { hasSameSigns, inheritIds, isKnownAgain, titleOf } from "../../project/outline/chapter-identity.ts";
 import { readOmissions } from "../../project/outline/omitted-chapters.ts";
-import { keepsOpenChapters } from "../../project/outline/open-chapters-question.ts";
+import { keepsOpenChapters, unclearListNotice } from "../../project/outline/open-chapters-question.ts";
 import {
   type ChapterBlock,
   type ChapterListEntry,
@@ -21,7 +21,7 @@ import {
 } from "../../project/outline/outline-blocks.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import type { Fidelity, OutlineChapter, VolumeNote } from "../../project/outline/outline-model.ts";
-import { revisedChapters } from "../../project/outline/revised-chapters.ts";
+import { revisedChapters, unclearLists } from "../../project/outline/revised-chapters.ts";
 import { setVolumeNote } from "../../project/outline/structure-ops.ts";
 import { parseVolumeChapterList } from "../../project/outline/volume-plan.ts";
 import { type PreparedOutline, prepareSaveOutline } from "../../project/restructure/outline-commit.ts";
@@ -54,8 +54,12 @@ interface ChapterListTask {
   doneNotice(planned: number, total: number): string;
 }
 
-/** With the id of the chapter that it is; "" for a new one. */
-type ListedChapter = PlannedChapter & { id: string };
+interface ListedChapter extends PlannedChapter {
+  /** Of the chapter that it is; "" for a new one. */
+  id: string;
+  /** The reply says nothing of it: its lines are the author's. */
+  isUntouched: boolean;
+}
 
 /** `declined`: the author has seen it and changed his mind. `failed`: it never came to that, and he may try again. */
 export type ChapterListOutcome = { kind: "committed"; chapters: number } | { kind: "declined" } | { kind: "failed" };
@@ -95,8 +99,14 @@ export async function applyVolumeChapterList(
   let planned: ListedChapter[];
   let prepared: SplicedOutline;
   try {
-    const { chapters, outline } = await readChapters(material, located, task, result.text);
-    planned = chapters.map((chapter) => ({ ...plannedChapter(chapter, task.fidelity), id: chapter.id ?? "" }));
+    const { chapters, outline, isUnclear } = await readChapters(material, located, task, result.text);
+    if (isUnclear) return keepRaw((path) => unclearListNotice([volumeTitle], path));
+    const present = new Set(outline.old);
+    planned = chapters.map((chapter) => ({
+      ...plannedChapter(chapter, task.fidelity),
+      id: chapter.id ?? "",
+      isUntouched: present.has(chapter),
+    }));
     if (!planned.length) {
       return keepRaw((path) => `AI 输出的本卷章节列表不符合约定格式，未写入；原样保存到 ${path}。`);
     }
@@ -149,27 +159,30 @@ async function readChapters(
   located: LocatedVolume,
   { instruction, range }: ChapterListTask,
   reply: string,
-): Promise<{ chapters: OutlineChapter[]; outline: CurrentOutline }> {
+): Promise<{ chapters: OutlineChapter[]; outline: CurrentOutline; isUnclear?: boolean }> {
   const { volumeTitle } = located;
   const before = await currentOutline(project, located);
-  if (range) {
-    const listed = parseVolumeChapterList(volumeTitle, reply);
-    return { chapters: withoutPrevious(listed, before.old.slice(0, range.first - 1)), outline: before };
-  }
   const { text, kept, removed } = readOmissions(reply);
-  const now = parseVolumeChapterList(volumeTitle, text);
+  const listed = parseVolumeChapterList(volumeTitle, text, { keepsNumbers: true });
+  const from = (range?.first ?? 1) - 1;
+  const now = withoutPrevious(listed, before.old.slice(0, from));
   // Where none can be read beside such words, the changes are in a form that nobody knows.
   if (now.length === 0 && removed.length === 0) return { chapters: [], outline: before };
   const revision = { kept, removed, instruction, written };
-  const keepsOpen = await keepsOpenChapters(ctx, [{ old: before.old, now }], revision);
+  const listFor = ({ old }: CurrentOutline) => [{ old: old.slice(from, range?.last), now }];
+  if (unclearLists(listFor(before), revision).length > 0) return { chapters: [], outline: before, isUnclear: true };
+  const keepsOpen = await keepsOpenChapters(ctx, listFor(before), revision);
   // He may have taken his time.
   const outline = await currentOutline(project, located);
-  return { chapters: revisedChapters([{ old: outline.old, now }], revision, { keepsOpen }).flat(), outline };
+  return { chapters: revisedChapters(listFor(outline), revision, { keepsOpen }).flat(), outline };
 }
 
 /** Some models begin with the chapters that they are to go on from. */
 function withoutPrevious(listed: readonly OutlineChapter[], previous: readonly OutlineChapter[]): OutlineChapter[] {
-  const isNew = (chapter: OutlineChapter) => !previous.some((before) => isKnownAgain(chapter, before));
+  // 第9章 behind others without titles is none of them.
+  const isSame = (chapter: OutlineChapter, before: OutlineChapter) =>
+    titleOf(chapter) ? isKnownAgain(chapter, before) : hasSameSigns(chapter, before);
+  const isNew = (chapter: OutlineChapter) => !previous.some((before) => isSame(chapter, before));
   return listed.slice(Math.max(0, listed.findIndex(isNew)));
 }
 
@@ -235,6 +248,7 @@ function chapterBlocks(
   });
   return planned.map((revised) => {
     const before = present.get(revised);
+    if (before && revised.isUntouched) return before.block;
     const block = newChapterBlock(revised.title, revised.id);
     if (before && keptPlans.has(before.block)) return { ...block, body: before.block.body };
     const chapter = before && isRevision ? withOmittedPlan(revised, before) : revised;

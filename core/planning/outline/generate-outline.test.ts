@@ -246,3 +246,17 @@ test("imported chapters, which have no plan, get none over their texts unless th
   expect(requests).toEqual([]);
   expect(read("outline.md")).toBe(imported);
 });
+
+test("imported chapters that a new outline has no room for leave it, as he was told, and their files stay", async () => {
+  const { read, author } = await plan({
+    files: { "outline.md": BOOK["outline.md"].replace(/^(?:林舟进城|城门落锁|翻墙而出)。\n/gm, "") },
+    replies: ["## 第一卷 起\n\n进城。\n建议章数：2", FIRST],
+    answers: ["仍要重新规划", "accept", "继续"],
+  });
+  expect(author.questions[0]?.text).toContain("换章名、配梗概，规划里排不下的章会离开目录（正文文件还在）");
+  expect(read("chapters/001-夜.md")).toContain("正文一");
+  expect([read("outline.md")?.includes("翻墙"), read("chapters/003-翻墙.md")]).toEqual([
+    false,
+    BOOK["chapters/003-翻墙.md"],
+  ]);
+});

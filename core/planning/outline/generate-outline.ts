@@ -69,7 +69,7 @@ export async function generateOutline(
   await withProject(ctx, async (project) => {
     if (!(await requireFilledPremise(ctx, project, LABEL)) || !(await requireSynopsis(ctx, project, LABEL))) return;
     if (!(await followOutlineText(ctx, project))) return;
-    if (!(await mayPlanOverTexts(ctx, project, outlineChapters(project.outline)))) return;
+    if (!(await mayPlanOverTexts(ctx, project, outlineChapters(project.outline), "outline"))) return;
     if (!project.premise.storyShape.trim()) await chooseStoryShape(ctx, project);
     const material = await gatherPlanMaterial(ctx, project);
     const droppedInspirations = await strayTemplateOpenings(ctx, project);

@@ -48,7 +48,7 @@ export async function reviseOutlineVolume(ctx: ProjectContext, args: ReviseVolum
     const opened = await openVolume(ctx, project, " AI 修改本卷", args);
     if (!opened) return;
     const { located, material } = opened;
-    if (!(await mayPlanOverTexts(ctx, project, located.chapters))) return;
+    if (!(await mayPlanOverTexts(ctx, project, located.chapters, "revision"))) return;
     const { start, chapters } = located;
     const input: BriefRevisionInput = {
       ...volumeFrame(material, located),

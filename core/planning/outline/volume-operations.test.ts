@@ -108,7 +108,11 @@ test("a clue of a written chapter stays, though the plan that named it again is 
 
 test("a new book's only chapter makes way for the first ones that are planned", async () => {
   const { context, sent, read } = await desk({
-    files: { "outline.md": `# 雨夜\n\n## 第一卷\n\n### 第1章 待生成\n\n${PLACEHOLDER_CHAPTER_SUMMARY}\n` },
+    files: {
+      ...Object.fromEntries(Object.keys(BOOK).map((path) => [path, undefined])),
+      "novel.json": BOOK["novel.json"],
+      "outline.md": `# 雨夜\n\n## 第一卷\n\n### 第1章 待生成\n\n${PLACEHOLDER_CHAPTER_SUMMARY}\n`,
+    },
     replies: [TWO_CHAPTERS],
     answers: ["accept", "继续"],
   });
@@ -150,7 +154,7 @@ test("a chapter that is dropped leaves its text to nobody, least of all to one t
       "chapters/005-对岸.md": "<!-- cid:eeeeeeee -->\n正文五\n",
     },
     replies: ["进城，出城。", "### 开端\n甲\n\n### 客栈\n乙\n\n### 追兵\n丙\n\n### 翻墙\n丁\n\n### 对岸\n戊"],
-    answers: ["accept", "去掉", "accept", "继续"],
+    answers: ["accept", "accept", "继续"],
   });
   await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "删掉渡口，开端后面加一章" });
   expect(Object.values(textsByChapter(store))).toEqual(["正文一", "", "正文二", "正文三", "正文五"]);
@@ -356,6 +360,27 @@ test.each([
   expect(told().at(-1)).toBe("「第一卷 起」已按修改要求更新：3 章。");
 });
 
+test("a chapter that a revision passes over keeps its lines, though most others are worked out less", async () => {
+  const outline = `${AIMS}### 第3章 门 <!-- cid:cccccccc -->\n\n他推开了门。\n> 门是借的。\n\n\n`;
+  const { context, read } = await desk({
+    files: { "outline.md": outline },
+    replies: ["进城。", "### 夜\n- 目的：出城\n\n（其余章节保持不变）"],
+    answers: ["accept", "继续"],
+  });
+  await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "第一章改成出城" });
+  expect(read("outline.md")).toBe(outline.replace("目的：进城", "目的：出城"));
+});
+
+test("new chapters without titles go behind others without", async () => {
+  const { context, read } = await desk({
+    files: { "outline.md": BOOK["outline.md"].replace(/ (?:开端|追兵|翻墙)(?= <)/g, "") },
+    replies: ["### 第4章\n船没来。\n\n### 对岸\n他上了岸。"],
+    answers: ["accept", "继续"],
+  });
+  await extendOutlineRange(context, { volumeIndex: 0, rangeCount: 2 });
+  expect(read("outline.md")).toMatch(/翻墙而出。\n\n### 第4章 <!-- \S+ -->\n\n船没来。\n\n### 第5章 对岸/);
+});
+
 test("what he saves while he is asked about the other chapters stays", async () => {
   const book = await desk({ replies: ["不变", "### 追兵\n有人追来。"] });
   const edited = BOOK["outline.md"].replace("林舟进城。", "林舟骑马进城。");
@@ -400,6 +425,45 @@ test.each([
   else await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "后面走水路" });
   expect(textsByChapter(store)).toMatchObject(texts);
   expect(read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(["开端", "追兵", "翻墙", "渡口", "对岸"]);
+});
+
+test("chapters that are planned anew from the second on leave the written ones among them", async () => {
+  const { context, store, read } = await desk({ replies: [TWO_CHAPTERS], answers: ["accept"] });
+  const texts = textsByChapter(store);
+  await extendOutlineRange(context, { volumeIndex: 0, from: 2, rangeCount: 2 });
+  expect(textsByChapter(store)).toMatchObject(texts);
+  expect(read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(["开端", "追兵", "翻墙", "渡口", "对岸"]);
+});
+
+test("a volume in which nobody can tell the chapters apart stays, and the reply is kept", async () => {
+  const outline = BOOK["outline.md"].replace(/追兵|翻墙(?= <)/g, "夜");
+  const { context, read, told, leftovers } = await desk({
+    files: { "outline.md": outline },
+    replies: ["不变", "### 夜\n有人追来。"],
+  });
+  await reviseOutlineVolume(context, { volumeIndex: 0, instruction: "改成有人追来" });
+  expect(read("outline.md")).toBe(outline);
+  expect(leftovers().map(read)).toEqual(["### 夜\n有人追来。"]);
+  expect(told().at(-1)).toMatch(/^「第一卷 起」里有几章同名或没有标题，.*保存到 雨夜\/outline-volume-revise-.*。$/);
+});
+
+/** As an import leaves them: nothing but titles. */
+const IMPORTED = BOOK["outline.md"].replace(/^(?:林舟进城|城门落锁|翻墙而出)。\n/gm, "");
+
+test.each([
+  ["重生成后，它们都留在本卷，正文不变，新排的章接在后面", "仍要重生成", regenerateOutlineVolume],
+  ["修改后，除了你要去掉的，它们都留在本卷，正文不变", "仍要修改", reviseOutlineVolume],
+])("imported chapters are in for what he is told: %s", async (promise, goOn, command) => {
+  const book = await desk({ files: { "outline.md": IMPORTED } });
+  const texts = textsByChapter(book.store);
+  book.provider.answer((request) =>
+    request.body.messages[1].content.includes("卷走向（现状）") ? "不变" : TWO_CHAPTERS,
+  );
+  book.author.expect(goOn, "accept");
+  await command(book.context, { volumeIndex: 0, instruction: "后面走水路" });
+  expect(book.author.questions[0]?.text).toContain(promise);
+  expect(textsByChapter(book.store)).toMatchObject(texts);
+  expect(book.read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(["开端", "追兵", "翻墙", "渡口", "对岸"]);
 });
 
 test("titles alone change nothing else", async () => {

@@ -59,7 +59,7 @@ export async function regenerateOutlineVolume(ctx: ProjectContext, args: Regener
     if (!opened) return;
     const { located, material } = opened;
     const { volumeTitle, chapters, start } = located;
-    if (!(await mayPlanOverTexts(ctx, project, chapters))) return;
+    if (!(await mayPlanOverTexts(ctx, project, chapters, "volume"))) return;
     const inspiration = args.inspiration === undefined ? undefined : cutToLength(args.inspiration, INSPIRATION_MAX);
     const end = start + chapters.length - 1;
     const fidelity = fidelityOfVolume(material, located, start, end);

@@ -52,6 +52,12 @@ test.each([
     "开端:待补 追兵:进城 渡口:待补 翻墙:待补",
     "a b - c",
   ],
+  [
+    "one with a plan that others have dropped, a new one elsewhere",
+    "甲:待补 乙:待补 丙:待补",
+    "甲:待补 丙:待补 新:待补",
+    "a c -",
+  ],
   ["a plan without the note below it", "夜:进城 夜:翻墙\n>马是借的 夜:出城", "夜:进城 夜:出城 灯:翻墙", "a c b"],
   ["neither titles nor plans", "第1章 第2章 第3章", "第1章 第2章", "a b"],
   ["a number in another form", "第一百零三章夜宴:一 ：灯:二", "灯:三 夜宴:四", "b a"],

@@ -4,6 +4,7 @@
  */
 import { collapseBlanks } from "../../text/one-line.ts";
 import { isChapterId, newChapterId } from "./chapter-id.ts";
+import { splitNumberedTitle } from "./outline-headings.ts";
 import { PLACEHOLDER_CHAPTER_SUMMARY } from "./outline-model.ts";
 import { plotOf } from "./scene-beats.ts";
 import type { ChapterIdSource } from "./structure-ops.ts";
@@ -22,12 +23,9 @@ export interface Stretch<Old, Now> {
   now: readonly Now[];
 }
 
-/** What is left of a number in front of the title goes, too: "第三章：夜宴" is read as "：夜宴". */
-const NUMBER_RE = /^(?:第\s*[0-9０-９〇零一二两三四五六七八九十百千]+\s*章)?[\s：:、·.．—-]*/;
-
 /** "" for a heading that is only a number. */
-function titleOf({ title }: ChapterSigns): string {
-  return collapseBlanks(title.replace(NUMBER_RE, ""));
+export function titleOf({ title }: ChapterSigns): string {
+  return collapseBlanks(splitNumberedTitle(title).name);
 }
 
 /** What happens in the chapter, else what it is for: scenes and foreshadowing get written and left out along the way. */
@@ -51,14 +49,23 @@ export function hasSameSigns(one: ChapterSigns, other: ChapterSigns): boolean {
   return titleAndPlanOf(one) === titleAndPlanOf(other);
 }
 
+interface PairingOptions<Old, Now> {
+  /**
+   * For outlines that were written anew: there a chapter with another title and another plan is the one in whose place it
+   * stands. "counted" goes by the place only among chapters of one title, and only where there are as many as before.
+   */
+  byPlace?: boolean | "counted";
+  /** Pairs that are settled already. */
+  known?: ReadonlyMap<Now, Old>;
+}
+
 /**
  * Each new chapter with the old one that it is. The surest signs come first, and what they have settled is out of reach for
- * the others. `byPlace` is for outlines that were written anew: there a chapter with another title and another plan is the
- * one in whose place it stands.
+ * the others.
  */
 export function pairChapters<Old extends ChapterSigns, Now extends ChapterSigns>(
   stretches: readonly Stretch<Old, Now>[],
-  { byPlace = false } = {},
+  { byPlace = false, known: settled = new Map() }: PairingOptions<Old, Now> = {},
 ): Map<Now, Old> {
   const pairs = new Map<Now, Old>();
   const book = { old: stretches.flatMap(({ old }) => old), now: stretches.flatMap(({ now }) => now) };
@@ -87,6 +94,7 @@ export function pairChapters<Old extends ChapterSigns, Now extends ChapterSigns>
     }
   };
 
+  for (const [now, old] of settled) pair(now, old);
   const copies = bySign(book.now, ({ id = "" }) => id);
   const known = bySign(book.old, ({ id = "" }) => id);
   for (const [id, bearers] of copies) {
@@ -106,10 +114,11 @@ export function pairChapters<Old extends ChapterSigns, Now extends ChapterSigns>
   }
 
   const found = new Set([...pairs].flat().map(titleOf));
+  const foundPlans = new Set([...pairs].flat().map(planOf));
   for (const stretch of stretches) {
     const areAsMany = (old: readonly Old[], now: readonly Now[]) => old.length === now.length;
     pairBySign(stretch, titleAndPlanOf, areAsMany);
-    pairBySign(stretch, planOf, areAsMany);
+    pairBySign(stretch, planOf, (old, now, plan) => areAsMany(old, now) && !foundPlans.has(plan));
     if (!byPlace) continue;
     const before = openPlaces(stretch.old, isOpen.old, (chapter) => chapter);
     const places = openPlaces(stretch.now, isOpen.now, (chapter) => pairs.get(chapter)).map((place) => ({
@@ -121,6 +130,7 @@ export function pairChapters<Old extends ChapterSigns, Now extends ChapterSigns>
     for (const place of places) pairBySign(place, titleOrNone, areAsMany);
     // Where a chapter that was between two of a title has moved, they are still in their order.
     pairBySign(stretch, titleOrNone, (old, now, title) => areAsMany(old, now) && !found.has(title));
+    if (byPlace === "counted") continue;
     for (const { old, now } of places) pairInOrder(now.filter(isOpen.now), old.filter(isOpen.old));
     pairBySign(stretch, titleOf, (_old, _now, title) => !found.has(title));
   }

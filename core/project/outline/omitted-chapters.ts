@@ -1,5 +1,7 @@
 /** Reads what is said of chapters that a reply does not hold: that they stay as they are, or that they are to go. */
+
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
+import { withoutBold, withoutChangeNotes } from "../../text/generated-document.ts";
 import { areOthersLeftAsIs, isLeftAsIs, withoutLeftNote } from "../../text/left-as-is.ts";
 import { splitLines } from "../../text/lines.ts";
 
@@ -25,8 +27,11 @@ const REMOVED_RE = new RegExp(
 export interface Omissions {
   /** The reply without the lines that stand for chapters. */
   text: string;
-  /** Numbers of the chapters that the reply says stay, or which of them: 前三章 are those that are written. */
-  kept: (number | "written" | "all")[];
+  /**
+   * Numbers of the chapters that the reply says stay, or which of them: 前三章 are those that are written. "noted" are all that it
+   * lacks, if it gives only a few old ones: among the notes on its changes 其余章节未动 is also said of what it does give.
+   */
+  kept: (number | "written" | "all" | "noted")[];
   /** Numbers and titles of the chapters that the reply says are gone. */
   removed: (number | string)[];
 }
@@ -36,9 +41,12 @@ const NOTE_RE = /^\s*(?:卷走向|节奏相位|原作进度|卷灵感)\s?[：:]/
 const REST_RE = /[其剩]余|其[他它]|别的|余下|剩下|[后以][续面下]|之后|未[列提涉]|…|\.{3}/;
 
 export function readOmissions(reply: string): Omissions {
-  const lines = splitLines(reply).filter((line) => !(NOTE_RE.test(line) && isLeftAsIs(line.replace(NOTE_RE, ""))));
+  const lines = splitLines(reply)
+    .filter((line) => !(NOTE_RE.test(line) && isLeftAsIs(line.replace(NOTE_RE, ""))))
+    .map((line) => (line.startsWith("#") ? withoutBold(line) : line));
+  const notesStart = withoutChangeNotes(lines).length;
   const removedTitles: string[] = [];
-  const remarks: string[] = [];
+  const kept: Omissions["kept"] = [];
   const written: string[] = [];
   let above = "";
   for (const [at, line] of lines.entries()) {
@@ -47,7 +55,8 @@ export function readOmissions(reply: string): Omissions {
     if (title) removedTitles.push(title);
     const isRemark = isOmission(line) || isOmittedHeading(line, below);
     // 同原文 below a chapter's heading is about that one.
-    if (isRemark && (line.includes("章") || !above.startsWith("###"))) remarks.push(line);
+    if (isRemark && (line.includes("章") || !above.startsWith("###")))
+      kept.push(...keptChapters(line, at >= notesStart));
     if (line.trim()) above = line;
     if (isRemark || title !== undefined || GONE_RE.test(line)) continue;
     const titled = line.replace(RENAMED_TITLE_RE, "$1");
@@ -57,15 +66,17 @@ export function readOmissions(reply: string): Omissions {
   }
   return {
     text: written.join("\n"),
-    kept: remarks.flatMap(keptChapters),
+    kept,
     removed: [...removedChapters(lines.filter(isOmission).join("\n")), ...removedTitles],
   };
 }
 
-function keptChapters(remark: string): Omissions["kept"] {
-  if (REST_RE.test(remark)) return ["all"];
+function keptChapters(remark: string, isNote: boolean): Omissions["kept"] {
+  const isRest = REST_RE.test(remark);
   const numbers = chapterNumbersIn(remark);
-  return numbers.size > 0 ? [...numbers] : ["written"];
+  if (!isRest && numbers.size > 0) return [...numbers];
+  if (isNote) return ["noted"];
+  return !isRest && /前|写|正文/.test(remark) ? ["written"] : ["all"];
 }
 
 /** （已删除） alone */

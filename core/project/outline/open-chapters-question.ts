@@ -1,6 +1,9 @@
-/** Asks the author what becomes of the chapters that a model has left out without a word. */
+/** What the author is asked, and told, of a list that leaves something open: what becomes of the others, or which one it means. */
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
-import { type ChapterList, type ListRevision, openChapters } from "./revised-chapters.ts";
+import { titleOf } from "./chapter-identity.ts";
+import type { ChapterList, ListRevision } from "./listed-chapters.ts";
+import { numberedTitle } from "./outline-headings.ts";
+import { openChapters } from "./revised-chapters.ts";
 
 const DROP = "去掉";
 const SHOWN_TITLES = 3;
@@ -14,9 +17,18 @@ export async function keepsOpenChapters(
   if (revision.instruction === undefined) return false;
   const open = openChapters(lists, revision);
   if (open.length === 0) return true;
-  const titles = open.slice(0, SHOWN_TITLES).map(({ title, index }) => title.trim() || `第${index}章`);
+  const all = lists.flatMap(({ old }) => old.map(titleOf));
+  const isOnlyOne = (title: string) => title !== "" && all.indexOf(title) === all.lastIndexOf(title);
+  const titles = open
+    .slice(0, SHOWN_TITLES)
+    .map((chapter) => (isOnlyOne(titleOf(chapter)) ? chapter.title : numberedTitle(chapter.index, chapter.title)));
   const count = open.length > SHOWN_TITLES ? `等 ${open.length} 章` : "";
   const question = `AI 没有列出「${titles.join("」「")}」${count}。要留着，还是去掉？`;
   const answer = await adapter.interaction.confirm(question, ["留着", DROP], { level: "warn", modal: true });
   return answer !== DROP;
+}
+
+/** For volumes that stay as they are. The reply is in the file at `path`. */
+export function unclearListNotice(volumes: readonly string[], path: string): string {
+  return `「${volumes.join("」「")}」里有几章同名或没有标题，看不出 AI 改的是哪一章，所以没有改动；请先给这几章起不同的标题再改，AI 的回复原样保存到 ${path}。`;
 }

@@ -10,8 +10,11 @@ import { formatVolumeNote, isEmptyVolumeNote, parseVolumeNote } from "./volume-n
 /** The volume of chapters that stand before any volume heading. */
 export const IMPLICIT_VOLUME_TITLE = "正文";
 
-/** Never fails: lines that fit no rule are summary or note lines, or stand before the first heading and are dropped. */
-export function parseOutline(text: string): Outline {
+/**
+ * Never fails: lines that fit no rule are summary or note lines, or stand before the first heading and are dropped. In a reply
+ * a number may be all that tells which chapter is meant: `keepsNumbers` leaves it before the title.
+ */
+export function parseOutline(text: string, { keepsNumbers = false } = {}): Outline {
   const lines = splitLines(text);
   const outline: Outline = { title: "", volumes: [] };
   // Without any "### " heading the outline is flat, and its "## " headings are the chapters.
@@ -50,7 +53,12 @@ export function parseOutline(text: string): Outline {
       }
       const { text: title, id } = readHeadingChapterId(heading.text);
       count += 1;
-      chapter = { index: count, title: chapterTitleOf(title), summary: "", ...(id && !ids.has(id) && { id }) };
+      chapter = {
+        index: count,
+        title: keepsNumbers ? title : chapterTitleOf(title),
+        summary: "",
+        ...(id && !ids.has(id) && { id }),
+      };
       if (id) ids.add(id);
       volume.chapters.push(chapter);
     } else {

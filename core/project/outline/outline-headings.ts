@@ -2,6 +2,7 @@
  * The one test for the headings that give "outline.md" its structure. The record and the block model both read the
  * file, and a line that only one of them took for a chapter would shift every chapter after it.
  */
+import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { splitLines } from "../../text/lines.ts";
 
 export interface OutlineHeading {
@@ -50,4 +51,19 @@ export function numberedTitle(index: number, title: string): string {
 /** A chapter's title, as both readers take it from the heading text before the id marker. */
 export function chapterTitleOf(text: string): string {
   return stripChapterPrefix(text) || text;
+}
+
+/** Models part the number from the title in ways of their own: 第三章—夜宴. What is left of one goes, too: "：夜宴". */
+const NUMBER_RE = /^(?:第\s*([0-9０-９〇零一二两三四五六七八九十百千]+)\s*章)?[\s：:、·.．—-]*/;
+
+/** `number` is 0 where there is none, `name` "" for a heading that is only a number. */
+export function splitNumberedTitle(title: string): { number: number; name: string } {
+  const [before = "", number = ""] = NUMBER_RE.exec(title) ?? [];
+  return { number: parseChineseNumber(number) ?? 0, name: title.slice(before.length) };
+}
+
+/** A chapter's title out of a reply; a number alone stays. */
+export function withoutNumber(title: string): string {
+  const { number, name } = splitNumberedTitle(title);
+  return (number > 0 && name) || title;
 }

@@ -28,8 +28,8 @@ const BEAT_PART_RE =
 /** "- **卷走向**：入城" */
 const NOTE_LABEL_RE = /^\s*(?:-\s*)?\*\*(卷走向|节奏相位|原作进度|卷灵感)(?:\*\*\s?[：:]|[：:]\s?\*\*)\s*/;
 
-/** As the request itself calls it. */
-const HOOK_LABEL_RE = /^(\s*(?:-\s*)?(?:\*\*)?)(?:章末|章尾|结尾)钩子(?=(?:\*\*)?\s?[：:])/;
+/** Without a planning header above it, the line stays in the plan: there it is to look like all others. */
+const HOOK_LABEL_RE = /^(\s*)(?:-\s*)?(?:\*\*)?(?:章末|章尾|结尾)?钩子(?:\*\*)?\s?[：:](?:\*\*)?\s*/;
 const NOTHING_RE = /^\s*(?:-\s*)?(?:\*\*)?(?:伏笔|钩子)(?:\*\*)?\s?[：:](?:\*\*)?\s?(?:暂?无|没有|[—–-]+)。?$/;
 
 /** Stands above the chapters, and is none of them. */
@@ -79,7 +79,7 @@ function withListedChapters(lines: readonly string[]): readonly string[] {
 export function outlineReplyLines(reply: string): string[] {
   const written = splitLines(tidyReply(withTabledOutline(reply)))
     .filter((line) => !NOTHING_RE.test(line) && !LIST_TITLE_RE.test(line))
-    .map((line) => line.replace(HOOK_LABEL_RE, "$1钩子").replace(NOTE_LABEL_RE, "$1："));
+    .map((line) => line.replace(HOOK_LABEL_RE, "$1- 钩子：").replace(NOTE_LABEL_RE, "$1："));
   const lines = withPlainBeats(foldedLines(withListedChapters(withoutChangeNotes(written)), FOLDING)).map((line) =>
     withoutSummaryLabel(readHeadingChapterId(line).text)
       .replace(/^(#{2,4} 第[^《》：:]{1,12}章)\s*[：:]\s*/, "$1 ")

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import type { ListRevision } from "./listed-chapters.ts";
 import type { OutlineChapter } from "./outline-model.ts";
-import { type ListRevision, openChapters, revisedChapters } from "./revised-chapters.ts";
+import { openChapters, revisedChapters } from "./revised-chapters.ts";
 
 const chapters = (titles: string, summaryOf: (title: string, at: number) => string): OutlineChapter[] =>
   titles.split(" ").map((title, at) => ({ index: at + 1, title, summary: summaryOf(title, at) }));
@@ -27,6 +28,7 @@ test.each([
   ["渡口前面加一章", "江雾 渡口", "追兵 断桥 旧友", "江雾 渡口 船票 客栈 追兵 断桥 旧友", "江雾 渡口 船票 客栈"],
   ["后面走水路", "渡船 江心", "追兵 断桥 旧友", "渡口 船票 客栈 渡船 江心 追兵 断桥 旧友", "渡口 船票 客栈 渡船 江心"],
   ["太拖了，少一章", "渡口 客栈 追兵 断桥 旧友", "船票", "渡口 船票 客栈 追兵 断桥 旧友", "渡口 客栈 追兵 断桥 旧友"],
+  ["第5章太水，删", "渡口 客栈 追兵 旧友", "船票", "渡口 船票 客栈 追兵 旧友", "渡口 客栈 追兵 旧友"],
 ])("the author decides on what a list lacks without a word: %s", (instruction, listed, open, whole, short) => {
   expect(revise(listed, instruction)).toEqual({ open, whole, short });
 });
@@ -39,6 +41,8 @@ test.each<[string | undefined, string, ListRevision["kept"], string]>([
   ["追兵和断桥换个次序", "渡口 船票 客栈 断桥 追兵 旧友", [], "渡口 船票 客栈 断桥 追兵 旧友"],
   ["船票换个写法", "渡口 玉扳指* 客栈 追兵 断桥 旧友", [], "渡口 玉扳指* 客栈 追兵 断桥 旧友"],
   ["标题都换掉", "甲* 乙* 丙* 丁* 戊* 己*", [], "甲* 乙* 丙* 丁* 戊* 己*"],
+  ["断桥改成水路", "断桥*", ["noted"], "渡口 船票 客栈 追兵 断桥* 旧友"],
+  ["断桥改成水路", "渡口 船票 客栈 追兵 水路* 旧友", ["noted"], "渡口 船票 客栈 追兵 水路* 旧友"],
 ])("there is nothing to decide on: %s", (instruction, listed, kept, expected) => {
   expect(revise(listed, instruction, kept)).toEqual({ open: "", whole: expected, short: expected });
 });
@@ -57,7 +61,6 @@ test("what he wants gone is open, though the reply says that all others stay", (
 
 test.each([
   ["as many", "夜 夜 夜", "夜* 夜* 夜*", "夜* 夜* 夜*"],
-  ["one less", "夜 夜 夜", "夜* 夜*", "夜* 夜* 夜"],
   ["one more", "夜 夜 夜", "夜* 渡船* 夜* 夜*", "夜* 渡船* 夜* 夜*"],
   ["a number for a title", "第1章 第2章 第3章", "第2章*", "第1章 第2章* 第3章"],
 ])("chapters without titles of their own are known by their order: %s", (_, titles, listed, expected) => {
@@ -68,4 +71,16 @@ test.each([
 test("chapters that had neither titles nor plans get theirs", () => {
   const old = chapters("第1章 第2章", () => "");
   expect(revise("甲* 乙*", "快一点", [], old)).toEqual({ open: "", whole: "甲* 乙*", short: "甲* 乙*" });
+});
+
+test.each([
+  ["the only one of its title", "断桥", "渡口 船票 客栈 追兵 旧友"],
+  ["one of several", "客栈", "渡口 船票 客栈 客栈 断桥 旧友"],
+])("a chapter that the reply calls gone by its title is %s", (_, title, expected) => {
+  const old = OLD.map((chapter) =>
+    expected.includes("客栈 客栈") && chapter.title === "追兵" ? { ...chapter, title } : chapter,
+  );
+  const revision = { kept: ["all" as const], removed: [title], instruction: "删一章", written: new Set([1, 2, 3]) };
+  const [left = []] = revisedChapters([{ old, now: old.slice(0, 1) }], revision, { keepsOpen: true });
+  expect(left.map((chapter) => chapter.title).join(" ")).toBe(expected);
 });

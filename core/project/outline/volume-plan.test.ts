@@ -79,7 +79,7 @@ test.each([
 
 test("a hook has the name that the request gives it, and a clue that is none, or a total, is no part of the plan", () => {
   const chapters = parseVolumeChapterList("第一卷", "### 收信\n他进城。\n- **章末钩子**：悬念未解｜谁寄的\n- 伏笔：无");
-  expect(chapters.map(({ summary }) => summary)).toEqual(["他进城。\n- **钩子**：悬念未解｜谁寄的"]);
+  expect(chapters.map(({ summary }) => summary)).toEqual(["他进城。\n- 钩子：悬念未解｜谁寄的"]);
   const plan = parseVolumePlan("## 第一卷 起\n全书共 12 章的谜由此起。\n建议章数：6\n\n**总计**：12 章。");
   expect(plan).toEqual([{ title: "第一卷 起", brief: "全书共 12 章的谜由此起。", suggestedCount: 6 }]);
 });

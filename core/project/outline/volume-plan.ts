@@ -2,7 +2,7 @@
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import { normalizeMetaLine } from "./chapter-header.ts";
 import { parseOutline } from "./outline-document.ts";
-import { readHeading } from "./outline-headings.ts";
+import { readHeading, withoutNumber } from "./outline-headings.ts";
 import { type OutlineChapter, outlineChapters } from "./outline-model.ts";
 import { outlineReplyLines, VOLUME_NUMBER_RE } from "./outline-reply.ts";
 import { RHYTHM_PHASES, type RhythmPhase } from "./story-vocabulary.ts";
@@ -25,8 +25,6 @@ const TOTAL_RE = /^(?:总计|合计|共计|总章数|全书(?:共|总计|合计)
 const CHAPTER_COUNT_RE = new RegExp(
   `^约?\\s*(${NUMERAL_PATTERN})\\s*(?:章?[~～\\-—–至到]\\s*(${NUMERAL_PATTERN})\\s*)?章?(?:左右)?[。，,；;]?$`,
 );
-/** Models number the chapters in ways of their own, however often they are told not to. */
-const CHAPTER_NUMBER_RE = /^(#{2,3}\s+)第\s*[0-9０-９零〇两一二三四五六七八九十百千]+\s*章[\s：:、·.．—-]*(?=\S)/;
 
 /** A count, or the middle of a range; 0 for anything else. */
 export function readChapterCount(text: string): number {
@@ -106,11 +104,17 @@ export function volumeCountWarning(
 }
 
 /** The caller numbers and places the chapters, and gives them ids of its own. */
-export function parseVolumeChapterList(volumeTitle: string, reply: string): OutlineChapter[] {
+export function parseVolumeChapterList(
+  volumeTitle: string,
+  reply: string,
+  { keepsNumbers = false } = {},
+): OutlineChapter[] {
   const lines = outlineReplyLines(reply);
   const hasChapterHeadings = lines.some((line) => readHeading(line)?.level === 3);
-  const text = lines.map((line) => line.replace(CHAPTER_NUMBER_RE, "$1")).join("\n");
-  const outline = parseOutline(hasChapterHeadings ? `## ${volumeTitle}\n\n${text}` : text);
+  const text = lines.join("\n");
+  const outline = parseOutline(hasChapterHeadings ? `## ${volumeTitle}\n\n${text}` : text, { keepsNumbers: true });
   // Among chapters of one heading level their volume's looks like one more, without a summary.
-  return outlineChapters(outline).filter(({ title, summary }) => summary || !VOLUME_NUMBER_RE.test(title));
+  const chapters = outlineChapters(outline).filter(({ title, summary }) => summary || !VOLUME_NUMBER_RE.test(title));
+  if (!keepsNumbers) for (const chapter of chapters) chapter.title = withoutNumber(chapter.title);
+  return chapters;
 }
