@@ -21,7 +21,7 @@ import {
 import type { ExtraTips } from "../craft/tips/tip-injection.ts";
 import { injectChapterCraftTips, recordCraftTipOutcome } from "../craft/tips/tip-injection.ts";
 import type { OutlineChapter } from "../project/outline/outline-model.ts";
-import { generatedProse } from "../text/generated-document.ts";
+import { generatedProse } from "../text/generated-prose.ts";
 import { estimateTokens } from "../text/token-budget.ts";
 import { buildCondenseRequestFactory } from "./condense-request.ts";
 import { assembleChapterContext, type ChapterContext, type ChapterContextInput } from "./context/chapter-context.ts";

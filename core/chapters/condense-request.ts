@@ -4,7 +4,7 @@ import type { GenerationRequest } from "../ai/generation/generation-types.ts";
 import { getSettings } from "../ai/settings/settings-model.ts";
 import { USAGE_CATEGORY_CHAPTERS } from "../ai/usage/categories.ts";
 import { estimatePromptTokens } from "../ai/usage/cost-notice.ts";
-import { generatedProse } from "../text/generated-document.ts";
+import { generatedProse } from "../text/generated-prose.ts";
 import { buildCondensePrompt, type CondenseInput } from "./prompts/condense-prompt.ts";
 
 interface CondenseOptions extends Omit<CondenseInput, "fullText"> {

@@ -6,7 +6,7 @@ import { mergeForeshadowPatch, mergeTimelinePatch } from "../../core/project/can
 import { mergeCanonSections, parseCanonSectionPatches } from "../../core/project/canon/section-patches.ts";
 import { parseCanonPatch, splitCanonPatch } from "../../core/project/canon/staged-patches.ts";
 import { splitCanonSyncReply } from "../../core/project/canon/sync-reply.ts";
-import { generatedProse } from "../../core/text/generated-document.ts";
+import { generatedProse } from "../../core/text/generated-prose.ts";
 import { personaDocs } from "../persona-docs.ts";
 import type { ReplySample } from "./reply-sample.ts";
 

@@ -9,7 +9,7 @@ import {
 import { parseStateChanges } from "../../core/project/ledgers/character-state.ts";
 import { parseForeshadowUpdates } from "../../core/project/ledgers/foreshadow-edits.ts";
 import { parseRecapReply } from "../../core/project/ledgers/recap.ts";
-import { generatedProse } from "../../core/text/generated-document.ts";
+import { generatedProse } from "../../core/text/generated-prose.ts";
 import type { ReplySample } from "./reply-sample.ts";
 
 const PROSE = "林舟翻过墙头，落进泥水里。\n\n身后的火把灭了。";

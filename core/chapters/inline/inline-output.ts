@@ -10,7 +10,7 @@ import { CANON_PATCH_SEPARATOR, parseCanonPatch, splitCanonPatch } from "../../p
 import { stageCanonPatch } from "../../project/canon/staged-patches-file.ts";
 import type { CharacterState } from "../../project/ledgers/character-state.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
-import { generatedProse } from "../../text/generated-document.ts";
+import { generatedProse } from "../../text/generated-prose.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { type BeatsMode, commitInlineBeats } from "../beats/chapter-beats.ts";
 import type { ChapterContext } from "../context/chapter-context.ts";

@@ -14,7 +14,7 @@ import {
 } from "../../project/ledgers/volume-summaries.ts";
 import { type OutlineVolume, volumeOfChapter } from "../../project/outline/outline-model.ts";
 import { failureText } from "../../text/failure-text.ts";
-import { generatedText } from "../../text/generated-document.ts";
+import { generatedText } from "../../text/generated-prose.ts";
 import { wholeSentences } from "../../text/sentences.ts";
 import { buildVolumeSummaryPrompt } from "./ledger-prompts.ts";
 

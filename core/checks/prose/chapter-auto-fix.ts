@@ -4,7 +4,7 @@ import { generateOnlyOneShot } from "../../ai/generation/one-shot.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
-import { generatedProse } from "../../text/generated-document.ts";
+import { generatedProse } from "../../text/generated-prose.ts";
 import { lineSpans } from "../../text/lines.ts";
 import { countWords } from "../../text/word-count.ts";
 import { scanDegeneration } from "./degeneration.ts";

@@ -19,7 +19,7 @@ import { runChapterLedger } from "../../chapters/ledger/chapter-ledger.ts";
 import { forgetNotesDue, keepNotesDue } from "../../chapters/ledger/due-notes.ts";
 import { confirmChapterOverwrite } from "../../chapters/overwrite-guard.ts";
 import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
-import { rewrittenProse } from "../../text/generated-document.ts";
+import { rewrittenProse } from "../../text/generated-prose.ts";
 import { withFirstIndent, withLayoutOf } from "../../text/paragraph-indent.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToLength } from "../../text/word-count.ts";

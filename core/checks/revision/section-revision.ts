@@ -9,8 +9,8 @@ import {
   updatesWithoutSection,
 } from "../../project/canon/section-patches.ts";
 import { withChangeHeadings } from "../../project/ledgers/change-headings.ts";
-import { withoutOwnWords } from "../../text/generated-document.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
+import { withoutOwnWords } from "../../text/reply-frame.ts";
 import { hasVolumeBlocks, type RevisableDoc } from "./revision-prompt.ts";
 import { changesOfShown, type ShownSections } from "./shown-sections.ts";
 

@@ -16,7 +16,7 @@ import { parseCustomPresets } from "../../craft/rewrite/custom-presets.ts";
 import { BUILTIN_REWRITE_FLAVORS, mergeRewriteFlavors, rewriteMaxTokens } from "../../craft/rewrite/rewrite-flavors.ts";
 import { stripChapterIdMarker } from "../../project/outline/chapter-id.ts";
 import { recordWritingDelta } from "../../project/stats/writing-stats-file.ts";
-import { rewrittenProse } from "../../text/generated-document.ts";
+import { rewrittenProse } from "../../text/generated-prose.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { withLayoutOf } from "../../text/paragraph-indent.ts";
 import { SENTENCE_END_MARKS, splitSentences } from "../../text/sentences.ts";

@@ -3,7 +3,7 @@
 import type { ChapterBeat } from "../../craft/prompts/outline-prompt-sections.ts";
 import { splitLines } from "../../text/lines.ts";
 import { listItem } from "../../text/list-marks.ts";
-import { type InlineLabels, inlineFields, joinedFields } from "./reply-reading.ts";
+import { type InlineLabels, inlineLabelPairs, joinedFields } from "./reply-reading.ts";
 
 /** As many chapters are planned beat by beat. */
 export const FIRST_BEATS = 12;
@@ -26,7 +26,7 @@ export function parseBeatLines(text: string): ChapterBeat[] {
   const beats = new Map<number, ChapterBeat>();
   const keep = (chapter: number, written: string) => {
     if (chapter < 1 || chapter > FIRST_BEATS) return;
-    const fields = joinedFields(inlineFields(withColons(written).replace(TITLE_RE, ""), LABELS));
+    const fields = joinedFields(inlineLabelPairs(withColons(written).replace(TITLE_RE, ""), LABELS));
     beats.set(chapter, { chapter, goal: "", conflict: "", turn: "", hook: "", ...Object.fromEntries(fields) });
   };
 

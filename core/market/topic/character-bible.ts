@@ -7,7 +7,7 @@ import {
   escalationSteps,
   findLabelValue,
   type InlineLabels,
-  inlineFields,
+  inlineLabelPairs,
   joinedFields,
   type LabelledValue,
   labelledListLines,
@@ -97,7 +97,7 @@ function personPairs(section: string): LabelledValue[] {
   if (!named) return pairs;
   const [first = "", ...pieces] = splitSemicolons(named.value);
   const { name, identity } = IDENTITY_RE.test(named.label) ? nameAndIdentity(first) : { name: first, identity: "" };
-  const behind = joinedFields(inlineFields([identity, ...pieces].join("；"), PERSON_LABELS));
+  const behind = joinedFields(inlineLabelPairs([identity, ...pieces].join("；"), PERSON_LABELS));
   const told = [...behind].map(([label, value]) => ({ label, value }));
   return [{ label: "姓名", value: name }, ...pairs.filter((pair) => pair !== named), ...told];
 }
@@ -140,7 +140,7 @@ function personCore(pairs: readonly LabelledValue[]): PersonCore {
 }
 
 function supportingCharacter(line: string): SupportingCharacter[] {
-  const fields = Object.fromEntries(joinedFields(inlineFields(listItem(line) ?? "", SUPPORTING_LABELS)));
+  const fields = Object.fromEntries(joinedFields(inlineLabelPairs(listItem(line) ?? "", SUPPORTING_LABELS)));
   const character = { name: "", identity: "", function: "", relationship: "", arc: "", ...fields };
   // 阿穗（女儿，十七岁）, 阿穗：女儿
   if (!character.identity && /[：:]|[）)]$/.test(character.name)) {

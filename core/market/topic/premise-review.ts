@@ -8,8 +8,9 @@ import {
   parsePremise,
   premiseFieldOf,
 } from "../../project/bible/premise.ts";
-import { withoutBold, withoutRemarks } from "../../text/generated-document.ts";
+import { withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
+import { withoutRemarks } from "../../text/reply-frame.ts";
 import { RED_TEAM_VERDICTS, type RedTeamIssue, type RedTeamVerdict, readRedTeamIssues } from "./red-team-issues.ts";
 import {
   afterMark,

@@ -2,7 +2,7 @@
 
 import { splitLines } from "../../text/lines.ts";
 import { listItem } from "../../text/list-marks.ts";
-import { type InlineLabels, inlineFields } from "./reply-reading.ts";
+import { type InlineLabels, inlineLabelPairs } from "./reply-reading.ts";
 
 export interface RedTeamIssue {
   problem: string;
@@ -44,7 +44,7 @@ export function readRedTeamIssues(text: string): WrittenIssue[] {
       if (open) open.note += content;
       else note += content;
     } else {
-      const parts = inlineFields(content, PART_LABELS);
+      const parts = inlineLabelPairs(content, PART_LABELS);
       const isTold = !open || Boolean(open.issue.why || open.issue.fix);
       if (isTold && !parts.some(({ isLabelled }) => isLabelled)) continue;
       for (const { field, value } of parts) {

@@ -197,7 +197,10 @@ interface InlineField<Field extends string> {
  * "目标：进城；冲突：城门已落锁" as its fields. A piece that none of the labels opens belongs to the field before it, whatever
  * colons and dashes it holds: values have semicolons of their own.
  */
-export function inlineFields<Field extends string>(text: string, labels: InlineLabels<Field>): InlineField<Field>[] {
+export function inlineLabelPairs<Field extends string>(
+  text: string,
+  labels: InlineLabels<Field>,
+): InlineField<Field>[] {
   const [first = ""] = labels[0] ?? [];
   const found: InlineField<Field>[] = [];
   for (const piece of splitSemicolons(text).flatMap((written) => splitAtLabels(written, labels))) {

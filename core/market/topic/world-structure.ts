@@ -8,7 +8,7 @@ import { FIRST_BEATS, parseBeatLines } from "./beat-lines.ts";
 import {
   findLabelValue,
   type InlineLabels,
-  inlineFields,
+  inlineLabelPairs,
   joinedFields,
   type LabelledValue,
   labelledListLines,
@@ -54,7 +54,7 @@ export function parseWorldStructure(reply: string): WorldStructure {
 function parseWorldRule(line: string): WorldRule[] {
   const content = listItem(line);
   if (!content) return [];
-  const fields = inlineFields(content, RULE_LABELS);
+  const fields = inlineLabelPairs(content, RULE_LABELS);
   const { rule = "", cost = "", consequence = "" } = Object.fromEntries(joinedFields(fields));
   const hooks = fields.flatMap(({ field, value }) => (field === "hooks" ? splitSemicolons(value) : []));
   return rule || cost || hooks.length > 0 ? [{ rule, cost, consequence, hooks }] : [];

@@ -1,5 +1,6 @@
 /** Reads a model's list of ideas. Models number it, bullet it, or just write line after line. */
-import { withoutBold, withoutRemarks } from "../../text/generated-document.ts";
+import { withoutBold } from "../../text/generated-document.ts";
+import { withoutRemarks } from "../../text/reply-frame.ts";
 import { withoutTables } from "../../text/reply-tables.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import type { BrainstormItem } from "./brainstorm-protocol.ts";

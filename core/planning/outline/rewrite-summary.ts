@@ -38,7 +38,7 @@ import {
   readOutlineBlocks,
 } from "../../project/restructure/outline-commit.ts";
 import { failureText } from "../../text/failure-text.ts";
-import { generatedText } from "../../text/generated-document.ts";
+import { generatedText } from "../../text/generated-prose.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { recordSynopsisRewrite } from "../plot-engine/experiment-log-file.ts";
 

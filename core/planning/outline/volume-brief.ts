@@ -1,6 +1,6 @@
 /** Replies that say where a volume goes. */
 import { normalizeMetaLine } from "../../project/outline/chapter-header.ts";
-import { generatedText } from "../../text/generated-document.ts";
+import { generatedText } from "../../text/generated-prose.ts";
 import { splitLines } from "../../text/lines.ts";
 
 const LEAD_IN_RE = /^(?:(?:修改|调整|改写)后的?|新的?)?\s*(?:本卷的?)?\s*/;

@@ -1,6 +1,7 @@
 /** The reply of a canon sync: the changes of several documents, each behind a line that names its document. */
-import { withoutOwnWords } from "../../text/generated-document.ts";
+
 import { splitLines } from "../../text/lines.ts";
+import { withoutOwnWords } from "../../text/reply-frame.ts";
 import { titleOf } from "../../text/reply-headings.ts";
 import { withChangeHeadings } from "../ledgers/change-headings.ts";
 

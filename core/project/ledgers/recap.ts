@@ -2,7 +2,9 @@
  * One recap per accepted chapter, weighted by how much it matters later. A prompt can't carry all recaps of a long book,
  * so the newest and the weightiest that fit its budget are picked here.
  */
-import { generatedText, tidyReply, withoutBold } from "../../text/generated-document.ts";
+
+import { tidyReply, withoutBold } from "../../text/generated-document.ts";
+import { generatedText } from "../../text/generated-prose.ts";
 import { splitLines } from "../../text/lines.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";

@@ -1,9 +1,10 @@
 /** Reads what is said of chapters that a reply does not hold: that they stay as they are, or that they are to go. */
 
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
-import { withoutBold, withoutChangeNotes } from "../../text/generated-document.ts";
+import { withoutBold } from "../../text/generated-document.ts";
 import { areOthersLeftAsIs, isLeftAsIs, withoutLeftNote } from "../../text/left-as-is.ts";
 import { splitLines } from "../../text/lines.ts";
+import { withoutChangeNotes } from "../../text/reply-frame.ts";
 
 const REMARK_MAX_LENGTH = 60;
 const ELLIPSIS_RE = /^\s*(?:…+|\.{3,})\s*$/;

@@ -1,8 +1,9 @@
 /** Replies that hold volumes or chapters: models set labels in bold, number beats, leave bullets out and put titles in 《》. */
 import { type Folding, foldedLines } from "../../text/folded-lines.ts";
-import { tidyReply, withoutBold, withoutChangeNotes } from "../../text/generated-document.ts";
+import { tidyReply, withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { withPlainMark } from "../../text/list-marks.ts";
+import { withoutChangeNotes } from "../../text/reply-frame.ts";
 import { readHeadingChapterId } from "./chapter-id.ts";
 import { withTabledOutline } from "./outline-tables.ts";
 

@@ -6,7 +6,6 @@
 import { LIST_MARKER_RE } from "../../text/field-lines.ts";
 import { foldedLines } from "../../text/folded-lines.ts";
 import {
-  generatedText,
   plainChoice,
   saysNothing,
   tidyReply,
@@ -16,6 +15,7 @@ import {
   withoutBold,
   withoutCount,
 } from "../../text/generated-document.ts";
+import { generatedText } from "../../text/generated-prose.ts";
 import { splitLines } from "../../text/lines.ts";
 import { withoutPictures, withPlainOuterMarks } from "../../text/list-marks.ts";
 import { withKnownTitles, withPlainHeadings } from "../../text/reply-headings.ts";
