@@ -1,5 +1,13 @@
 import { expect, test } from "vitest";
-import { areOthersLeftAsIs, isExplainedAsLeft, isLeftAsIs, isRestLeftAsIs, isStoryLeftOut } from "./left-as-is.ts";
+import {
+  areOthersLeftAsIs,
+  isExplainedAsLeft,
+  isLeftAsIs,
+  isRestLeftAsIs,
+  isStoryLeftOut,
+  isTextLeftAsIs,
+  tellsChange,
+} from "./left-as-is.ts";
 
 const VALUES = [
   "不变",
@@ -33,6 +41,9 @@ const REST = [
 ];
 const CHAPTERS = ["其他章同原文", "（其余章节保持不变）", "后续各章照旧，不再列出。", "（第6章以后与原大纲一致）"];
 const STORY = ["（其余段落保持不变）", "（以下内容与原文相同）", "其他段落未作修改", "[中间段落同原文，略]"];
+
+const ASIDES = ["行情和抽成的说法照旧", "老魏借时间那句，接原文", "草鞋那句保留", "折寿的规则沿用原文", "中略"];
+const CHANGES = ["删去以下两条：", "第4条删除，其余三条保留。", "将改为，其余不变。"];
 
 /** What authors write: in a card, in a document, in a chapter. */
 const OWN = [
@@ -74,7 +85,17 @@ test("what models say of a text that stays, and authors of something else", () =
   expect(missed(REST, isRestLeftAsIs)).toEqual([]);
   expect(missed(CHAPTERS, areOthersLeftAsIs)).toEqual([]);
   expect(missed(STORY, isStoryLeftOut)).toEqual([]);
-  expect(OWN.filter(isLeftAsIs)).toEqual([]);
+  expect(missed(ASIDES, isTextLeftAsIs)).toEqual([]);
+  expect(missed(CHANGES, tellsChange)).toEqual([]);
+  expect(OWN.filter((line) => isLeftAsIs(line) || tellsChange(line))).toEqual([]);
+  const ownAsides = [
+    "那句话他照旧没说完",
+    "石碑上的文字保留至今",
+    "除了策略",
+    "现存抄本与原文相同的不到一半",
+    "利息不变",
+  ];
+  expect(ownAsides.filter(isTextLeftAsIs)).toEqual([]);
 });
 
 test("chapters are no part of a text, and a game's words none of a story", () => {

@@ -15,15 +15,15 @@ const LEFT_OUT = words(`
 const PARTS = words(`
   内容 设定 部分 条目 条 项 信息 资料 文字 文本 文档 文件 字段 段落 段 小节 节 细节 描述 描写 对话 正文 情节 剧情
   人物 角色 卡 性格 关系 目标 状态 背景 外貌 势力 世界观 主线 支线 故事 故事线 时间线 节点 基础
-  名单 清单 名册 总览 条款 走向 节奏 结尾 末尾 开头 设计 安排`);
+  名单 清单 名册 总览 条款 走向 节奏 结尾 末尾 开头 设计 安排 句 句子 首句 末句 说法`);
 const CHAPTERS = words(`
   章 章节 卷 卷块 大纲 梗概 标题 第 序号 号 位 位置 顺序 次序 依次 顺延 前移 后移 移至 移到 提前 推后 延后 挪 对调 互换 推进`);
 /** What it is the same as. */
 const SOURCES = words(`
   原文 原稿 原值 原版 原来 初始 初稿 前稿 旧版 旧值 上文 上一版 上一稿 上一章 上章 之前 先前 版本 开始前 结束时`);
 const SAME = words(`
-  不变 不动 依旧 依然 如故 一如既往 没变 没动 未变 照旧 如旧 一致 相同 一样 原样 原状 现状 同 同上 如上 如前 按原 照原 依原 为准
-  略 从略 略去 省略 沿用 维持 保持 延续 不受影响 未提及 未涉及 见 详见 参见 参照 参考 正文已定`);
+  不变 不动 依旧 依然 如故 一如既往 没变 没动 未变 照旧 照录 如旧 一致 相同 一样 原样 原状 现状 同 同上 如上 如前 按原 照原 依原 为准
+  略 从略 略去 省略 沿用 维持 保持 延续 不受影响 未提及 未涉及 见 详见 参见 参照 参考 正文已定 接原文 中略`);
 const NOT = words("无 未 尚未 没 没有 未有 尚无 不 无须 无需");
 const CHANGED = words("动 改 改动 修改 改变 变 变化 变动 变更 更新 调整 新增 不同");
 const BETWEEN = words("作 做 新 需 需要 用 发生 任何 明显 显著 实质性");
@@ -39,9 +39,21 @@ const LINKS = words(`
   的 了 个 是 与 和 跟 及 按 按照 照 依 以 由 从 在 到 至 起 前 后 半 即可 就 也 仍 仍然 还 还是 均 都 皆 全 全部 一律 完全 基本
   各 所有 几 已 已经 暂 暂时 目前 本 本次 该 此 这 两 一 二 三 四 五 六 七 八 九 十 百 零 注 备注`);
 
-const isMadeOfKnownWords = madeOfWords(
-  [LEFT_OUT, PARTS, CHAPTERS, SOURCES, SAME, NOT, CHANGED, BETWEEN, [KEPT], EXCUSES, ADDITIONS, LINKS].flat(),
-);
+const KNOWN = [
+  LEFT_OUT,
+  PARTS,
+  CHAPTERS,
+  SOURCES,
+  SAME,
+  NOT,
+  CHANGED,
+  BETWEEN,
+  [KEPT],
+  EXCUSES,
+  ADDITIONS,
+  LINKS,
+].flat();
+const isMadeOfKnownWords = madeOfWords(KNOWN);
 const MAX_LENGTH = 60;
 
 const oneOf = (list: readonly string[]) => `(?:${list.join("|")})`;
@@ -94,9 +106,30 @@ export function isExplainedAsLeft(said: string): boolean {
   return isOneSentence && !/^其[余他它]/.test(last) && isLeftAsIs(last);
 }
 
+/** What a text has, and hardly anything in a story. */
+const TEXT_RE =
+  /(?:沿用|保持|维持|[同接照按])?[原前后上下]文|[前中后下从]略|^略|其[余他它]内容|文字|描[写述]|说[法明]|部分|[段句]/g;
+const END_RE = new RegExp(`${oneOf([...SAME, ...SOURCES, ...CHANGED, KEPT])}[\\s，,；;。]*$`);
+
+/** For an aside within a text, whatever it calls the part that stays: 抽成的说法照旧, 借时间那句接原文 */
+export function isTextLeftAsIs(said: string): boolean {
+  if (!END_RE.test(said)) return false;
+  const ends = Array.from(said.matchAll(TEXT_RE), ({ index }) => said.slice(index));
+  return ends.some((end) => isLeftAsIs(end) || (KEPT_RE.test(end) && isMadeOfKnownWords(end)));
+}
+
+const CHANGES = words("删 删去 删除 删掉 去掉 移除 改为 改成 换成");
+const CHANGES_RE = new RegExp(oneOf(CHANGES));
+const isMadeOfChangeWords = madeOfWords([...KNOWN, ...CHANGES, "把", "将"]);
+
+/** For a line that says what to do with a text, and gives none. What it quotes is left out: 删去，前一句保留 */
+export function tellsChange(said: string): boolean {
+  return CHANGES_RE.test(said) && !isToldGone(said) && isMadeOfChangeWords(said);
+}
+
 const STAYS = "不变|不动|不改|保留|照[旧录]|沿用|省略|从略|(?<=[（(])略|原样|同[前上原]文?|无需|[未不]作改?变?动|顺延";
 /** （朝廷、灯司两处不变） */
-const ASIDE_RE = new RegExp(`^[\\s….>*-]*(?:[（(【[]|<!--).*(?:${STAYS}).*(?:[）)】\\]]|-->)[\\s。*…]*$`);
+const ASIDE_RE = new RegExp(`^[\\s….>*-]*(?:[（(【[]|<!--)[^】]*(?:${STAYS}).*(?:[）)】\\]]|-->)[\\s。*…]*$`);
 /** 原有规则保留，新增： */
 const OTHERS_RE = new RegExp(
   `^[\\s>*-]*(?:备?注[：:])?(?:其[余他它]|原[有文内]|现有|前.?段).*(?:${STAYS})(?:[\\s，,；;：:。]|$)`,

@@ -28,6 +28,19 @@ export function oldVersions(old: readonly string[], next: readonly string[]): (n
   });
 }
 
+/** For a few words of a text: finds the place of the one that has most of them. */
+export function closestFinder(texts: readonly string[]): (words: string) => number | undefined {
+  const index = pairIndex(texts);
+  return (words) => {
+    let closest: number | undefined;
+    let most = 0;
+    index.countCommon(new Set(pairsOf(words))).forEach((common, at) => {
+      if (common > most) [closest, most] = [at, common];
+    });
+    return closest;
+  };
+}
+
 /** Whether one of the texts has half of what stands in the other, in whatever order. */
 export function tellTheSame(one: string, other: string): boolean {
   const [before, now] = [new Set(pairsOf(one)), new Set(pairsOf(other))];

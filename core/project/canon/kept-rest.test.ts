@@ -54,6 +54,61 @@ test.each([
   ["a sentence on something else", "裴衡怕水", FOE, "他从不坐船。", `${FOE}\n他从不坐船。`],
 ])("a part leaves the rest: %s", (_, wish, old, reply, text) => expect(withKeptRest(old, reply, wish)).toBe(text));
 
+const PRICE = "一天换三千块，行情随雨季上涨。贩子收七成。";
+const DOCTOR = "他手稳，话少，下了夜班在楼顶吃炒饭。他没有告诉任何人。\n\n他不信她的话。\n\n他怕没人接班。";
+const VOLUME = "**【第2卷：夜市】**\n\n为了凑钱，她去夜市卖了三天寿命，发现账本上有老魏的名字。老魏早就还了债。";
+
+test.each([
+  ["a clause", PRICE, "一天换五千块。（行情和抽成的说法照旧）", PRICE.replace("三", "五")],
+  ["a clause, with no brackets", PRICE, "一天换五千块。其余照旧。", PRICE.replace("三", "五")],
+  ["one sentence more", PRICE, "（原有文字保留）初一停市。", `${PRICE}初一停市。`],
+  [
+    "a sentence between two",
+    FOE.replaceAll("\n", ""),
+    "（前文不变）他清掉了五个同僚。（后文不变）",
+    FOE.replaceAll("\n", "").replace("三", "五"),
+  ],
+  ["a sentence that is quoted", PRICE, "一天换五千块，行情随雨季上涨。（“贩子收七成”保留）", PRICE.replace("三", "五")],
+  [
+    "what it passes over",
+    "他六点起床，练一趟刀，七点出门。",
+    "他五点起床，七点出门。（其余不变）",
+    "他五点起床，练一趟刀，七点出门。",
+  ],
+  ["a value", FIELDS, "- 性格：话少，多疑（后半句不变）", FIELDS.replace("话少", "话少，多疑")],
+  [
+    "a paragraph cut short",
+    DOCTOR,
+    "他手稳，话少……（此段同前）\n\n他不信她的话。",
+    DOCTOR.replace("\n\n他怕没人接班。", ""),
+  ],
+  [
+    "a paragraph of several",
+    DOCTOR,
+    "他没有告诉任何人，只在楼顶喝酒。\n\n（另外两段不变）",
+    `${DOCTOR}\n他没有告诉任何人，只在楼顶喝酒。`,
+  ],
+  [
+    "a remark below the sentence",
+    VOLUME,
+    "**【第2卷：夜市】**\n\n为了凑钱，她在夜市借了高利贷，画押时看见账本上有老魏的名字。\n\n（老魏还债那句，接原文）",
+    VOLUME.replace("去夜市卖了三天寿命，发现", "在夜市借了高利贷，画押时看见"),
+  ],
+  ["what is to go, and nothing else", PRICE, "删去“贩子收七成。”，前一句保留。", PRICE],
+  ["points that are to go", RULES, `删除：\n${RULES.split("\n").slice(2).join("\n")}`, RULES],
+])("what says that it leaves something out takes nothing away: %s", (_, old, reply, text) => {
+  expect(withKeptRest(old, reply, "这里不要了")).toBe(text);
+});
+
+test.each([
+  "一天五千（雨季照旧加价）。抽成的规矩不变——变的是收钱的人。",
+  "她只带走了灯。其余的都没动。",
+  "账本（原件保留在灯司）上只有一句话：“前面的都不改，最后一句删掉。”",
+  "稿子被退过九次（批注：“开头保留，其余重写”），他一个字也没动。",
+  "戏文年年改，只有最后一句不变。（观众等的就是那一句。）",
+  "【时价】五千（其余属性不变）",
+])("a story may speak of what stays: %s", (reply) => expect(withKeptRest(PRICE, reply, "重写")).toBe(reply));
+
 test.each([
   ["fewer points, in new words", "精简到两行", CARD, "- 话少的船夫。\n- 攒钱赎船。"],
   ["what alone is to stay", "只留身份", CARD, "- 身份：船夫"],
@@ -77,4 +132,6 @@ test("thousands of lines in other words cost no noticeable time, nor does an end
     ).join("\n");
   expect(await leastCpuTime(() => withKeptRest(lines(1), lines(500)))).toBeLessThan(1000);
   expect(await leastCpuTime(() => withKeptRest(RULES, `1. ${"灯油".repeat(150_000)}`))).toBeLessThan(1000);
+  const inOneLine = (first: number) => lines(first).replaceAll("\n", "。");
+  expect(await leastCpuTime(() => withKeptRest(inOneLine(1), `${inOneLine(500)}（后半句不变）`))).toBeLessThan(2000);
 });

@@ -2,11 +2,20 @@
  * What a reply says of the old text, instead of writing it: that it stays, or goes. （其余不变） is no text, and "### 外貌" above
  * （已删除） no new one.
  */
-import { isLeftAsIs, isToldGone, speaksOfOld, withoutLeftNote } from "../../text/left-as-is.ts";
+import {
+  isLeftAsIs,
+  isRestLeftAsIs,
+  isTextLeftAsIs,
+  isToldGone,
+  speaksOfOld,
+  tellsChange,
+  withoutLeftNote,
+} from "../../text/left-as-is.ts";
 import { splitLines } from "../../text/lines.ts";
 import { withoutMark } from "../../text/list-marks.ts";
+import { tellTheSame } from "../../text/old-versions.ts";
 import { headingLevel, titleOf } from "../../text/reply-headings.ts";
-import { labelled, type Piece, type Pieces, piecesOf, REST_LINE } from "./text-pieces.ts";
+import { labelled, type Piece, type Pieces, piecesOf, REST_MARK } from "./text-pieces.ts";
 
 /** The pieces of a reply with headings and labels as the author has them, and a "rest" for each line about the old text. */
 export function replyPieces(old: string, reply: string): Piece[] {
@@ -20,10 +29,13 @@ export function replyPieces(old: string, reply: string): Piece[] {
   const read = (line: string): string[] => {
     if (own.has(line)) return [line];
     if (/^\s*[-*_]{3,}\s*$/.test(line)) return [];
-    const added = addedBehindRemark(line);
-    if (added) return [REST_LINE, added];
-    if (!speaksOfOld(line) && !isValueLeft(line)) return [withOwnTitle(withoutChangeMark(line))];
-    return otherSections.test(line) ? [] : [line.replace(/\S.*/s, REST_LINE)];
+    const parts = textBehindRemark(line);
+    if (parts) return parts;
+    const text = withoutAsides(line);
+    const isRemark = text === line ? speaksOfOld(line) || isValueLeft(line) : speaksOfOld(text) || !hasWords(text);
+    const isOnOld = isRemark || isInstruction(line, old);
+    if (!isOnOld) return [withOwnTitle(withoutChangeMark(line))];
+    return otherSections.test(line) ? [] : [line.replace(/\S/, `${REST_MARK}$&`)];
   };
   return piecesOf(replyLines.flatMap(read));
 }
@@ -44,10 +56,12 @@ function withoutChangeMark(line: string): string {
   return line.replace(mark, "").trimEnd();
 }
 
-/** 原有内容保留，补充：会下雪。 */
-function addedBehindRemark(line: string): string | undefined {
-  const [, remark = "", added] = /^([^：:]{4,30}[：:])\s*([^\s）)].*)$/s.exec(line) ?? [];
-  return /[补新追增添]/.test(remark) && speaksOfOld(remark) ? added : undefined;
+/** 原有内容保留，补充：会下雪。 Or: 末句改为：他怕火。 */
+function textBehindRemark(line: string): [remark: string, text: string] | undefined {
+  const [, remark = "", text = ""] = /^([^：:]{4,30}[：:])\s*([^\s）)].*)$/s.exec(line) ?? [];
+  const isAddition = /[补新追增添]/.test(remark) && speaksOfOld(remark);
+  const isChange = /[改换]/.test(remark) && /[句段前后尾]/.test(remark) && tellsChange(remark);
+  return isAddition || isChange ? [REST_MARK + remark, text] : undefined;
 }
 
 /** "- 性格：不变", "- 性格：冷（不变）" */
@@ -56,7 +70,56 @@ function isValueLeft(line: string): boolean {
   return isLeftAsIs(value) || withoutLeftNote(value) !== value;
 }
 
+/** 删去“平台的罚款逼着骑手卖时间。”，前一句保留。 */
+function isInstruction(line: string, old: string): boolean {
+  const quotes = line.match(/“[^”]+”|「[^」]+」|(?<=[：:]).+/g) ?? [];
+  const isOnOld = quotes.length === 0 || quotes.some((quote) => old.includes(quote.replace(/^[“「]|[”」]$/g, "")));
+  return isOnOld && tellsChange(quotes.reduce((text, quote) => text.replace(quote, ""), line));
+}
+
+const isTitle = (line: string) => piecesOf([line])[0]?.kind === "part";
+const hasWords = (line: string) => /[\p{L}\p{N}]/u.test(withoutMark(line));
+
+const ASIDE_RE = /[*_]?(?:[（(【[]([^（()）【】[\]]{2,60})[）)】\]]|<!--([^<>]{2,60})-->)[*_]?/g;
+const EDGE_RE = /^[^。！？!?，,；;…—]{4,40}[。，,；;]|[^。！？!?，,；;…—]{4,30}[。…]*$/g;
+
+/**
+ * 一天换五千块。（抽成的说法照旧） without the remark, or with a line break for one between two sentences. Without brackets 其余照旧
+ * may well be the story's: it counts in a part of the `old` line alone, if that is known, and nowhere if there is none.
+ */
+export function withoutRemarks(line: string, old?: string): string {
+  if (isTitle(line)) return line;
+  const text = withoutAsides(line, old);
+  const open = text.replace(EDGE_RE, (said) => {
+    const others = text.replace(said, "");
+    const isOnText = isTextLeftAsIs(said);
+    if (old === "" || !hasWords(others) || !(isOnText || isRestLeftAsIs(said))) return said;
+    const isPart = (whole: string) => (isOnText || others.length * 2 < whole.length) && tellTheSame(others, whole);
+    return !old || (isOnText && isLeftAsIs(said)) || isPart(old) ? "\n" : said;
+  });
+  return open === line ? line : open.replace(/^([^\p{L}]*)\n/u, "$1").trimEnd();
+}
+
+function withoutAsides(line: string, old = ""): string {
+  return line.replace(ASIDE_RE, (aside, inBrackets = "", inComment = "", at = 0) => {
+    // “听得越多，忘得越多”保留 speaks of a sentence.
+    const said: string = (inBrackets || inComment).replace(/“[^”]+”|「[^」]+」/g, "句");
+    const isRemark = said.split(/[，,；;。]/).some((part) => isRestLeftAsIs(part) || isTextLeftAsIs(part));
+    const isForDots = line[at - 1] === "…" && isLeftAsIs(said);
+    return (isRemark || isForDots) && !old.includes(aside) ? "\n" : aside;
+  });
+}
+
+/** Whether it says, or something below it, that some of its own old version stays. */
+export function leavesOutText(piece: Piece): boolean {
+  const isOpen = isRest(piece) ? isOnSentence(piece) : withoutRemarks(piece.line) !== piece.line;
+  return isOpen || piece.below.some(leavesOutText);
+}
+
 export const isRest = (piece?: Piece) => piece?.kind === "rest";
+
+/** （后一句不变） speaks of the paragraph above it, or else below. */
+export const isOnSentence = (piece?: Piece) => isRest(piece) && /句|[本此该]段/.test(piece?.line ?? "");
 
 export function withoutRest(pieces: Pieces): Piece[] {
   return pieces.filter((piece) => !isRest(piece));
@@ -71,11 +134,14 @@ export function speaksOfOldText(pieces: Pieces): boolean {
   return pieces.some((piece) => isRest(piece) || isToGo(piece) || speaksOfOldText(piece.below));
 }
 
-/** Without a last line on the rest, which may be that of the document. Alone below a heading it stands for what is there. */
+/**
+ * Without a last line on the rest, which may be that of the document if it names no paragraph. Alone below a heading it stands for
+ * what is there.
+ */
 export function withoutClosing(pieces: Pieces): Piece[] {
   const last = pieces.at(-1);
   if (!last) return [];
   const others = pieces.slice(0, -1);
-  if (isRest(last)) return others.length > 0 ? others : [last];
+  if (isRest(last)) return others.length > 0 && !last.line.includes("段") ? others : [...pieces];
   return [...others, { ...last, below: withoutClosing(last.below) }];
 }

@@ -9,7 +9,7 @@ import { headingLevel, titleOf } from "../../text/reply-headings.ts";
 import { findBoldLabelBlocks } from "../bible/volume-blocks.ts";
 
 export interface Piece {
-  /** "part" for a sub-heading or a volume, "point" also for a labelled line or a row, "rest" for a `REST_LINE`. */
+  /** "part" for a sub-heading or a volume, "point" also for a labelled line or a row, "rest" for a remark behind a `REST_MARK`. */
   kind: "part" | "point" | "prose" | "rest";
   /** Its first line, and what is indented below it. */
   line: string;
@@ -24,8 +24,8 @@ export interface Piece {
 
 export type Pieces = readonly Piece[];
 
-/** Stands in a reply for the old text. Nobody can have written it. */
-export const REST_LINE = "\0";
+/** Before what a reply says of the old text. Nobody can have written it. */
+export const REST_MARK = "\0";
 
 /** Below a part stands all up to the next of its level, below a point only what is indented. */
 const POINT_LEVEL = 7;
@@ -86,7 +86,7 @@ const isRow = (line: string) => /^\s*\|/.test(line);
 /** The rule below the titles of a table belongs to them, an indented line to the point above it. */
 function goesOn({ kind, line: above }: Piece, line: string): boolean {
   if (TABLE_RULE_RE.test(line)) return isRow(above);
-  return kind !== "part" && kind !== "rest" && /^\s/.test(line) && line.trim() !== REST_LINE && !isPoint(line);
+  return kind !== "part" && kind !== "rest" && /^\s/.test(line) && !line.trim().startsWith(REST_MARK) && !isPoint(line);
 }
 
 /** A title's letters alone: 第3卷：沉岛 is 第3卷沉岛. */
@@ -99,5 +99,5 @@ function readPiece(line: string): Omit<Piece, "gap" | "below"> {
   const firstCell = /^\s*\|([^|]+)\|/.exec(line)?.[1];
   const title = volume || titleOf(line) || firstCell || labelled(line)?.label || "";
   const kind = partLevel(line) > 0 ? "part" : isPoint(line) ? "point" : "prose";
-  return { kind: line.trim() === REST_LINE ? "rest" : kind, line, name: lettersOf(title), isTableHead: false };
+  return { kind: line.trim().startsWith(REST_MARK) ? "rest" : kind, line, name: lettersOf(title), isTableHead: false };
 }

@@ -16,7 +16,7 @@ export function isWhole(old: Pieces, reply: Pieces, wish: SectionWish): boolean 
 
   const isCutDown = wish.wantsLess && !isAboutThese(wish, given);
   const isNew = given.every((piece) => !piece.same && (isCutDown || isProse(piece) || isEmptied(piece)));
-  if (isNew) return !isRest(reply[0]);
+  if (isNew) return !text.some(isRest);
   if (speaksOfOldText(text)) return false;
   if (given.every(isProse) && !isPartOf(textOf(old), textOf(text))) return true;
 
