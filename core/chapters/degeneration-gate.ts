@@ -9,7 +9,7 @@ import { occurrenceAt } from "../project/review/issue-occurrence.ts";
 import { standsForMissing } from "../text/left-as-is.ts";
 import { lineSpans, splitLines } from "../text/lines.ts";
 import { listItem } from "../text/list-marks.ts";
-import { correctsText, speaksOfFaults } from "../text/talk-of-text.ts";
+import { correctsText, speaksOfFaults, speaksOfUntouched } from "../text/talk-of-text.ts";
 import { isPartOf, missingShare } from "../text/text-overlap.ts";
 import { cutToLength } from "../text/word-count.ts";
 
@@ -104,7 +104,11 @@ function remarksInPlaceOf(before: string, index: number, text: string, mayHaveLi
   const known = new Set(own);
   const isListed = mayHaveLists || own.some(isMarkup) ? () => false : isMarkup;
   const isRemark = (line: string) =>
-    standsForMissing(line) || speaksOfFaults(line, before) || correctsText(line, before) || isListed(line);
+    standsForMissing(line) ||
+    speaksOfUntouched(line) ||
+    speaksOfFaults(line, before) ||
+    correctsText(line, before) ||
+    isListed(line);
   const remarks = lineSpans(text).filter(({ start, end }) => {
     const line = text.slice(start, end);
     return !known.has(line) && isRemark(line);

@@ -30,10 +30,10 @@ export function generatedText(reply: string): string {
 const REWRITING = "改写|润色|扩写|缩写|压缩|精简|续写|重写";
 /** What a model calls its own text. People in a story speak of other texts: 这是他第三次修改遗嘱： */
 const OWN_TEXT_RE = new RegExp(
-  `正文|段落|本章|这一?章|第\\s?${NUMERAL_PATTERN}\\s?章|这个版本|${REWRITING}|修改[后稿]`,
+  `正文|段落|本章|这一?章|第\\s?${NUMERAL_PATTERN}\\s?章|这个版本|原句|后文|${REWRITING}|修改[后稿]`,
 );
 /** How a model begins to speak of what it has written. */
-const REMARK_START_RE = /^(?:好的|当然|没问题|明白|收到|以下|下面|这是|根据|按照?[你您]|已(?:按|根据|为))/;
+const REMARK_START_RE = /^(?:好的|当然|没问题|明白|收到|以下|下面|这是|这一?段|根据|按照?[你您]|已(?:按|根据|为))/;
 
 /** 好的，以下是整理后的内容： */
 const POLITE_RE = /^(?:好的|当然|没问题|明白了?|收到)[，,。！!]\s*(?:以下|下面|这)是.*[：:]$/;
@@ -143,7 +143,7 @@ const CHAPTER_WORK_RE = new RegExp(
 
 /** Somebody in the story may hope that his gift is liked. */
 function isStoryOffer(line: string): boolean {
-  const isAboutText = OWN_TEXT_RE.test(line) || /调整|修改|这样改|[往接继][下着续]写/.test(line);
+  const isAboutText = OWN_TEXT_RE.test(line) || /调整|修改|这样改|[换改写]一版|[往接继][下着续]写/.test(line);
   return (STORY_OFFER_RE.test(line) && isAboutText) || (TO_AUTHOR_RE.test(line) && CHAPTER_WORK_RE.test(line));
 }
 

@@ -1,7 +1,15 @@
 import { expect, test } from "vitest";
-import { announcesText, beginsNotes, correctsText, countsText, endsText, speaksOfFaults } from "./talk-of-text.ts";
+import {
+  announcesText,
+  beginsNotes,
+  correctsText,
+  countsText,
+  endsText,
+  speaksOfFaults,
+  speaksOfUntouched,
+} from "./talk-of-text.ts";
 
-const SPEAKS_OF = { announcesText, countsText, endsText, speaksOfFaults, correctsText, beginsNotes };
+const SPEAKS_OF = { announcesText, countsText, endsText, speaksOfFaults, speaksOfUntouched, correctsText, beginsNotes };
 
 test.each<[keyof typeof SPEAKS_OF, string[], string[]]>([
   [
@@ -25,13 +33,18 @@ test.each<[keyof typeof SPEAKS_OF, string[], string[]]>([
     ["不需要改变什么，他想。", "他看不出哪里有错别字。", "“无需修改。照原样发。”"],
   ],
   [
+    "speaksOfUntouched",
+    ["信以外的正文我没有改。不过“信很短”对不上了。", "别的地方都没动，直接替换即可。"],
+    ["别的人都走了。", "“其余的都没动。”他说。", "他没有改口。"],
+  ],
+  [
     "correctsText",
     ["第2段：“发胡”应为“发糊”。", "油低伞 → 油纸伞", "原文：他走了"],
     ["“你应该走。”她说。", "他把原文念了一遍：一个字也没错。"],
   ],
   [
     "beginsNotes",
-    ["**修改说明：**", "已修正的错别字：", "（共修改 2 处错别字：“发胡”应为“发糊”）"],
+    ["**修改说明：**", "改动的地方：", "已修正的错别字：", "（共修改 2 处错别字：“发胡”应为“发糊”）"],
     ["调整内容：", "修改内容：下周一交稿。", "（其余段落未改动）"],
   ],
 ])("%s", (name, said, told) => {

@@ -12,7 +12,7 @@ const STORY = wordList(`
   正文 全文 本章 这章 本文 章 章节 小节 段 段落 片段 选段 文字 文段 文本 版 版本 稿 稿件 终稿 部分 待改写片段
   开头 结尾 对话 对白 描写 细节 情节 节奏`);
 const COUNTS = wordList("字 字数 字符 约 大约 左右 总 总计 合计 共 共计 统计 为");
-const NOTES = wordList("说明 要点 总结 小结 记录 清单 列表 明细 对照 内容 点 处 之处 主要 具体 本次");
+const NOTES = wordList("说明 要点 总结 小结 记录 清单 列表 明细 对照 内容 点 处 之处 地方 主要 具体 本次");
 const LINKS = wordList(`
   的 了 是 有 在 这 该 此 本 第 零 一 二 三 四 五 六 七 八 九 十 百 千 万 两 几 个 后 前 过 也 都 均 和 与 或 及 并 你 您 你的 您的 我
   以下 下面 如下 以上 上文 接 承接 接续 继续 其他 其它 其余 原文 原样 保留 已 已经 经 经过 对 将 把 给 按 按照 根据 要求 意见 请 好的
@@ -73,6 +73,14 @@ export function speaksOfFaults(line: string, story = ""): boolean {
 /** The same below a whole new version, which may end in 没有错别字，也没有结尾。 */
 export function closesWithFaults(line: string): boolean {
   return speaksOfFaults(line) && isTalk(line) && (FRAMED_RE.test(line) || /[章文]|以上|检查|校对/.test(line));
+}
+
+const UNTOUCHED_RE =
+  /^[^"“”「」『』。！？]{0,20}(?:正文|[原上下前后全]文|本章|段落|其[余他它]|别的)[^"“”「」『』。！？]{0,12}(?:[没未不](?:有|作|做)?[^，。]{0,2}[改动变]|保留|照旧|原样)/;
+
+/** 信以外的正文我没有改。不过… For a text of which the rest is missing: elsewhere somebody in the story may say so. */
+export function speaksOfUntouched(line: string): boolean {
+  return UNTOUCHED_RE.test(line);
 }
 
 /** “发胡”应为“发糊”, 原文：墨迹发胡 */
