@@ -244,7 +244,6 @@ test("the settings show what their values mean, and follow a change of provider"
     settings: JSON.parse(
       '{"targetWordsPerChapter":"3500","wordCountTolerance":150,"lintPairing":" YES ","provider":"QWEN"}',
     ),
-    answers: ["保留现值"],
   });
   const chips = settings.locator(".set-nav__chip");
   expect(await chips.allTextContents()).toEqual(

@@ -119,15 +119,11 @@ test("a key stays with its provider when another window chooses another one befo
     void context.adapter.config.update({ provider: "glm", baseUrl });
     return answer;
   };
-  author.expect("DeepSeek（当前）", whileAsked("sk-1234567890"), undefined);
-  author.expect(whileAsked("先保存，稍后再验证"), "回填默认值");
+  author.expect("DeepSeek（当前）", whileAsked("sk-1234567890"), whileAsked("先保存，稍后再验证"));
   expect(await promptForApiKey(context)).toBe("sk-1234567890");
   expect([...secrets]).toEqual([["novel.apiKey.deepseek", "sk-1234567890"]]);
   expect(getSettings(context)).toMatchObject({ provider: "deepseek", baseUrl: "https://api.deepseek.com" });
-  expect(notices.map(({ text }) => text)).toEqual([
-    "API 基址已改为 https://api.deepseek.com，全局模型已改为 deepseek-flash",
-    "API Key 已保存（未验证）。",
-  ]);
+  expect(notices.map(({ text }) => text)).toEqual(["API Key 已保存（未验证）。"]);
 });
 
 test("a key that has just been entered fits the settings, though another window chose a provider while it was stored", async () => {

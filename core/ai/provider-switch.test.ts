@@ -5,8 +5,10 @@ import { PROVIDER_PRESETS } from "./provider-presets.ts";
 import { switchProvider } from "./provider-switch.ts";
 import { getSettings } from "./settings/settings-model.ts";
 
-test("changing the provider offers its address and model, unless they are set already", async () => {
-  const { context, author } = await createTestContext({ answers: ["回填默认值"] });
+const PROXY = "https://my.proxy.cn/v1";
+
+test("changing the provider offers its address and model where the author has some of his own", async () => {
+  const { context, author } = await createTestContext({ settings: { model: "his-own" }, answers: ["回填默认值"] });
   await switchProvider(context, "deepseek");
   await switchProvider(context, "qwen");
   expect(getSettings(context)).toMatchObject({
@@ -15,37 +17,38 @@ test("changing the provider offers its address and model, unless they are set al
     baseUrl: "https://dashscope.aliyuncs.com/compatible-mode/v1",
   });
   expect(author.questions).toHaveLength(1);
-  await context.adapter.config.update({ provider: "deepseek", model: "qwen3.7-plus" });
-  await switchProvider(context, "qwen");
-  expect(author.questions).toHaveLength(1);
 });
 
 test("the models of the old provider don't stay behind for single tiers", async () => {
   const tiers = { modelCreative: "deepseek-flash", modelPlanning: "", modelCheap: "qwen3.7-plus" };
-  const { context, author } = await createTestContext({ settings: tiers, answers: ["回填默认值"] });
+  const { context, author } = await createTestContext({
+    settings: { ...tiers, baseUrl: PROXY },
+    answers: ["回填默认值"],
+  });
   await switchProvider(context, "qwen");
   expect(getSettings(context)).toMatchObject({ ...tiers, modelCreative: "" });
   expect(author.questions[0]?.text.split("\n").at(-1)).toBe("单独指定的分档模型 → 留空，改用全局模型");
 });
 
-test("whatever the author answers, each provider is asked for a model of its own", async () => {
+test.each([
+  ["nothing of his own, and isn't asked", {}, []],
+  ["an address of his own, and closes the question", { baseUrl: PROXY }, [undefined]],
+  ["an address of his own, and keeps it", { baseUrl: PROXY }, ["保留现值"]],
+])("each provider is asked for a model of its own when the author has %s", async (_, own, answers) => {
   // As a platform's profile leaves them.
-  const settings = { modelCreative: "deepseek-flash", modelPlanning: "deepseek-flash", modelCheap: "deepseek-flash" };
-  const { context, author, notices } = await createTestContext({ settings });
+  const tiers = { modelCreative: "deepseek-flash", modelPlanning: "deepseek-flash", modelCheap: "deepseek-flash" };
+  const { context, author, notices } = await createTestContext({ settings: { ...tiers, ...own } });
   const [first, ...others] = PROVIDER_PRESETS;
-  for (const answer of [undefined, "回填默认值", "保留现值", undefined]) {
-    for (const provider of [...others, first]) {
-      author.expect(answer);
-      await switchProvider(context, provider?.id ?? "");
-      const now = getSettings(context);
-      const models = (["creative", "planning", "cheap"] satisfies ModelTier[]).map((tier) => modelForTier(now, tier));
-      expect(new Set([now.model, ...models])).toEqual(new Set([provider?.defaultModel]));
-      expect(now.baseUrl).toBe(provider?.baseUrl);
-    }
+  for (const provider of [...others, first]) {
+    author.expect(...answers);
+    await switchProvider(context, provider?.id ?? "");
+    const now = getSettings(context);
+    const models = (["creative", "planning", "cheap"] satisfies ModelTier[]).map((tier) => modelForTier(now, tier));
+    expect(new Set([now.model, ...models])).toEqual(new Set([provider?.defaultModel]));
+    expect(now.baseUrl).toBe(answers.length > 0 ? PROXY : provider?.baseUrl);
   }
-  expect(notices[0]?.text).toBe(
-    "API 基址已改为 https://dashscope.aliyuncs.com/compatible-mode/v1，全局模型已改为 qwen3.7-plus，单独指定的分档模型已留空",
-  );
+  const said = "全局模型已改为 qwen3.7-plus，单独指定的分档模型已留空";
+  expect(notices[0]?.text).toBe(answers.length > 0 ? said : undefined);
 });
 
 const GLM = "https://open.bigmodel.cn/api/paas/v4";

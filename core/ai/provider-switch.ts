@@ -5,13 +5,14 @@ import { addressForProvider, isForeignModel, type ProviderPreset, providerPreset
 import { getSettings, type Settings } from "./settings/settings-model.ts";
 
 const TIER_MODELS = ["modelCreative", "modelPlanning", "modelCheap"] as const;
+const MODELS = ["model", ...TIER_MODELS] as const;
 
 /** Offers the provider's own address and models where the author has others. No answer means that he keeps his. */
 async function offerProviderDefaults(ctx: ProjectContext, provider: ProviderPreset): Promise<boolean> {
   const { label, baseUrl, defaultModel } = provider;
   const current = getSettings(ctx);
+  if (!hasOwnValues(current, provider)) return true;
   const hasTierModels = TIER_MODELS.some((key) => current[key] && current[key] !== defaultModel);
-  if (current.baseUrl === baseUrl && current.model === defaultModel && !hasTierModels) return false;
   const message = [
     `已切换到 ${label}。是否同时把 API 基址与全局模型回填为该家默认值？`,
     `API 基址 → ${baseUrl}`,
@@ -25,6 +26,14 @@ async function offerProviderDefaults(ctx: ProjectContext, provider: ProviderPres
     console.warn("[墨灯] 供应商默认值未能回填", error);
     return false;
   }
+}
+
+/** Whether there is anything that he could keep: what belongs to another provider goes with it. */
+function hasOwnValues(settings: Settings, provider: ProviderPreset): boolean {
+  const isKept = (model: string) => model !== "" && model !== provider.defaultModel && !isForeignModel(model, provider);
+  return (
+    addressForProvider(settings.baseUrl, provider) !== provider.baseUrl || MODELS.some((key) => isKept(settings[key]))
+  );
 }
 
 /**
@@ -46,7 +55,7 @@ export async function switchProvider(ctx: ProjectContext, providerId: string): P
   const baseUrl = takesDefaults ? provider.baseUrl : addressForProvider(before.baseUrl, provider);
   const isDropped = (model: string) =>
     takesDefaults ? model !== provider.defaultModel : isForeignModel(model, provider);
-  const dropped = (["model", ...TIER_MODELS] as const).filter((key) => before[key] && isDropped(before[key]));
+  const dropped = MODELS.filter((key) => before[key] && isDropped(before[key]));
   const isMoved = baseUrl !== before.baseUrl;
   // An emptied model is the provider's own, also when a later version of this program knows a newer one.
   const emptied: Partial<Settings> = Object.fromEntries(dropped.map((key) => [key, ""]));

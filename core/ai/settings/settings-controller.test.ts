@@ -61,8 +61,8 @@ test.each([
   expect(update.mock.calls).toEqual(stored === undefined ? [] : [[{ [String(key)]: stored }]]);
 });
 
-test("after a change of provider the page learns what the author took over", async () => {
-  const { controller, answers, author } = await open({ answers: ["回填默认值"] });
+test("after a change of provider the page learns what goes with it", async () => {
+  const { controller, answers, author } = await open({ settings: { model: "his-own" }, answers: ["回填默认值"] });
   await controller.handleMessage({ type: "update", key: "provider", value: "kimi" });
   expect(types(answers)).toEqual(["saved", "values"]);
   const values = answers[1] as Extract<SettingsAnswer, { payload: unknown }>;
@@ -82,7 +82,7 @@ test("an address that he enters for another window's provider doesn't get this o
 
 test("what is set back to its default still fits the provider: no key reaches the server of another", async () => {
   const kimi = { provider: "kimi", baseUrl: "https://proxy.cn/kimi", model: "kimi-old" };
-  const { controller, config, author } = await open({ settings: kimi, answers: ["回填默认值"] });
+  const { controller, config } = await open({ settings: kimi });
   await controller.handleMessage({ type: "reset", key: "baseUrl" });
   await controller.handleMessage({ type: "reset", key: "model" });
   expect(config.get()).toMatchObject({ baseUrl: "https://api.moonshot.cn/v1", model: "kimi-k3" });
@@ -90,7 +90,7 @@ test("what is set back to its default still fits the provider: no key reaches th
   expect(config.get()).toMatchObject({ baseUrl: "https://api.moonshot.cn/v1", model: "kimi-k3" });
   await controller.handleMessage({ type: "reset", key: "provider" });
   expect(config.get()).toMatchObject({ provider: "deepseek", baseUrl: DEFAULT_SETTINGS.baseUrl });
-  expect([config.isModified("provider"), author.unused]).toEqual([false, 0]);
+  expect(config.isModified("provider")).toBe(false);
 });
 
 test("a full store is reported for the key it failed", async () => {
