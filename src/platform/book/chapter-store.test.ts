@@ -326,6 +326,13 @@ test("the next chapter is not written yet because one that was cut out of the ou
   expect(await readChapterText(project, 2)).toBe("丙文");
 });
 
+test("a written chapter that was taken out at the outline's end is no part of the book any more", async () => {
+  const files = { "001-甲.md": `${marker("aaaaaaaa")}甲文`, "002-乙.md": `${marker("bbbbbbbb")}乙文` };
+  expect(await writtenChapterIndexes(book(files, { 1: "甲 aaaaaaaa" }))).toEqual(new Set([1]));
+  // An outline that knows no text by its id takes none away.
+  expect(await writtenChapterIndexes(book(files, { 1: "甲" }))).toEqual(new Set([1, 2]));
+});
+
 test("a new chapter is written beside the file that a neighbour has under its name", async () => {
   const files = { "003-翻墙.md": `${marker("ab12cd34")}开端的正文` };
   const project = book(files, { 1: "开端 ab12cd34", 3: "翻墙 ef56ab78" });

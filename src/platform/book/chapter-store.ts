@@ -103,7 +103,7 @@ export function currentChapters(
    * Where ids lead to their files, one that leads nowhere is that of a chapter cut out of the outline. The next one with its
    * number is another chapter, even if it has the same title, or no id yet.
    */
-  const isCutOut = ({ id, index }: ChapterFile) => goesById && isChapterId(id) && byIndex.has(index);
+  const isCutOut = ({ id }: ChapterFile) => goesById && isChapterId(id);
   const others = chapters.filter((chapter) => !placeOf(chapter) && !settled.has(chapter.index) && !isCutOut(chapter));
   return [...current, ...others].sort((a, b) => a.index - b.index);
 }
