@@ -49,7 +49,13 @@ export async function confirmDegenerationGate(
 ): Promise<boolean> {
   const issues = withRemarks(newDegeneration(index, text, before), remarksInPlaceOf(before, index, text));
   const isStump = issues.length === 0 && isStumpOf(before, text);
-  return mayBeSaved(ctx, index, isStump ? [issueAt("truncated", index, text, { start: 0, end: text.length })] : issues);
+  const found = isStump ? [issueAt("truncated", index, text, { start: 0, end: text.length })] : issues;
+  return mayBeSaved(ctx, index, found, isAnswerFor(before, text));
+}
+
+/** True for what a model answered instead of the chapter, or for a part of it that says so. */
+export function isAnswerFor(before: string, text: string): boolean {
+  return remarksInPlaceOf(before, 0, text).length > 0 || isStumpOf(before, text);
 }
 
 /** The same for a passage, which may end in the middle of a sentence, and be cut down to a word. */
@@ -75,14 +81,20 @@ function withRemarks(found: readonly GateIssue[], remarks: readonly GateIssue[])
   return [...found, ...remarks.filter(({ quote }) => !found.some((issue) => issue.quote === quote))];
 }
 
-async function mayBeSaved(ctx: ProjectContext, index: number, issues: readonly GateIssue[]): Promise<boolean> {
+async function mayBeSaved(
+  ctx: ProjectContext,
+  index: number,
+  issues: readonly GateIssue[],
+  isPart = false,
+): Promise<boolean> {
   if (issues.length === 0) return true;
   const lines = issues.slice(0, LISTED).map(({ kind, quote, occurrences: [place] }) => {
     return `· 第${(place?.line ?? 0) + 1}行 ${DEGENERATION_KIND_LABELS[kind] ?? kind}：${cutToLength(quote, QUOTE_CHARS)}`;
   });
   if (issues.length > LISTED) lines.push(`…另有 ${issues.length - LISTED} 处`);
   const heading = `第${index}章命中 ${issues.length} 处退化硬伤（复读/截断/占位/工程词），建议先改再存：`;
-  const message = [heading, ...lines, "", "仍要存入正文吗？"].join("\n");
+  const part = isPart ? ["这一稿没有写全，存入会换掉整章。"] : [];
+  const message = [heading, ...lines, "", ...part, "仍要存入正文吗？"].join("\n");
   const choices = ["返回修改（先不存）", SAVE_ANYWAY] as const;
   return (await ctx.adapter.interaction.confirm(message, choices, { level: "warn", modal: true })) === SAVE_ANYWAY;
 }

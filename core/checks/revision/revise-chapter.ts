@@ -14,7 +14,7 @@ import { longestReply } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile, reportAdoptedTruncated } from "../../ai/task-reports.ts";
 import { findOutlineChapter, findOwnFile, sanitizeChapterRef } from "../../chapters/chapter-reference.ts";
-import { confirmDegenerationGate, openForMending } from "../../chapters/degeneration-gate.ts";
+import { confirmDegenerationGate, isAnswerFor, openForMending } from "../../chapters/degeneration-gate.ts";
 import { runChapterLedger } from "../../chapters/ledger/chapter-ledger.ts";
 import { forgetNotesDue, keepNotesDue } from "../../chapters/ledger/due-notes.ts";
 import { confirmChapterOverwrite } from "../../chapters/overwrite-guard.ts";
@@ -89,17 +89,20 @@ export async function runChapterRevision(
     original: text,
     maxTokens: revisionMaxTokens(text),
     save: async ({ text: next, truncated }) => {
-      if (truncated && !(await confirmTruncated(ctx, index))) {
+      const keepAside = async () => {
         const message = (path: string) =>
           `已放弃写入，第${index}章保持不变；修改稿原样保存到 ${path}，可核对后手动粘贴。`;
         await rejectToRawFile(ctx, project, "revise-chapter", next, message);
         return true;
-      }
+      };
+      if (truncated && !(await confirmTruncated(ctx, index))) return keepAside();
       if (!(await confirmChapterOverwrite(ctx, project, chapter, text))) {
         notify.info("已放弃本次修改，你的改动保持不变。");
         return false;
       }
       if (!(await confirmDegenerationGate(ctx, index, next, text))) {
+        // In the editor it would take the whole chapter's place as soon as he has saved it.
+        if (isAnswerFor(text, next)) return keepAside();
         const draft = { id: chapter.id ?? "", index, current: next, baseline: text };
         return openForMending(ctx, draft, "已按退化检查暂停写入。修改稿仍在存档中，可先改掉硬伤再写入。");
       }

@@ -540,7 +540,8 @@ test("nothing is lost of a chapter whose last quarter a revision only mentions",
   await reviseChapter(book.context, book.openCandidates, idle, 2, "雨要停");
   expect(book.author.unused).toBe(0);
   expect(book.read("chapters/002-追兵.md")).toBe(whole);
-  expect(book.leftovers()).toHaveLength(1);
+  const [kept = ""] = book.leftovers();
+  expect(book.told()).toEqual([`已放弃写入，第2章保持不变；修改稿原样保存到 雨夜/${kept}，可核对后手动粘贴。`]);
 });
 
 test.each([
