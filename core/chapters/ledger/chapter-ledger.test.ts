@@ -208,6 +208,70 @@ test.each([
   }
 });
 
+const PEOPLE = {
+  "state.md": `
+## 许南乔
+- 身份：沈家医女，体内封着魔尊的残魂；能力：傀儡、化身
+- 位置：渡口
+## 苏瑶
+- 身份：镇北将军
+- 位置：渡口
+## 沈青（药铺当家）
+- 位置：渡口
+${["林岳", "韩七", "周铁", "顾行舟"].map((name) => `## ${name}\n- 位置：渡口\n`).join("")}`,
+  "entities.md":
+    "# 实体词表\n\n## 许南乔\n- 类型：人物\n- 首现章：1\n\n## 周铁\n- 类型：人物\n- 别名：老周\n- 首现章：1\n",
+  "characters.md":
+    "## 人物总览\n- 许南乔：女主，后来被影子顶替（主角）\n- 韩七：守城的老卒（配角）\n\n## 顾行舟\n### 身份\n江边船夫\n### 性格\n倔\n",
+};
+
+/** The dead of whom the next request warns, and those whose state it tells, after a chapter in which they all die. */
+async function afterDeathOf(names: readonly string[], verb = "移除") {
+  const changes = names.map((name) => `## ${verb}：${name}\n- 状态：死亡`).join("\n");
+  const request = await requestFor(await writtenOneByOne(["无", changes], PEOPLE), 3);
+  const told = request.matchAll(/^- (.+?)(?:（别名：.*）)?（第2章死亡）$/gm);
+  return { dead: [...told].map(([, name]) => name), living: request.match(/(?<=^- )[^：]+(?=：.*位置 渡口)/gm) };
+}
+
+const IN_HER_PLACE = `替身 傀儡 化身 投影 残魂 心魔 影子 虚影 冒牌货 假扮 假身 梦中 梦境 幻境 幻觉 纸人 元神 机器人 替死鬼 克隆人 分身 蜡像 双胞胎妹妹
+  影子，已死 战死，影子`;
+
+test.each(["移除", "更新"])(
+  "whoever dies in somebody's place leaves her as she is, however it is told: %s",
+  async (verb) => {
+    const doubles = IN_HER_PLACE.split(/\s+/).map((double) => `许南乔（${double}）`);
+    const others = [
+      "替身（林岳）",
+      "侍卫（林岳）",
+      "假掌门（林岳）",
+      "老周（傀儡）",
+      "苏瑶（林岳假扮）",
+      "沈青（掌柜）",
+    ];
+    for (const names of [doubles, others]) {
+      const { dead, living } = await afterDeathOf(names, verb);
+      expect(living).toHaveLength(7);
+      expect(dead).toHaveLength(Math.min(names.length, 8));
+      expect(names).toEqual(expect.arrayContaining(dead));
+    }
+  },
+);
+
+test("whoever dies under a title, role or name that the book has of him is dead", async () => {
+  const names = [
+    "许南乔（女主，战死）",
+    "苏瑶（将军）",
+    "沈青（药铺当家）",
+    "掌门（林岳）",
+    "韩七（老卒）",
+    "周铁（老周）",
+    "顾行舟（船夫）",
+  ];
+  const { dead, living } = await afterDeathOf(names);
+  expect(new Set(dead)).toEqual(new Set(["许南乔", "苏瑶", "沈青（药铺当家）", "林岳", "韩七", "周铁", "顾行舟"]));
+  expect(living).toBeNull();
+});
+
 test("an early chapter that is written anew tells of its dead, and changes nobody's state", async () => {
   const state = "## 老周\n- 位置：茶棚\n\n## 林舟\n- 位置：渡口\n";
   const desk = await openWritingDesk({

@@ -45,6 +45,7 @@ import {
 import { ledgerEditedSinceSnapshot, writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
 import { nameKey, nameOnRecord } from "../../project/ledgers/name-keys.ts";
 import { capSummaryBytes, parseRecapReply } from "../../project/ledgers/recap.ts";
+import { withWhoseEnd } from "../../project/ledgers/whose-end.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { failureText } from "../../text/failure-text.ts";
 import { characterRoster, isStateOfChapter, stateAtStart } from "../latest-state.ts";
@@ -294,7 +295,7 @@ const STATE_FORMAT_FAULTS: Record<LedgerFormatFault, string> = {
 
 async function applyStatePatchReply(booking: Booking, reply: string): Promise<void> {
   const { ctx, project, chapter, prose, state, material } = booking;
-  const changes = parseStateChanges(reply.trim());
+  const changes = withWhoseEnd(parseStateChanges(reply.trim()), { ...project, state });
   const fault = changes.length > 0 ? undefined : diagnoseLedgerFormat(reply);
   if (fault) {
     ctx.adapter.notify.warn(`第${chapter.index}章人物状态更新：${STATE_FORMAT_FAULTS[fault]}`);
@@ -308,13 +309,13 @@ async function applyStatePatchReply(booking: Booking, reply: string): Promise<vo
   if (!reply.trim()) return;
   // Where the notes also tell of a 皇帝（新帝）, later ones call him 皇帝.
   const followed = new Set(changes.flatMap((change) => (isDeath(change) ? [] : withoutNameNote(change.name))));
-  const dead = changes
-    .filter((change) => isDeath(change) && !followed.has(change.name))
-    .flatMap(({ name }) => nameOnRecord(state, name) ?? []);
+  const deaths = changes.filter((change) => isDeath(change) && !followed.has(change.name));
+  const dead = deaths.flatMap(({ name, isOfAnother }) => (isOfAnother ? [] : (nameOnRecord(state, name) ?? [])));
+  const others = deaths.flatMap(({ name, isOfAnother }) => (isOfAnother ? name : []));
   const names = returned.map(({ name }) => name);
   await updateProjectDoc(project, "entities", (text) => {
     const now = isLatest ? withReturnsOfChapter(text, names, chapter.index, prose) : text;
-    return withDeathsOfChapter(now, dead, chapter.index);
+    return withDeathsOfChapter(now, dead, chapter.index, others);
   });
 }
 

@@ -191,19 +191,29 @@ function isFurtherDeath({ pastDeaths = [] }: EntityEntry, chapter: number): bool
 
 /**
  * The list after the notes of a chapter, which name all who die in it. Whoever died in its old text alone is alive again.
- * Who was dead before stays so: the chapter finds the body, or tells of it once more. Who has come back since lives.
+ * Who was dead before stays so: the chapter finds the body, or tells of it once more. Who has come back since lives. Of the
+ * `others` each is only who is called exactly so: 苏瑶（替身） is not 苏瑶.
  */
-export function withDeathsOfChapter(text: string, names: readonly string[], chapter: number): string {
+export function withDeathsOfChapter(
+  text: string,
+  names: readonly string[],
+  chapter: number,
+  others: readonly string[] = [],
+): string {
   const entries = parseEntities(text);
   const find = notedPersonFinder(entries);
+  const called = new Map(names.map((name) => [name, find(name)]));
+  for (const name of others) {
+    const exact = entries.filter(({ title }) => title === name.trim());
+    called.set(name, exact);
+  }
   const dying = new Set<EntityEntry | undefined>();
   const added: string[] = [];
-  for (const name of names) {
-    const called = find(name);
+  for (const [name, people] of called) {
     // Of a name that two people share nobody knows who is meant.
-    if (called.length === 1) dying.add(called[0]);
+    if (people.length === 1) dying.add(people[0]);
     // Without a first chapter: extraction would take the list for one that has been filled up to there.
-    if (called.length === 0) added.push(`## ${name.trim()}\n- 类型：人物\n- 状态：死亡\n- 死亡章：${chapter}`);
+    if (people.length === 0) added.push(`## ${name.trim()}\n- 类型：人物\n- 状态：死亡\n- 死亡章：${chapter}`);
   }
   let list = text;
   for (const entry of entries) {

@@ -173,6 +173,10 @@ test("what became of somebody may stand behind his name, and the name of the dea
     ["苏瑶（将军）", false, false],
     ["裴九", false, true],
   ]);
+  expect(read("## 移除：韩七（假死）\n- 状态：死亡\n## 移除：苏瑶（战死，影子）\n- 状态：死亡")).toEqual([
+    ["韩七", false, false],
+    ["苏瑶（战死，影子）", true, false],
+  ]);
   expect(read("## 移除：皇帝\n- 状态：死亡\n## 新增：皇帝\n- 身份：原太子")).toEqual([["皇帝", false, false]]);
 });
 

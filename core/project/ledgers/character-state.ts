@@ -10,7 +10,7 @@ import { withTabledEntries } from "../../text/reply-tables.ts";
 import { insertSection, removeSections } from "../../text/section-edits.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { entityFinder, type NamedEntity } from "../bible/entities.ts";
-import { saysAlive, saysDead } from "../bible/life-status.ts";
+import { isOwnDeath, saysAlive, saysDead } from "../bible/life-status.ts";
 import { withoutNameNote } from "../bible/person-names.ts";
 import { CHANGE_VERBS, type ChangeOp, withEqualHeadings } from "./change-headings.ts";
 import { itemsWithNote, nameInNote, nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "./name-keys.ts";
@@ -26,6 +26,8 @@ export interface StateChange {
   name: string;
   /** In an update, an empty value deletes the field. */
   fields: ExtraField[];
+  /** It tells of 苏瑶（替身）, and not of 苏瑶: nobody is meant who isn't called exactly so. */
+  isOfAnother?: boolean;
 }
 
 export function parseCharacterState(text: string): CharacterState[] {
@@ -102,14 +104,18 @@ function changedFields(lines: readonly ExtraField[]): ExtraField[] {
   return [...said].map(([label, values]) => ({ label, value: [...values].filter(Boolean).join("；") }));
 }
 
-/** 韩七（战死） is 韩七, and what stands behind his name is his state. */
+/** 韩七（战死） is 韩七, and what stands behind his name is his state. Told dead as 韩七（假死）, he is not. */
 function withPlainName(change: StateChange): StateChange {
   const { name, fields } = change;
   const note = nameInNote(name);
   const bare = withoutNameNote(name);
-  if (!bare || !(saysDead(note) || saysAlive(note))) return change;
-  const isTold = fields.some(({ label }) => STATUS_LABEL_RE.test(label));
-  return { ...change, name: bare, fields: isTold ? fields : [{ label: "状态", value: note }, ...fields] };
+  const isAlive = saysAlive(note);
+  if (!bare || !(isAlive || isOwnDeath(note))) return change;
+  const isStatus = ({ label }: ExtraField) => STATUS_LABEL_RE.test(label);
+  if (!fields.some(isStatus)) return { ...change, name: bare, fields: [{ label: "状态", value: note }, ...fields] };
+  if (!isAlive || !isDeath(change)) return { ...change, name: bare };
+  const doubted = fields.map((field) => (isStatus(field) ? { ...field, value: `${field.value}（${note}）` } : field));
+  return { ...change, name: bare, fields: doubted };
 }
 
 /** 阿苓、顾行舟：无变化 is no part of the value above it. */
@@ -196,6 +202,7 @@ function findPerson(text: string, change: StateChange, findEntity: EntityFinder)
   const people = headingSpans(text);
   const titleOf = ({ heading }: SectionSpan) => heading;
   const find = titleFinder(people, titleOf);
+  if (change.isOfAnother) return find(name);
   const findNoted = (wanted: string) => {
     const [noted, another] = itemsWithNote(people, titleOf, wanted);
     return find(wanted) ?? find(nameInNote(wanted)) ?? (another ? undefined : noted);

@@ -66,7 +66,7 @@ export function nameInNote(name: string): string {
 
 /** The name as the people on record have it: 长老 is 长老（刑堂）. Nothing where there are two of them. */
 export function nameOnRecord(people: readonly { name: string }[], name: string): string | undefined {
-  const known = people.find((person) => person.name === name.trim() || person.name === nameInNote(name));
+  const known = people.find((person) => person.name === name.trim());
   const [noted, another] = known ? [known] : itemsWithNote(people, (person) => person.name, name);
   return another ? undefined : (noted?.name ?? name);
 }
