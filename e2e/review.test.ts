@@ -13,6 +13,8 @@ const REMARK = `### **开头太慢**
 - **引文**：「他推开门」
 - **问题**：三句都在推门
 - **建议**：从门开了写起`;
+/** It names no sentence, so none can be missing. */
+const REMARK_ON_ALL = REMARK.replace("开头太慢", "通章太静").replace("「他推开门」", "（无）");
 
 test("what a review finds leads to its sentence, and from there to a better one", async () => {
   const page = await shelf.openWithKey();
@@ -22,17 +24,17 @@ test("what a review finds leads to its sentence, and from there to a better one"
   const studio = studioOf(page);
   await studio.getByRole("button", { name: "检查中心" }).first().click();
 
-  shelf.provider.answer([REMARK]);
+  shelf.provider.answer([`${REMARK}\n\n${REMARK_ON_ALL}`]);
   await studio.getByRole("button", { name: "开始体检" }).first().click();
   await press(page, /^节奏体检/);
   await page.getByText("第1章 开端（林舟进城。）").click();
   await press(page, "确定");
   await accept(page);
-  await notice(page, "节奏体检完成：1 章共 1 条意见");
+  await notice(page, "节奏体检完成：1 章共 2 条意见");
   await studio.getByRole("heading", { name: "开头太慢" }).waitFor();
 
-  shelf.provider.answer(() => "门开了。");
-  await studio.getByRole("button", { name: "让 AI 按此条修改" }).click();
+  shelf.provider.answer(() => "雨停了。\n门开了，他又推开一扇门。");
+  await studio.getByRole("button", { name: "让 AI 按此条修改" }).first().click();
   await studio.getByRole("dialog").getByRole("button", { name: "提交修改" }).click();
   await candidatesOf(page).getByText("候选 1").click();
   await press(candidatesOf(page), "采用此候选");

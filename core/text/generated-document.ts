@@ -178,8 +178,9 @@ function unquoted(reply: string): string {
   return isQuoted ? lines.map((line) => line.replace(/^> ?/, "")).join("\n") : reply;
 }
 
-/** "- 「目标」：拿到药方", as the request has them. */
-const QUOTED_LABEL_RE = /^(\s*(?:-|\d{1,2}\.)\s*(?:\*\*)?)[「“"]([^「」“”"：:\n]{1,24})[」”"](?=(?:\*\*)?\s?[：:])/;
+/** "- 「目标」：拿到药方", as the request has them. 「用不了这么多。」 is somebody's sentence. */
+const QUOTED_LABEL_RE =
+  /^(\s*(?:-|\d{1,2}\.)\s*(?:\*\*)?)[「“"]([^「」“”"：:\n]{0,23}[^「」“”"：:。\n])[」”"](?=(?:\*\*)?\s?[：:])/;
 /** "- **目标** — 拿到药方", "- **沈白**（药师）——守着药市" */
 const DASHED_LABEL_RE =
   /^(\s*(?:-|\d{1,2}\.)\s+\*\*[^*：:\n]{1,24}\*\*(?:[（(][^（()）\n]{1,24}[）)])?)(?:\s?(?:—{1,2}|–)\s?|\s-{1,2}\s)(?=\S)/;

@@ -14,7 +14,8 @@ interface ReplyHeading {
 
 /** Tight to a single "#" there may be a number: "#1 期待". */
 const HEADING_RE = /^ {0,3}(#{2,6}(?!#)|#(?=\s))\s*(\S.*)$/s;
-const BOLD_LINE_RE = /^\s*\*\*([^*]{1,40})\*\*[：:]?\s*$/;
+/** A remark may stand behind the stars: **第二卷 收灯人**（4章） */
+const BOLD_LINE_RE = /^\s*\*\*([^*]{1,40})\*\*(\s?[（(][^（()）*]{1,24}[）)])?[：:]?\s*$/;
 const COUNT_RE =
   /^(?:[0-9]{1,2}\s?[.、．)）]|[一二三四五六七八九十]{1,3}\s?[、.．]|[（(][0-9一二三四五六七八九十]{1,3}[）)])\s*(?=[^0-9\s])/;
 
@@ -32,8 +33,9 @@ function readHeading(line: string): ReplyHeading | undefined {
 
 /** The title that a line in bold is; "" for any other: for a sentence, and for marks such as 【第2卷：落】. */
 function boldTitle(line: string): string {
-  const title = BOLD_LINE_RE.exec(line)?.[1]?.trim() ?? "";
-  return /^[【=]|[，。！？]/.test(title.replace(/[（(][^（()）]*[）)]/g, "")) ? "" : plainTitle(title);
+  const [, written = "", remark = ""] = BOLD_LINE_RE.exec(line) ?? [];
+  const title = written.trim();
+  return /^[【=]|[，。！？]/.test(title.replace(/[（(][^（()）]*[）)]/g, "")) ? "" : plainTitle(title + remark);
 }
 
 /** 0 for a line that is no heading. */

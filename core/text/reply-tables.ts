@@ -49,19 +49,21 @@ export function withTabledFields(text: string): string {
 }
 
 /** A column that names the rest of the row: without its head nothing is lost. */
-const TOLD_RE = /^(?:内容|说明|描述|简介|介绍|关系|值)$/;
+const TOLD_RE = /^(?:内容|说明|描述|简介|介绍|关系|值|感受|意见)$/;
 
 /** For documents: the pages that show them know no tables. One that `current` has is its author's, and stays. */
 export function withListedRows(text: string, current = ""): string {
   const own = new Set(splitLines(current).map((line) => rowCells(line)?.join("|").replaceAll("**", "")));
   return withoutTables(
     text,
-    ([name, ...parts]) => {
-      const told = parts.map(({ label, value }) => (TOLD_RE.test(label) ? value : `${label} ${value}`));
-      return [`- ${name?.value}${told.length > 0 ? `：${told.join("；")}` : ""}`];
-    },
+    (row) => [listedRow(row)],
     (head) => !own.has(head.join("|")),
   );
+}
+
+export function listedRow([name, ...parts]: readonly TableCell[]): string {
+  const told = parts.map(({ label, value }) => (TOLD_RE.test(label) ? value : `${label} ${value}`));
+  return `- ${name?.value}${told.length > 0 ? `：${told.join("；")}` : ""}`;
 }
 
 /** Tables as entries: "## 林舟" above "- 位置：祠堂", or "## 更新：林舟" where a cell holds one of the marks. */

@@ -10,15 +10,14 @@ import {
 import { DEVIATION_CHECK_ROLE } from "../../core/craft/prompts/deviation-check.ts";
 import { OUTLINE_DRIFT_ROLE } from "../../core/craft/prompts/outline-drift.ts";
 import { partitionByQuote } from "../../core/project/review/quote-search.ts";
-import { findsNoFault, withPlainFields } from "../../core/project/review/report-reply.ts";
-import { parseIssueBlocks } from "../../core/project/review/review-document.ts";
+import { findsNoFault, reviewFindings, withPlainFields } from "../../core/project/review/report-reply.ts";
 import {
   CONSISTENCY_DIMENSIONS,
   FANDOM_DIMENSIONS,
   PACING_DIMENSIONS,
   validateReviewIssues,
 } from "../../core/project/review/review-issues.ts";
-import { generatedDocument, replyLines, tidyReply } from "../../core/text/generated-document.ts";
+import { generatedDocument, replyLines } from "../../core/text/generated-document.ts";
 import type { ReplySample } from "./reply-sample.ts";
 
 const REVIEWED_CHAPTER = "林舟推开祠堂的门。\n三叔提着灯站在供桌前，像等了他一夜。\n「你爹没死。」三叔说。";
@@ -26,7 +25,7 @@ const REVIEWED_CHAPTER = "林舟推开祠堂的门。\n三叔提着灯站在供�
 /** What gets through to the author: the remarks, if the reply has the right form and quotes the chapter truly. */
 function readReview(dimensions: readonly string[]) {
   return (reply: string) => {
-    const issues = parseIssueBlocks(withPlainFields(tidyReply(reply)));
+    const issues = reviewFindings(reply);
     const { kept, dropped } = partitionByQuote(issues, REVIEWED_CHAPTER);
     return { problems: validateReviewIssues(issues, dimensions), kept, dropped };
   };

@@ -6,9 +6,8 @@ import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile } from "../../ai/task-reports.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { partitionByQuote } from "../../project/review/quote-search.ts";
-import { findsNoFault, withPlainFields } from "../../project/review/report-reply.ts";
+import { findsNoFault, reviewFindings } from "../../project/review/report-reply.ts";
 import { REVIEW_MODE_LABELS, type ReviewMode } from "../../project/review/review-cadence.ts";
-import { parseIssueBlocks } from "../../project/review/review-document.ts";
 import {
   CONSISTENCY_DIMENSIONS,
   FANDOM_DIMENSIONS,
@@ -16,7 +15,6 @@ import {
   type ReviewIssue,
   validateReviewIssues,
 } from "../../project/review/review-issues.ts";
-import { tidyReply } from "../../text/generated-document.ts";
 import { buildReviewRequest } from "./review-request.ts";
 
 const MAX_TOKENS: Record<ReviewMode, number> = { pacing: 4096, full: 8192 };
@@ -87,7 +85,7 @@ export async function reviewOneChapter(
   };
   if (result.truncated) return reject("被输出上限截断");
   const isFaultless = findsNoFault(result.text);
-  const issues = isFaultless ? [] : parseIssueBlocks(withPlainFields(tidyReply(result.text)));
+  const issues = isFaultless ? [] : reviewFindings(result.text);
   if (issues.length === 0 && !isFaultless) {
     return reject("没有解析出任何意见，也没有明确「无问题」表态（疑似闲聊或拒答）");
   }

@@ -72,7 +72,7 @@ test("made-up quotes are dropped, and what is no report never reaches the report
 
 test.each([
   ["cut off", { text: remark("慢", ""), finishReason: "length" }, "被输出上限截断"],
-  ["another dimension", remark("慢", "", "节奏"), "不符合约定格式（「慢」的维度「节奏」不在约定维度表里）"],
+  ["another dimension", remark("慢", "", "文笔"), "不符合约定格式（「慢」的维度「文笔」不在约定维度表里）"],
   ["only made-up quotes", remark("慢", "他笑了。"), "所有意见的引文都在正文中定位不到（疑似编造）"],
 ])("a refused review is kept in a file: %s", async (_, reply, reason) => {
   const settings = { autoContinueOnTruncate: false };

@@ -1,6 +1,7 @@
 /** The plan of a new book's first chapters, a line each: "第 3 章：目标：…；冲突：…；转折：…；章末钩子：…". */
 
 import type { ChapterBeat } from "../../craft/prompts/outline-prompt-sections.ts";
+import { parseChapterList } from "../../project/review/chapter-mentions.ts";
 import { splitLines } from "../../text/lines.ts";
 import { listItem } from "../../text/list-marks.ts";
 import { type InlineLabels, inlineLabelPairs, joinedFields } from "./reply-reading.ts";
@@ -8,9 +9,11 @@ import { type InlineLabels, inlineLabelPairs, joinedFields } from "./reply-readi
 /** As many chapters are planned beat by beat. */
 export const FIRST_BEATS = 12;
 
+/** Two chapters may have one beat in common: 第 7~8 章 */
+const CHAPTERS = "(第\\s*[0-9]+(?:\\s?章?\\s?[~～—–至到、-]\\s?第?\\s?[0-9]+)?\\s*章)";
 /** A title or a remark may stand behind the number: "第 3 章《收信》（爽点）：". */
-const BEAT_LINE_RE = /^第\s*([0-9]+)\s*章(?:(?!目标)[^：:；—])*(?:[：:]|—{1,2}|(?=目标))(.*)$/s;
-const BEAT_HEADING_RE = /^#{2,4}\s*第\s*([0-9]+)\s*章$/;
+const BEAT_LINE_RE = new RegExp(`^${CHAPTERS}(?:(?!目标)[^：:；—])*(?:[：:]|—{1,2}|(?=目标))(.*)$`, "s");
+const BEAT_HEADING_RE = new RegExp(`^#{2,4}\\s*${CHAPTERS}$`);
 const LABELS: InlineLabels<Exclude<keyof ChapterBeat, "chapter">> = [
   ["goal", /目标/],
   ["conflict", /冲突/],
@@ -24,23 +27,25 @@ const TITLE_RE = /^(?!目标)[^；;。]*[；;。]\s?(?=目标\s?[：:])/;
 export function parseBeatLines(text: string): ChapterBeat[] {
   const lines = splitLines(text.replaceAll("**", "")).map((line) => line.trim());
   const beats = new Map<number, ChapterBeat>();
-  const keep = (chapter: number, written: string) => {
-    if (chapter < 1 || chapter > FIRST_BEATS) return;
+  const keep = (chapters: string, written: string) => {
     const fields = joinedFields(inlineLabelPairs(withColons(written).replace(TITLE_RE, ""), LABELS));
-    beats.set(chapter, { chapter, goal: "", conflict: "", turn: "", hook: "", ...Object.fromEntries(fields) });
+    for (const chapter of parseChapterList(chapters)) {
+      if (chapter > FIRST_BEATS) continue;
+      beats.set(chapter, { chapter, goal: "", conflict: "", turn: "", hook: "", ...Object.fromEntries(fields) });
+    }
   };
 
   for (const line of lines) {
-    const [, chapter, content = ""] = BEAT_LINE_RE.exec(listItem(line) ?? line) ?? [];
-    if (content.trim()) keep(Number(chapter), content);
+    const [, chapters = "", content = ""] = BEAT_LINE_RE.exec(listItem(line) ?? line) ?? [];
+    if (content.trim()) keep(chapters, content);
   }
   if (beats.size === 0) {
     for (const [at, line] of lines.entries()) {
-      const [, chapter] = BEAT_HEADING_RE.exec(line) ?? [];
-      if (!chapter) continue;
+      const [, chapters] = BEAT_HEADING_RE.exec(line) ?? [];
+      if (!chapters) continue;
       const next = lines.findIndex((other, i) => i > at && other.startsWith("#"));
       const below = lines.slice(at + 1, next < 0 ? undefined : next);
-      keep(Number(chapter), below.flatMap((other) => listItem(other) || []).join("；"));
+      keep(chapters, below.flatMap((other) => listItem(other) || []).join("；"));
     }
   }
   return [...beats.values()].sort((a, b) => a.chapter - b.chapter);

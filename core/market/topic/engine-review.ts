@@ -1,6 +1,8 @@
 /** An editor compares the story engines of one round and says in which order he would take them. He only advises. */
 
 import { withoutMark } from "../../text/list-marks.ts";
+import { CONS, PROS } from "../../text/pros-and-cons.ts";
+import { sumsUp } from "../../text/words-on-all.ts";
 import { headingIndex, linesWithoutBold, narrowDigits, splitSemicolons, stripReplyFence } from "./reply-reading.ts";
 
 export interface CandidateNote {
@@ -82,15 +84,17 @@ type NoteField = Exclude<keyof CandidateNote, "index">;
 
 /** In this order: 一句追问 holds the word of another field. */
 const EDITOR_NOTE_FIELDS: readonly (readonly [NoteField, RegExp])[] = [
-  ["strengths", /^(?:强项|优势|长处)\s*(?:[：:]|[—–]+|$)/],
-  ["risks", /^(?:风险|隐患)\s*(?:[：:]|[—–]+|$)/],
-  ["fit", /^(?:适配|匹配度|约束适配)\s*(?:[：:]|[—–]+|$)/],
-  ["reason", /^(?:理由|推荐理由)\s*(?:[：:]|[—–]+|$)/],
-  ["question", /^(?:追问|一句追问|问题)\s*(?:[：:]|[—–]+|$)/],
+  ["strengths", labelled(PROS)],
+  ["risks", labelled(CONS)],
+  ["fit", labelled("适配|匹配度|约束适配")],
+  ["reason", labelled("理由|推荐理由")],
+  ["question", labelled("追问|一句追问|问题")],
 ];
 
-/** 总结：先做候选 1。 But 总体节奏快 is one of its strengths. */
-const LAST_WORD_RE = /^(?:总结|综合|总体|总的)(?:(?:来[看说]|而言|建议|评价|意见|结论).{0,2})?(?:[：:，,]|$)/;
+function labelled(words: string): RegExp {
+  return new RegExp(`^(?:${words})\\s*(?:[：:]|[—–]+|$)`);
+}
+
 const NOTE_OPENING_RE = /^(?:#{1,4}\s*)?候选\s*(?:#\s*)?([0-9]+)(?![a-z0-9_])/i;
 
 function candidateNotes(lines: readonly string[], indexes: readonly number[]): CandidateNote[] {
@@ -109,7 +113,7 @@ function candidateNotes(lines: readonly string[], indexes: readonly number[]): C
     const content = withoutMark(line.replace(/^[\s>#]+/, ""));
     const found = EDITOR_NOTE_FIELDS.find(([, label]) => label.test(content));
     if (found) field = found[0];
-    else if (LAST_WORD_RE.test(content)) field = undefined;
+    else if (sumsUp(content)) field = undefined;
     const text = found ? content.replace(found[1], "").trim() : content;
     if (texts && field && text) texts[field].push(text);
   }

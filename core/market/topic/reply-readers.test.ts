@@ -112,6 +112,18 @@ test("a semicolon within a value parts nothing from it, and a chapter may have i
   expect(world.first12Beats).toMatchObject([{ goal: "进城；送信", conflict: "守军" }, { goal: "验方" }]);
 });
 
+test("two chapters may have one beat, and of the others each its own", () => {
+  const { first12Beats } = parseWorldStructure(
+    "## 前 12 章节拍\n- 第 7~8 章：目标：进城\n- 第 9 章：目标：验方\n- 第 12 章、第 13 章（卷末）：目标：翻案",
+  );
+  expect(first12Beats.map(({ chapter, goal }) => [chapter, goal])).toEqual([
+    [7, "进城"],
+    [8, "进城"],
+    [9, "验方"],
+    [12, "翻案"],
+  ]);
+});
+
 test("fields of a line may be parted by bars or by the end of a sentence", () => {
   const world = parseWorldStructure(
     "## 世界规则\n1. 见药知命。代价：折寿。师父也罚\n## 前 12 章节拍\n- 第 1 章｜目标：进城｜冲突：守军\n- 第 2 章：封铺。目标：验方",
@@ -255,9 +267,10 @@ describe("the editor's order", () => {
 test("an editor's words count without a colon behind their label, and his last word on all is about none", () => {
   const reply =
     "## 推荐顺序\n1 > 2\n## 候选 1\n- 强项\n  - 开局抓人\n  - 总体节奏快\n- 风险 —— 主线松\n- 追问：棺材里是谁？\n总结：先做候选 1。";
-  expect(parseEditorRanking(reply, [1, 2]).notes).toMatchObject([
-    { strengths: ["开局抓人", "总体节奏快"], risks: ["主线松"], question: "棺材里是谁？" },
-  ]);
+  const notes = [{ strengths: ["开局抓人", "总体节奏快"], risks: ["主线松"], question: "棺材里是谁？" }];
+  expect(parseEditorRanking(reply, [1, 2]).notes).toMatchObject(notes);
+  const inOtherWords = reply.replace("强项", "**优点**：").replace("风险 ——", "**缺点**：").replace("总结", "总评");
+  expect(parseEditorRanking(inOtherWords, [1, 2]).notes).toMatchObject(notes);
 });
 
 test("an enumeration within a sentence is no list of risks", () => {

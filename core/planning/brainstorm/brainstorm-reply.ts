@@ -1,8 +1,11 @@
 /** Reads a model's list of ideas. Models number it, bullet it, or just write line after line. */
 import { withoutBold } from "../../text/generated-document.ts";
+import { withoutMark } from "../../text/list-marks.ts";
+import { CONS, PROS } from "../../text/pros-and-cons.ts";
 import { withoutRemarks } from "../../text/reply-frame.ts";
 import { withoutTables } from "../../text/reply-tables.ts";
 import { cutToLength } from "../../text/word-count.ts";
+import { sumsUp } from "../../text/words-on-all.ts";
 import type { BrainstormItem } from "./brainstorm-protocol.ts";
 
 const BRAINSTORM_MAX_ITEMS = 10;
@@ -15,8 +18,6 @@ const NUMBER_MARKER_RE =
   /^\s*(?:#{2,4}\s)?(?:\d+\s*[.、．)]|[一二三四五六七八九十]{1,3}、|(?:方案|方向|走向|灵感|候选|提示词)\s?[0-9一二三四五六七八九十]{1,3}\s?[：:、.])\s*/;
 /** At the line's beginning alone: further in, an idea counts its own points so. */
 const BRACKETED_COUNT_RE = /^(?:[（(]?\d{1,2}[）)]|[①-⑳])\s*/;
-const PROS = "利|优[点势]|好处";
-const CONS = "弊端?|缺点|劣势|坏处";
 const SIDES = [
   ["pros", new RegExp(`^[^\\p{L}\\p{N}]*(?:${PROS})\\s?[：:]\\s*`, "u")],
   ["cons", new RegExp(`^[^\\p{L}\\p{N}]*(?:${CONS})\\s?[：:]\\s*`, "u")],
@@ -36,7 +37,8 @@ export function parseBrainstormItems(reply: string, { withProsCons = false } = {
     const lines = (withProsCons ? withSidesApart(raw) : raw).split("\n").filter((line) => {
       const [side, label = ""] = (withProsCons && SIDES.find(([, label]) => label.test(line))) || [];
       const text = line.replace(label, "").trim();
-      if (side && text) item[side] = text;
+      // 弊：吵, and below it 风险：船家认得他
+      if (side && text) item[side] = [item[side], text].filter(Boolean).join("；");
       return !side;
     });
     const text = lines.join("\n").trim();
@@ -90,7 +92,7 @@ function splitByItemMarker(text: string, marker: RegExp): string[] {
     else items.at(-1)?.push(line);
   }
   const last = items.at(-1) ?? [];
-  const end = last.findIndex((line, at) => OF_ALL_RE.test(line) && last[at - 1] === "");
+  const end = last.findIndex((line, at) => (OF_ALL_RE.test(line) || sumsUp(withoutMark(line))) && last[at - 1] === "");
   if (end > 0) last.splice(end);
   return items.map((lines) => lines.join("\n").trim()).filter(Boolean);
 }

@@ -38,13 +38,20 @@ test.each([
   ["the ideas themselves", "1. 走水路：夜里走（利：快；弊：吵）\n2. 走山路；利：静"],
   [
     "the ideas in a table",
-    "| 序号 | 走向 | 利 | 弊 |\n|---|---|---|---|\n| 1 | 走水路：夜里走 | 快 | 吵 |\n| 2 | 走山路 | 静 | |",
+    "| 序号 | 走向 | 利 | 弊 |\n|---|---|---|---|\n| 1 | 走水路：夜里走 | 快 | 吵 |\n| 2 | 走山路 | 静 | |\n\n**推荐**：优先 2。",
   ],
 ])("pros and cons are found behind %s", (_, reply) => {
   expect(parseBrainstormItems(reply, { withProsCons: true })).toEqual([
     { text: "走水路：夜里走", pros: "快", cons: "吵" },
     { text: "走山路", pros: "静" },
   ]);
+});
+
+test("a risk beside the con adds to it", () => {
+  const [idea] = parseBrainstormItems("1. 走水路\n- 利：快\n- 弊：吵\n- 风险：船家认得他\n2. 走山路", {
+    withProsCons: true,
+  });
+  expect(idea).toEqual({ text: "走水路", pros: "快", cons: "吵；船家认得他" });
 });
 
 test("a preset named like a built-in mode rewrites it, any other joins the list", () => {

@@ -8,11 +8,11 @@ export function parseChapterList(text: string): number[] {
   const chapters = new Set<number>();
   const closedUp = text
     .replace(/\s+/g, " ")
-    .replace(/ ?([~～—-]) ?/g, "$1")
+    .replace(/ ?([~～—–至到-]) ?/g, "$1")
     .replace(/第 /g, "第")
     .replace(/ 章/g, "章");
   for (const piece of closedUp.split(/[、,，;； ]/)) {
-    const [, from, to = from] = /^第?([0-9]+)章?(?:[~～—-]第?([0-9]+)章?)?$/.exec(piece) ?? [];
+    const [, from, to = from] = /^第?([0-9]+)章?(?:[~～—–至到-]第?([0-9]+)章?)?$/.exec(piece) ?? [];
     const [first, last] = [Number(from), Number(to)];
     if (!(first <= last && last - first <= RANGE_MAX)) continue;
     for (let chapter = first; chapter <= last; chapter++) if (chapter > 0) chapters.add(chapter);

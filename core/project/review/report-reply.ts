@@ -18,8 +18,9 @@ import {
 import { generatedText } from "../../text/generated-prose.ts";
 import { splitLines } from "../../text/lines.ts";
 import { withoutPictures, withPlainOuterMarks } from "../../text/list-marks.ts";
-import { withKnownTitles, withPlainHeadings } from "../../text/reply-headings.ts";
+import { titleOf, withKnownTitles, withPlainHeadings } from "../../text/reply-headings.ts";
 import { withoutTables } from "../../text/reply-tables.ts";
+import { isOnAll } from "../../text/words-on-all.ts";
 import {
   CONTRACT_DIMENSION_FIELDS,
   CONTRACT_SECTIONS,
@@ -41,8 +42,14 @@ import {
   VETO_FIELDS,
   VETO_HIT_LEVELS,
 } from "./report-terms.ts";
-import { REVIEW_FIELD_LABELS } from "./review-document.ts";
-import { CONSISTENCY_DIMENSIONS, FANDOM_DIMENSIONS, PACING_DIMENSIONS, saysNoIssue } from "./review-issues.ts";
+import { parseIssueBlocks, REVIEW_FIELD_LABELS } from "./review-document.ts";
+import {
+  CONSISTENCY_DIMENSIONS,
+  FANDOM_DIMENSIONS,
+  PACING_DIMENSIONS,
+  type ReviewIssue,
+  saysNoIssue,
+} from "./review-issues.ts";
 import { withPlainTeardownLists } from "./teardown-reply.ts";
 
 /** What models call a field instead: where a book does well, they find no 问题. Of several the first that an entry has. */
@@ -96,6 +103,8 @@ const SECTION_TITLES: readonly string[] = [
   DEVIATION_SECTIONS,
 ].flatMap((sections) => Object.values(sections));
 
+const DIMENSIONS: readonly string[] = [...PACING_DIMENSIONS, ...CONSISTENCY_DIMENSIONS, ...FANDOM_DIMENSIONS];
+
 const CHOICES: ReadonlyMap<string, readonly string[]> = new Map([
   [
     "判定",
@@ -105,7 +114,7 @@ const CHOICES: ReadonlyMap<string, readonly string[]> = new Map([
     ],
   ],
   ["命中", VETO_HIT_LEVELS],
-  ["维度", [...PACING_DIMENSIONS, ...CONSISTENCY_DIMENSIONS, ...FANDOM_DIMENSIONS]],
+  ["维度", DIMENSIONS],
   ["严重度", ["高", "中", "低"]],
 ]);
 
@@ -134,17 +143,35 @@ export function withPlainFields(reply: string): string {
   const plain = withAskedLabels(withEntryTitles(withFieldLines(whole, LABELS))).map((line) => {
     const [, label = "", value = ""] = /^- ([^：]+)：(.*)$/s.exec(line) ?? [];
     if (label === "评分") return `- 评分：${plainScore(value, isPreview ? 5 : 10)}`;
+    if (label === "维度") return `- 维度：${plainDimension(value)}`;
     if (label === "引文" && (saysNothing(value) || NO_QUOTE_RE.test(value))) return "- 引文：";
     return CHOICES.has(label) ? `- ${label}：${plainChoice(value, CHOICES.get(label))}` : line;
   });
   return withPlainTeardownLists(plain.map(withoutEmphasis));
 }
 
+/** 节奏 is 节奏与信息密度, and 悬念 is 章末悬念: the beginning of a name, or else a part, that only one of them has. */
+function plainDimension(value: string): string {
+  const choice = plainChoice(value, DIMENSIONS);
+  const [word] = /[\p{L}\p{N}]{2,}/u.exec(value) ?? [];
+  if (DIMENSIONS.includes(choice) || !word) return choice;
+  const begun = DIMENSIONS.filter((name) => name.startsWith(word));
+  const [name, ...others] = begun.length > 0 ? begun : DIMENSIONS.filter((name) => name.includes(word));
+  return name && others.length === 0 ? name : value;
+}
+
 /** 见全章, 无具体引文 */
 const NO_QUOTE_RE = /^[（(]?(?:见?(?:全[章文篇]|整章|通篇)|无.{0,4}(?:引文|原文))[）)]?。?$/;
 
+/** "★★★☆☆ 6", "6-7" */
+const STARS = '(?:[★☆⭐*`「“"\\s]\uFE0F?)*';
+const POINTS = "(\\d{1,2})(?:\\.\\d+)?(?:(?:\\s?[/／]\\s?\\d{1,2})?\\s?[~～—–至到-]\\s?\\d{1,2}(?:\\.\\d+)?)?";
+
 /** "### 爽点密度（7/10）" */
-const SCORED_TITLE_RE = /^(### .*[^\s：:（(—–-])\s?[：:（(—–-]+\s?(\d{1,2}(?:\.\d)?\s?(?:分|[/／]\s?\d{1,2}))[）)]?$/s;
+const SCORED_TITLE_RE = new RegExp(
+  `^(### .*?[^\\s：:（(—–-])\\s?[：:（(—–-]+${STARS}(${POINTS}\\s?(?:分|[/／]\\s?\\d{1,2}))[）)]?$`,
+  "s",
+);
 
 /** Each section for itself: a model may set the entries of one in bold, and those of the next below headings. */
 function withEntryTitles(lines: readonly string[]): string[] {
@@ -311,16 +338,48 @@ function linesBelow(lines: readonly string[], at: number): readonly string[] {
   return lines.slice(at + 1, end < 0 ? undefined : end);
 }
 
+/** What a review of a chapter finds fault with. */
+export function reviewFindings(reply: string): ReviewIssue[] {
+  return parseIssueBlocks(withoutWordsOnAll(withPlainFields(tidyReply(reply))));
+}
+
+const FINDING_RE = /^- (?:维度|严重度)：/;
+
+/** Praise and a summary are no findings, and belong to none: they go on up to the next heading. */
+function withoutWordsOnAll(text: string): string {
+  const lines = splitLines(text);
+  const isHeading = (line: string) => line.startsWith("#");
+  let isOut = false;
+  return lines
+    .filter((line, at) => {
+      const isApart = isHeading(line) || !lines[at - 1]?.trim();
+      if (isHeading(line)) isOut = false;
+      if (isApart && !isOut && isOnAll(titleOf(line) || line.replace(/^- /, ""))) {
+        const next = lines.findIndex((other, i) => i > at && isHeading(other));
+        const below = lines.slice(at + 1, next < 0 ? undefined : next);
+        const isField = isHeading(line) ? FINDING_RE : FIELD_RE;
+        isOut = !below.some((other) => isField.test(other));
+      }
+      return !isOut;
+    })
+    .join("\n");
+}
+
 /** A review of a chapter that found no fault, whatever stands around these words. */
 export function findsNoFault(reply: string): boolean {
   const tidy = tidyReply(withoutBold(reply));
-  const text = /^#/m.test(tidy) ? tidy : generatedText(tidy);
-  // Below the word that was asked for there may be some praise.
-  return (/^无问题[。！]?\n/.test(text) && !text.includes("\n#")) || saysNoIssue(text);
+  // 总评：没有发现问题。
+  return [tidy, withoutWordsOnAll(tidy).trim()].some((said) => {
+    const text = /^#/m.test(said) ? said : generatedText(said);
+    // Below the word that was asked for there may be some praise.
+    return (/^无问题[。！]?\n/.test(text) && !text.includes("\n#")) || saysNoIssue(text);
+  });
 }
 
-/** Neither a half point nor a missing "/10" is a reason to refuse the whole report. */
+const SCORE_RE = new RegExp(`^${STARS}${POINTS}\\s?(?:分|[/／]\\s?(5|10)(?!\\d)|[*\`\\s]*$)`);
+
+/** Neither a half point nor a missing "/10" is a reason to refuse the whole report. Of 6-7/10 the lower counts. */
 function plainScore(value: string, best: number): string {
-  const [, score, outOf] = /^[\s*`「“"]*(\d{1,2})(?:\.\d+)?\s?(?:分|[/／]\s?(5|10)(?!\d)|[*`\s]*$)/.exec(value) ?? [];
+  const [, score, outOf] = SCORE_RE.exec(value) ?? [];
   return score ? `${score}/${outOf ?? best}` : value;
 }

@@ -75,6 +75,22 @@ test("a reader's points lose their own number, not one that they speak of", () =
   expect(parseReviewReply("## 最该改的三件事\n1. 改开头")).toBeUndefined();
 });
 
+test("a table holds a reader's points, or each reader's, and the total is none of the things to mend", () => {
+  const points = "| 位置 | 感受 |\n|---|---|\n| 开头 | 抓人 |\n| 「用不了这么多。」 | 有点平 |";
+  const reply = `## 读者视角\n1. 想翻下一章\n\n${points}\n\n## 最该改的三件事\n1. 改开头\n\n**总评**：7.7/10`;
+  expect(parseReviewReply(reply)).toEqual({
+    editor: [],
+    reader: ["想翻下一章", "开头：抓人", "「用不了这么多。」：有点平"],
+    critic: [],
+    fixes: ["改开头"],
+    summary: "总评：7.7/10",
+  });
+  expect(parseReviewReply("| 视角 | 意见 |\n|---|---|\n| 编辑视角 | 推进了 |\n| **杠精** | 守卫呢？ |")).toMatchObject({
+    editor: ["意见：推进了"],
+    critic: ["意见：守卫呢？"],
+  });
+});
+
 const talk = (count: number, length: number) =>
   Array.from({ length: count }, (_, at) => ({
     role: at % 2 ? ("assistant" as const) : ("user" as const),

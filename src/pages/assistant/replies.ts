@@ -2,7 +2,8 @@
 import { replyLines } from "../../../core/text/generated-document.ts";
 import { normalizeNewlines } from "../../../core/text/lines.ts";
 import { withoutMark } from "../../../core/text/list-marks.ts";
-import { withTabledEntries } from "../../../core/text/reply-tables.ts";
+import { entryWriter, listedRow, withoutTables, withTabledEntries } from "../../../core/text/reply-tables.ts";
+import { sumsUp } from "../../../core/text/words-on-all.ts";
 
 interface AnswerToken {
   kind: "text" | "strong" | "cite";
@@ -78,6 +79,8 @@ export interface ReviewReply {
   critic: string[];
   /** What to mend first. */
   fixes: string[];
+  /** What the three say of the whole, below that. */
+  summary?: string;
 }
 
 export const BRANCH_FIELDS = { 走向: "direction", 代价: "cost", 收益: "gain", 后续钩子: "hook" } as const;
@@ -86,7 +89,7 @@ export const BRANCH_NOTES_HEADING = "共同提醒";
 const BRANCH_HEADING_RE = /^分支\s?[一二三123](?:\s*[:：]|\s)\s*〈?(.*?)〉?$/s;
 
 /** By a word of the heading; the first that fits. */
-const REVIEW_HEADINGS: readonly (readonly [string, keyof ReviewReply])[] = [
+const REVIEW_HEADINGS: readonly (readonly [string, Exclude<keyof ReviewReply, "summary">])[] = [
   ["编辑", "editor"],
   ["责编", "editor"],
   ["读者", "reader"],
@@ -94,11 +97,14 @@ const REVIEW_HEADINGS: readonly (readonly [string, keyof ReviewReply])[] = [
   ["最该改", "fixes"],
 ];
 
+/** The first cell of a row that gives all that one of them says. Other tables list places in the chapter. */
+const READER_RE = /^(?:\*\*)?.{0,3}(?:(?:编辑|责编|读者|杠精)(?:视角|评论家)?(?:\*\*)?$|最该改)/;
+
 /** The lines under each heading, without emphasis; a heading that comes again goes on with its first section. */
 function replySections(reply: string): Map<string, string[]> {
   const sections = new Map<string, string[]>();
   let open: string[] | undefined;
-  for (const written of replyLines(withTabledEntries(reply))) {
+  for (const written of replyLines(reply)) {
     const line = written.trim();
     const heading = /^#{1,4}([^#].*)$/s.exec(line)?.[1]?.trim();
     if (heading) {
@@ -111,7 +117,7 @@ function replySections(reply: string): Map<string, string[]> {
 
 /** Nothing for a reply in another form: then it is shown as it is. */
 export function parseBranchReply(reply: string): BranchReply | undefined {
-  const sections = replySections(reply);
+  const sections = replySections(withTabledEntries(reply));
   const branches = [...sections].flatMap(([heading, lines]) => {
     const title = BRANCH_HEADING_RE.exec(heading)?.[1]?.trim();
     const branch = title === undefined ? undefined : readBranch(title, lines);
@@ -138,11 +144,18 @@ function readBranch(title: string, lines: readonly string[]): PlotBranch {
 /** Nothing when none of the three readers says anything. */
 export function parseReviewReply(reply: string): ReviewReply | undefined {
   const review: ReviewReply = { editor: [], reader: [], critic: [], fixes: [] };
-  for (const [heading, lines] of replySections(reply)) {
+  const writeReader = entryWriter([]);
+  const listed = withoutTables(reply, (row) =>
+    READER_RE.test(row[0]?.value ?? "") ? writeReader(row) : [listedRow(row)],
+  );
+  for (const [heading, lines] of replySections(listed)) {
     const list = REVIEW_HEADINGS.find(([word]) => heading.includes(word))?.[1];
     if (list) review[list].push(...lines.map(reviewPoint).filter(Boolean));
   }
-  return review.editor.length + review.reader.length + review.critic.length > 0 ? review : undefined;
+  if (review.editor.length + review.reader.length + review.critic.length === 0) return undefined;
+  const isSummedUp = review.fixes.length > 1 && sumsUp(review.fixes.at(-1) ?? "");
+  const summary = isSummedUp ? review.fixes.pop() : undefined;
+  return { ...review, ...(summary && { summary }) };
 }
 
 /** A number is the point's own, unless a digit follows: "1.5 倍" is what the point says. */

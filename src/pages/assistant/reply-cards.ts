@@ -35,14 +35,14 @@ function branchCard(branch: PlotBranch, at: number): HTMLElement {
   return card;
 }
 
-export function reviewSections({ editor, reader, critic, fixes }: ReviewReply): HTMLElement {
+export function reviewSections({ editor, reader, critic, fixes, summary }: ReviewReply): HTMLElement {
   const review = element("div", "assistant-review");
   const numbered = fixes.map((fix, at) => `${at + 1}. ${fix}`);
   const sections = [
     ["editor", "编辑视角", editor],
     ["reader", "读者视角", reader],
     ["critic", "杠精视角", critic],
-    ["fixes", "最该改的三件事", numbered],
+    ["fixes", "最该改的三件事", summary ? [...numbered, summary] : numbered],
   ] as const;
   for (const [name, heading, lines] of sections) {
     if (lines.length === 0) continue;

@@ -50,7 +50,7 @@ function drawIssue(issue: ReviewIssueState): Markup {
   const { replaceFrom, replaceTo } = issue;
   const place = location
     ? jumpButton(`定位第${location.line + 1}行`, { chapter, ...location })
-    : html`<span class="cs-lost">引文已定位不到（正文可能已改）</span>`;
+    : quote.trim() && html`<span class="cs-lost">引文已定位不到（正文可能已改）</span>`;
   const mend =
     source === "rule" && replaceFrom && replaceTo
       ? miniButton(`一键替换为「${replaceTo}」`, "cs-rule-fix", { from: replaceFrom, to: replaceTo })
@@ -64,7 +64,7 @@ function drawIssue(issue: ReviewIssueState): Markup {
     quote,
     message: problem,
     advice: `建议：${advice}`,
-    places: [place, mend],
+    places: place ? [place, mend] : mend,
   });
 }
 
