@@ -10,6 +10,7 @@ import {
   pairChapters,
   type Stretch,
 } from "../../project/outline/chapter-identity.ts";
+import type { ListRevision } from "../../project/outline/listed-chapters.ts";
 import { chapterNumbersIn } from "../../project/outline/omitted-chapters.ts";
 import type { ChapterListEntry } from "../../project/outline/outline-blocks.ts";
 import { parseOutline, serializeOutline } from "../../project/outline/outline-document.ts";
@@ -22,6 +23,7 @@ import {
   outlineChapters,
 } from "../../project/outline/outline-model.ts";
 import { outlineReplyLines, VOLUME_NUMBER_RE } from "../../project/outline/outline-reply.ts";
+import { revisedChapters } from "../../project/outline/revised-chapters.ts";
 import { isBareSummary } from "../../project/outline/scene-beats.ts";
 import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { splitLines } from "../../text/lines.ts";
@@ -29,19 +31,20 @@ import { withKnownTitles } from "../../text/reply-headings.ts";
 
 /**
  * The volumes of a reply; nothing when it isn't made of volumes with chapters. Volume headings alone would be read as
- * chapters, and chapters outside any volume would become one of their own and come into the book a second time.
+ * chapters, and chapters outside any volume would become one of their own and come into the book a second time. With
+ * `mayLackChapters` there may be none at all: `withUnlistedChapters` knows what the reply says of them.
  */
 export function parseOutlinePatch(
   reply: string,
   currentText: string,
-  { keepsNumbers = false } = {},
+  { keepsNumbers = false, mayLackChapters = false } = {},
 ): Outline | undefined {
   // A title in another form would be another volume's, with chapters of its own.
   const titles = parseOutline(currentText).volumes.map(({ title }) => title);
   const known = withWholeTitles(withKnownTitles(outlineReplyLines(reply).join("\n"), titles), titles);
   const patch = belowVolumes(known, titles);
   const { firstVolume, firstChapter } = headingLevels(patch);
-  if (firstChapter < 0) return undefined;
+  if (firstChapter < 0) return mayLackChapters ? parseOutline(patch, { isLeveled: true }) : undefined;
   const isInVolumes = firstVolume >= 0 && firstVolume < firstChapter;
   const current = headingLevels(currentText);
   const hasVolumes = current.firstChapter >= 0 && current.firstVolume >= 0;
@@ -69,6 +72,29 @@ function belowVolumes(text: string, titles: readonly string[]): string {
 function headingLevels(text: string): { firstVolume: number; firstChapter: number } {
   const levels = splitLines(text).flatMap((line) => readHeading(line)?.level ?? []);
   return { firstVolume: levels.indexOf(2), firstChapter: levels.indexOf(3) };
+}
+
+/**
+ * Of a volume the reply may say no more than （已删除「断桥」一章，其余章节保持不变）, or （章节不变） below its new name. The chapters that
+ * stay are then those of the outline.
+ */
+export function withUnlistedChapters(patch: Outline, outline: Outline, revision: ListRevision): Outline {
+  const keyOf = ({ title }: OutlineVolume) => volumeKey(title);
+  const listed = new Set(patch.volumes.map(keyOf));
+  const renamed = revision.kept.length > 0 ? outline.volumes.filter((volume) => !listed.has(keyOf(volume))) : [];
+  const withChapters = (volume: OutlineVolume): OutlineVolume => {
+    if (volume.chapters.length > 0) return volume;
+    const same = outline.volumes.find((old) => keyOf(old) === keyOf(volume));
+    const number = volumeNumber(volume.title);
+    const [numbered, another] = renamed.filter(({ title }) => number > 0 && volumeNumber(title) === number);
+    const old = same ?? (another ? undefined : numbered);
+    if (!old) return volume;
+    const [chapters = []] = revisedChapters([{ old: old.chapters, now: [] }], revision, { keepsOpen: true });
+    return old === same && chapters.length === old.chapters.length ? volume : { ...volume, chapters };
+  };
+  if (patch.volumes.length > 0) return { ...patch, volumes: patch.volumes.map(withChapters) };
+  const volumes = outline.volumes.map(({ title }) => withChapters({ title, chapters: [] }));
+  return { ...patch, volumes: volumes.filter(({ chapters }) => chapters.length > 0) };
 }
 
 interface OutlinePatch extends OutlineMerge {

@@ -40,6 +40,7 @@ import {
   parseOutlinePatch,
   takeUnreadVolumes,
   withNewTitles,
+  withUnlistedChapters,
 } from "./outline-patch.ts";
 import { buildRevisionPrompt, OUTLINE_PATCH_CONTINUATION_HINT } from "./revision-prompt.ts";
 
@@ -197,27 +198,31 @@ async function preparePatch(
 ): Promise<PreparedOutline | undefined> {
   const { notify } = ctx.adapter;
   const { text: reply, copy, sent } = answer;
-  const { text, kept, removed } = readOmissions(reply);
-  const patch = parseOutlinePatch(text, currentText, { keepsNumbers: true });
+  const present = parseOutline(currentText);
+  // Whichever chapter the reply means is known by its id from here on.
+  for (const chapter of outlineChapters(present)) chapter.id ??= newChapterId();
+  const titles = [...present.volumes, ...outlineChapters(present)].map(({ title }) => title);
+  const omissions = readOmissions(reply, titles);
+  const written = await writtenChapterIndexes(project, { strict: true });
+  const revision = { ...omissions, instruction, written };
+  const mayLackChapters = omissions.kept.length > 0 || omissions.removed.length > 0;
+  const listed = parseOutlinePatch(omissions.text, currentText, { keepsNumbers: true, mayLackChapters });
+  const patch = listed && withUnlistedChapters(listed, present, revision);
   const unread = patch ? takeUnreadVolumes(patch, sent) : [];
   if (unread.length > 0) notify.warn(`AI 改写了没给它看的「${unread.join("」「")}」，这部分没有采用。`);
-  if (!patch?.volumes.length) {
+  if (!patch?.volumes.some(({ chapters }) => chapters.length > 0)) {
     const message = (path: string) => `AI 返回的大纲未能解析出章节，未写入；原样保存到 ${path}。`;
     await rejectToRawFile(ctx, project, RAW_NAME, reply, message, copy);
     return undefined;
   }
-  const written = await writtenChapterIndexes(project, { strict: true });
-  const revision = { kept, removed, instruction, written };
-  const unclear = takeUnclearVolumes(patch, currentText, revision);
+  const unclear = takeUnclearVolumes(patch, present, revision);
   if (unclear.length > 0 && decided === undefined) {
     const message = (path: string) => unclearListNotice(unclear, path);
     // What is left of the reply still needs its copy.
     await rejectToRawFile(ctx, project, RAW_NAME, reply, message, patch.volumes.length > 0 ? undefined : copy);
   }
   if (patch.volumes.length === 0) return undefined;
-  const current = withNewTitles(parseOutline(currentText), patch);
-  // Whichever chapter the reply means is known by its id from here on.
-  for (const chapter of outlineChapters(current)) chapter.id ??= newChapterId();
+  const current = withNewTitles(present, patch);
   const lists = chapterLists(patch, current);
   const keepsOpen = decided ?? (await keepsOpenChapters(ctx, lists, revision));
   for (const [at, chapters] of revisedChapters(lists, revision, { keepsOpen }).entries()) {
@@ -244,8 +249,8 @@ async function preparePatch(
 }
 
 /** Takes the volumes out of a reply of which nobody can tell what they change. */
-function takeUnclearVolumes(patch: Outline, currentText: string, revision: ListRevision): string[] {
-  const lists = chapterLists(patch, withNewTitles(parseOutline(currentText), patch));
+function takeUnclearVolumes(patch: Outline, present: Outline, revision: ListRevision): string[] {
+  const lists = chapterLists(patch, withNewTitles(present, patch));
   const unclear = new Set(unclearLists(lists, revision));
   const isUnclear = (_: unknown, at: number) => unclear.has(lists[at] as ChapterList);
   const titles = patch.volumes.filter(isUnclear).map(({ title }) => title);

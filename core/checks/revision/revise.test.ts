@@ -228,6 +228,54 @@ test.each([
   expect(book.read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(["开端", "追兵", "渡口", "出城"]);
 });
 
+test.each([
+  ["4. 翻墙", "翻墙"],
+  ["《翻墙》（修改版）", "翻墙"],
+  ["凿墙（原第3章 翻墙）", "凿墙"],
+  ["翻墙 → 凿墙", "凿墙"],
+])("a chapter in a short list is the one that it was, whatever its heading looks like: %s", async (heading, title) => {
+  const book = await openBookAtWork({
+    files: { "outline.md": outlineOfFive },
+    replies: [`## 第一卷 起\n### ${heading}\n他没有翻墙。\n\n（其余章节保持不变）`],
+    answers: ["accept", "继续"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "第三章改成不翻墙");
+  const revised = outlineOfFive.replace("梗概3。", "他没有翻墙。").replace("第3章 翻墙", `第3章 ${title}`);
+  expect(book.read("outline.md")?.trimEnd()).toBe(revised.trimEnd());
+});
+
+test.each([
+  ["a chapter is gone", "## 第一卷 起\n（已删除「翻墙」一章，其余章节保持不变）", "第一卷 起", "翻墙"],
+  ["a chapter is gone, without the volume", "已删除第3章，其余章节保持不变。", "第一卷 起", "翻墙"],
+  ["the volume has a new name", "## 第一卷 夜奔\n（章节不变）", "第一卷 夜奔", ""],
+])("a reply may say in a remark all that it has to say: %s", async (_, reply, volume, gone) => {
+  const book = await openBookAtWork({
+    files: { "outline.md": outlineOfFive },
+    replies: [reply],
+    answers: ["accept", "继续"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "改一改");
+  const revised = book.read("outline.md") ?? "";
+  expect(revised).toContain(`## ${volume}\n`);
+  expect(revised.match(/(?<=### 第\d章 )\S+/g)).toEqual(FIVE.filter((title) => title !== gone));
+  expect(revised).toContain("> 马是借的。");
+});
+
+test("he is told what becomes of the text of a chapter that he may drop", async () => {
+  const chapters = FIVE.filter((title) => title !== "追兵").map((title) => `### ${title}\n另说${title}。`);
+  const book = await openBookAtWork({
+    files: { "outline.md": outlineOfFive },
+    replies: [`## 第一卷 起\n${chapters.join("\n")}`],
+    answers: ["去掉", "accept", "继续"],
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "太拖了，少一章");
+  expect(book.author.questions[0]?.text).toBe(
+    "AI 没有列出「追兵」。要留着，还是去掉？这一章已有正文：去掉后章节离开大纲，正文文件仍留在 chapters/。",
+  );
+  expect(book.read("outline.md")).not.toContain("追兵");
+  expect(book.read("chapters/002-追兵.md")).toContain("正文二");
+});
+
 test("chapters that go into another volume of the reply leave their own", async () => {
   const book = await openBookAtWork({
     files: { "outline.md": outlineOfFive },

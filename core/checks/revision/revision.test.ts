@@ -274,6 +274,19 @@ test.each([
   expect(readOmissions(reply).kept).toEqual(kept);
 });
 
+test.each([
+  ["### 《夜渡》（修改版）", "### 《夜渡》", []],
+  ["### 新增：沉船", "### 沉船", []],
+  ["### 第8章（新增）：沉船", "### 第8章沉船", []],
+  ["### 凿船（原第7章 夜渡）", "### 凿船", [{ title: "凿船", number: 7, name: "夜渡" }]],
+  ["### 凿船（修改，原“夜渡”）", "### 凿船", [{ title: "凿船", number: 0, name: "夜渡" }]],
+  ["### 第7章 夜渡 → 凿船", "### 凿船", [{ title: "凿船", number: 7, name: "夜渡" }]],
+  ["### 水下（原第7章后半）", "### 水下（原第7章后半）", []],
+  ["### 第3章 灯（重写）", "### 第3章 灯（重写）", []],
+])("what a model notes in a heading is no part of the title, unless it is the author's: %s", (line, text, renamed) => {
+  expect(readOmissions(line, ["夜渡", "灯（重写）"])).toMatchObject({ text, renamed });
+});
+
 test("a bare heading above one that stays is no remark on it", () => {
   expect(readOmissions("### 第1章\n### 第2章（不变）").text).toBe("### 第1章\n### 第2章");
 });

@@ -162,13 +162,17 @@ async function readChapters(
 ): Promise<{ chapters: OutlineChapter[]; outline: CurrentOutline; isUnclear?: boolean }> {
   const { volumeTitle } = located;
   const before = await currentOutline(project, located);
-  const { text, kept, removed } = readOmissions(reply);
+  const omissions = readOmissions(
+    reply,
+    before.old.map(({ title }) => title),
+  );
+  const { text, removed } = omissions;
   const listed = parseVolumeChapterList(volumeTitle, text, { keepsNumbers: true });
   const from = (range?.first ?? 1) - 1;
   const now = withoutPrevious(listed, before.old.slice(0, from));
   // Where none can be read beside such words, the changes are in a form that nobody knows.
   if (now.length === 0 && removed.length === 0) return { chapters: [], outline: before };
-  const revision = { kept, removed, instruction, written };
+  const revision = { ...omissions, instruction, written };
   const listFor = ({ old }: CurrentOutline) => [{ old: old.slice(from, range?.last), now }];
   if (unclearLists(listFor(before), revision).length > 0) return { chapters: [], outline: before, isUnclear: true };
   const keepsOpen = await keepsOpenChapters(ctx, listFor(before), revision);

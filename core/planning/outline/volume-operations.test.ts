@@ -466,6 +466,18 @@ test.each([
   expect(book.read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(["开端", "追兵", "翻墙", "渡口", "对岸"]);
 });
 
+test("an imported chapter without a title gets the one that stands in its place", async () => {
+  const chapters = ["开端", "夜追", "翻墙", "渡口"].map((title) => `### ${title}\n另编${title}。`);
+  const { context, store, read } = await desk({
+    files: { "outline.md": IMPORTED.replace("第2章 追兵", "第2章") },
+    replies: [chapters.join("\n")],
+    answers: ["仍要重生成", "accept", "继续"],
+  });
+  await regenerateOutlineVolume(context, { volumeIndex: 0 });
+  expect(read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(["开端", "夜追", "翻墙", "渡口"]);
+  expect(Object.values(textsByChapter(store))).toEqual(["正文一", "正文二", "正文三", ""]);
+});
+
 test("titles alone change nothing else", async () => {
   const replies = ["不变", "### 入城\n### 追兵 → 落锁\n### 出城\n\n（各章梗概保持不变）"];
   const { context, read } = await desk({ replies, answers: ["accept", "继续"] });

@@ -29,7 +29,7 @@ export function titleOf({ title }: ChapterSigns): string {
 }
 
 /** What happens in the chapter, else what it is for: scenes and foreshadowing get written and left out along the way. */
-function planOf({ summary = "", purpose = "" }: ChapterSigns): string {
+export function planOf({ summary = "", purpose = "" }: ChapterSigns): string {
   const plot = summary.trim() === PLACEHOLDER_CHAPTER_SUMMARY ? "" : plotOf(summary);
   return collapseBlanks(plot) || collapseBlanks(purpose);
 }

@@ -1,8 +1,10 @@
 /**
- * Which of a volume's chapters each one is that a model lists for it. Titles and plans tell most of them. Where several chapters
- * share a title, or have none, it takes their number, or as many entries as before in the same place.
+ * Which of a volume's chapters each one is that a model lists for it. Titles and plans tell most of them, or the old title that
+ * it names. Where several chapters share a title, or have none, it takes their number, or as many entries as before in the same
+ * place.
  */
-import { hasSameSigns, pairChapters, type Stretch, titleOf } from "./chapter-identity.ts";
+import { closestFinder, tellTheSame } from "../../text/old-versions.ts";
+import { hasSameSigns, pairChapters, planOf, type Stretch, titleOf } from "./chapter-identity.ts";
 import { chapterNumbersIn, type Omissions } from "./omitted-chapters.ts";
 import { splitNumberedTitle } from "./outline-headings.ts";
 import type { OutlineChapter } from "./outline-model.ts";
@@ -10,7 +12,7 @@ import type { OutlineChapter } from "./outline-model.ts";
 /** A volume's chapters, and those that the model lists for it. These still have the numbers that it gave them. */
 export type ChapterList = Stretch<OutlineChapter, OutlineChapter>;
 
-export interface ListRevision extends Pick<Omissions, "kept" | "removed"> {
+export interface ListRevision extends Pick<Omissions, "kept" | "removed" | "renamed"> {
   /** What the author wants changed. Nothing where he has the volume planned anew. */
   instruction?: string | undefined;
   /** Numbers of the chapters that have a text. */
@@ -27,7 +29,7 @@ interface FoundOriginals {
 }
 
 export function findOriginals({ old, now }: ChapterList, revision: ListRevision): FoundOriginals {
-  const signs = pairChapters([{ old, now }]);
+  const signs = withRenamed({ old, now }, pairChapters([{ old, now }]), revision);
   const numbers = givenNumbers({ old, now }, signs, revision);
   const last = old.at(-1)?.index ?? 0;
   // 第11章 of a volume of ten is a new one.
@@ -38,7 +40,100 @@ export function findOriginals({ old, now }: ChapterList, revision: ListRevision)
     const all = pairChapters([list], { byPlace: true, known });
     if (all.size === old.length) return { originals: all, unclear: [] };
   }
-  return withNamesakes(list, known, revision);
+  const retold =
+    revision.instruction === undefined ? withFirstTitles(list, known, revision) : withRetold(list, known, revision);
+  return withNamesakes(list, retold, revision);
+}
+
+/** 凿船（原第7章 夜渡） */
+function withRenamed({ old, now }: ChapterList, known: Originals, { renamed }: ListRevision): Originals {
+  const pairs = new Map(known);
+  for (const { title, number, name } of renamed) {
+    const found = new Set(pairs.values());
+    const named = old.filter((chapter) => !found.has(chapter) && (!name || titleOf(chapter) === name));
+    const before = name && named.length === 1 ? named[0] : named.find(({ index }) => index === number);
+    const chapter = now.find((one) => !pairs.has(one) && titleOf(one) === titleOf({ title }));
+    if (chapter && before) pairs.set(chapter, before);
+  }
+  return pairs;
+}
+
+/** Chapters in a row that are not found yet, and what is listed between the same neighbours. */
+interface OpenRow extends ChapterList {
+  /** Nothing old stands behind it. */
+  isLast: boolean;
+}
+
+function openRows({ old, now }: ChapterList, known: Originals): OpenRow[] {
+  const places = new Map(now.flatMap((chapter, at) => (known.has(chapter) ? [[known.get(chapter), at]] : [])));
+  const rows: OpenRow[] = [];
+  let row: OutlineChapter[] = [];
+  let start = 0;
+  for (const before of [...old, undefined]) {
+    const end = before ? places.get(before) : now.length;
+    if (end === undefined) {
+      if (before) row.push(before);
+      continue;
+    }
+    const between = now.slice(start, end);
+    if (row.length > 0 && !between.some((chapter) => known.has(chapter)))
+      rows.push({ old: row, now: between, isLast: !before });
+    row = [];
+    start = end + 1;
+  }
+  return rows;
+}
+
+/**
+ * Whoever plans a volume anew was asked to list all that is written in it, in its order, and new ones behind. A title in the
+ * place of a written chapter that has none is that chapter's.
+ */
+function withFirstTitles({ old, now }: ChapterList, known: Originals, { written }: ListRevision): Originals {
+  const texts = old.filter(({ index }) => written.has(index));
+  const found = new Set(known.values());
+  // Where one with a title is missing, or none has one, the list may begin behind them.
+  if (!texts.some(titleOf) || texts.some((chapter) => titleOf(chapter) && !found.has(chapter))) return known;
+  const pairs = new Map(known);
+  for (const row of openRows({ old: texts, now }, known)) {
+    const areInPlace = row.isLast ? row.now.length >= row.old.length : row.now.length === row.old.length;
+    if (!areInPlace) continue;
+    for (const [at, before] of row.old.entries()) if (row.now[at]) pairs.set(row.now[at], before);
+  }
+  return pairs;
+}
+
+const FEWEST_RETOLD = 3;
+
+/**
+ * 标题和梗概都写得好一点，末尾加一章: most plans still tell what they told, in their old order. A single one that does so may
+ * belong to a new chapter, which goes on from there.
+ */
+function withRetold({ old, now }: ChapterList, known: Originals, { kept }: ListRevision): Originals {
+  const found = new Set(known.values());
+  const open = { old: old.filter((chapter) => !found.has(chapter)), now: now.filter((chapter) => !known.has(chapter)) };
+  if (kept.some((one) => one !== "noted") || open.old.length * 2 <= old.length) return known;
+  const [before, after] = [open.old.map(planOf), open.now.map(planOf)];
+  const [closestOld, closestNow] = [closestFinder(before), closestFinder(after)];
+  const places = after.map((plan, at) => {
+    const place = closestOld(plan) ?? -1;
+    const oldPlan = before[place] ?? "";
+    // In a story of trials or duels each new one tells much the same as all others.
+    const isLikeOthers = [before[place - 1], before[place + 1]].some((other) => other && tellTheSame(other, plan));
+    return closestNow(oldPlan) === at && tellTheSame(oldPlan, plan) && !isLikeOthers ? place : -1;
+  });
+  const retold = places.filter((place) => place >= 0);
+  const isInOrder = retold.every((place, at) => at === 0 || place > (retold[at - 1] ?? 0));
+  if (!isInOrder || retold.length < FEWEST_RETOLD || retold.length * 2 <= old.length) return known;
+  const pairs = new Map(known);
+  for (const [at, place] of places.entries()) {
+    const [chapter, original] = [open.now[at], open.old[place]];
+    if (chapter && original) pairs.set(chapter, original);
+  }
+  for (const row of openRows({ old, now }, pairs)) {
+    if (row.now.length !== row.old.length) continue;
+    for (const [at, original] of row.old.entries()) if (row.now[at]) pairs.set(row.now[at], original);
+  }
+  return pairs;
 }
 
 type Numbers = ReadonlyMap<OutlineChapter, number>;
@@ -78,9 +173,13 @@ function withNumbered(
 const TITLES_RE = /标题|题目|章名|改名|名字/;
 
 /** True where each entry stands for the chapter in its place, whatever its title. */
-function isWholeList({ old, now }: ChapterList, known: Originals, { kept, instruction }: ListRevision): boolean {
-  // Beside chapters that stay without being listed there are as many new ones.
-  if (now.length !== old.length || (kept.includes("all") && known.size > 0)) return false;
+function isWholeList(
+  { old, now }: ChapterList,
+  known: Originals,
+  { kept, renamed, instruction }: ListRevision,
+): boolean {
+  // Beside chapters that stay without being listed there are as many new ones. Beside new titles it is the plans that stay.
+  if (now.length !== old.length || (kept.includes("all") && known.size > renamed.length)) return false;
   // As many new ones may be planned behind those that are written.
   if (instruction === undefined) return known.size > old.length / 2;
   // Other plans under other titles are other chapters, unless he wants other titles, or there are none.

@@ -1,10 +1,15 @@
-/** Reads what is said of chapters that a reply does not hold: that they stay as they are, or that they are to go. */
+/**
+ * Reads what is said of chapters that a reply does not hold: that they stay as they are, or that they are to go. What it notes
+ * in the headings of the others, it takes out of them.
+ */
 
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import { withoutBold } from "../../text/generated-document.ts";
 import { areOthersLeftAsIs, isLeftAsIs, withoutLeftNote } from "../../text/left-as-is.ts";
 import { splitLines } from "../../text/lines.ts";
 import { withoutChangeNotes } from "../../text/reply-frame.ts";
+import { readHeadingChapterId } from "./chapter-id.ts";
+import { chapterTitleOf, readHeading, splitNumberedTitle } from "./outline-headings.ts";
 
 const REMARK_MAX_LENGTH = 60;
 const ELLIPSIS_RE = /^\s*(?:…+|\.{3,})\s*$/;
@@ -35,19 +40,31 @@ export interface Omissions {
   kept: (number | "written" | "all" | "noted")[];
   /** Numbers and titles of the chapters that the reply says are gone. */
   removed: (number | string)[];
+  /** Chapters with new titles of which the reply names the old one. */
+  renamed: RenamedChapter[];
+}
+
+interface RenamedChapter {
+  title: string;
+  /** Of the old chapter; 0 and "" where the reply has only the other one. */
+  number: number;
+  name: string;
 }
 
 /** 卷走向：（不变） What a volume's note leaves out stays as it is. */
 const NOTE_RE = /^\s*(?:卷走向|节奏相位|原作进度|卷灵感)\s?[：:]/;
 const REST_RE = /[其剩]余|其[他它]|别的|余下|剩下|[后以][续面下]|之后|未[列提涉]|…|\.{3}/;
 
-export function readOmissions(reply: string): Omissions {
+/** `titles` are those that stand in the outline now: what one of them says is the author's own, whatever it sounds like. */
+export function readOmissions(reply: string, titles: readonly string[] = []): Omissions {
+  const own = new Set(titles);
   const lines = splitLines(reply)
     .filter((line) => !(NOTE_RE.test(line) && isLeftAsIs(line.replace(NOTE_RE, ""))))
     .map((line) => (line.startsWith("#") ? withoutBold(line) : line));
   const notesStart = withoutChangeNotes(lines).length;
   const removedTitles: string[] = [];
   const kept: Omissions["kept"] = [];
+  const renamed: RenamedChapter[] = [];
   const written: string[] = [];
   let above = "";
   for (const [at, line] of lines.entries()) {
@@ -60,15 +77,15 @@ export function readOmissions(reply: string): Omissions {
       kept.push(...keptChapters(line, at >= notesStart));
     if (line.trim()) above = line;
     if (isRemark || title !== undefined || GONE_RE.test(line)) continue;
-    const titled = line.replace(RENAMED_TITLE_RE, "$1");
-    const noted = titled.replace(MARKED_TITLE_RE, "$1$3（$2）");
-    const heading = withoutHeadingRemark(noted);
-    written.push(heading === noted ? titled : heading);
+    const heading = line.startsWith("#") ? readNotedHeading(line, own) : { text: line };
+    if (heading.before) renamed.push({ title: titleIn(heading.text), ...heading.before });
+    written.push(heading.text);
   }
   return {
     text: written.join("\n"),
     kept,
     removed: [...removedChapters(lines.filter(isOmission).join("\n")), ...removedTitles],
+    renamed,
   };
 }
 
@@ -99,18 +116,57 @@ function isOmittedHeading(line: string, below: string): boolean {
   return title !== undefined && NUMBERS_ONLY_RE.test(title) && !below.startsWith("#") && isLeftAsIs(below);
 }
 
-const OLD_NAME = `原第\\s?[0-9一二三四五六七八九十]{1,4}\\s?章|原[^（()）]{0,4}[「《“][^（()）]+[」》”]`;
-/** What a model notes behind a title about its own work. */
-const STATUS_RE = new RegExp(`[（(【[](?:新增|新章|保留|已?修?改|有改动|微调|${OLD_NAME})[）)】\\]]\\s*$`);
+/** What a model notes in a heading about its own work: （修改版）, （新增）, 【改】 */
+const STATUS =
+  "(?:本章|此章|本次)?(?:已|有|略有|略作)?(?:新[增加写]?|保留|修改|修订|精修|改动|改写|重写|调整|微调|润色|优化|更新|扩写|精简|改)(?:过|后|版|稿|章节?|一章)?";
+const STATUS_RE = new RegExp(`^${STATUS}$`);
+/** "### 新增：沉船", "### 第8章 新增：沉船", "### 新增第8章 沉船" */
+const LABEL_RE = new RegExp(
+  `^(#+ (?:第[^《》：:]{1,12}章\\s*)?)(?:${STATUS}(?:\\s?[：:]\\s*(?=\\S)|\\s?(?=第\\s?${NUMERAL_PATTERN}\\s?章))|新增\\s+(?=\\S))`,
+);
 /** "### 渡口 → 夜渡" */
-const RENAMED_TITLE_RE = /^(#+ )[^→]*→\s*(?=\S)/;
-/** "### 【修改】渡口" */
-const MARKED_TITLE_RE = /^(#+ [^【】]*)【([^【】]+)】\s*(\S.*)$/s;
+const RENAMED_TITLE_RE = /^(#+ )([^→]*)→\s*(?=\S)/;
+/** "### 【修改】渡口", "### 第8章（新增）：沉船" */
+const MARKED_TITLE_RE = /^(#+ [^【】（()）]*)[【（(]([^【】（()）]+)[】）)][\s：:]*(\S.*)$/s;
+/** "### 凿船（修改，原第7章 夜渡）" */
+const NOTED_TITLE_RE = /^(#.*\S)\s?[（(【[]([^（()）【】[\]]+)[）)】\]]\s*$/s;
 
-/** "### 渡口（不变）" */
-function withoutHeadingRemark(line: string): string {
-  if (!line.startsWith("#")) return line;
-  return STATUS_RE.test(line) ? line.replace(STATUS_RE, "").trimEnd() : withoutLeftNote(line);
+type OldChapter = Omit<RenamedChapter, "title">;
+
+/** A heading without such notes, and the old chapter that they name. */
+function readNotedHeading(line: string, own: ReadonlySet<string>): { text: string; before?: OldChapter | undefined } {
+  if (own.has(titleIn(line))) return { text: line };
+  const [, , oldTitle = ""] = RENAMED_TITLE_RE.exec(line) ?? [];
+  const before = oldTitle ? splitNumberedTitle(oldTitle.trim()) : undefined;
+  const titled = line.replace(RENAMED_TITLE_RE, "$1").replace(LABEL_RE, "$1");
+  const noted = titled.replace(MARKED_TITLE_RE, "$1$3（$2）");
+  const text = withoutLeftNote(noted);
+  if (text !== noted) return { text, before };
+  const [, heading = "", note = ""] = NOTED_TITLE_RE.exec(noted) ?? [];
+  const parts = note.split(/[，,；;]/).map((part) => part.trim());
+  const old = parts.map((part) => oldChapterIn(part, own));
+  const isNote = parts.every((part, at) => old[at] || STATUS_RE.test(part) || isLeftAsIs(part));
+  if (!heading || !isNote) return { text: titled, before };
+  // 夜渡（修改）（原第6章）
+  const inner = readNotedHeading(heading, own);
+  return { text: inner.text, before: before ?? old.find(Boolean) ?? inner.before };
+}
+
+/** 原第7章 夜渡, 原标题「夜渡」, 原第3、4章合并. 原第3章后半 is another chapter. */
+const OLD_NAME_RE = /^(?:原|旧|由|改[名写编]?自)(?:来的?)?(?:章?名|标题|章节)?\s?[：:]?\s*(\S.*)$/s;
+
+function oldChapterIn(note: string, own: ReadonlySet<string>): OldChapter | undefined {
+  const told = (OLD_NAME_RE.exec(note)?.[1] ?? "").replace(/(?:改[名写编]?|合并)(?:而[来成])?$/, "");
+  const [number = 0] = chapterNumbersIn(told);
+  const rest = told.replace(NAMED_RE, "").trim();
+  const name = /^[《「“"](.+)[》」”"]$/.exec(rest)?.[1] ?? rest;
+  return (name ? name !== rest || own.has(name) : number > 0) ? { number, name } : undefined;
+}
+
+/** A chapter's title as it stands in its heading, without number and 《》. */
+function titleIn(line: string): string {
+  const title = chapterTitleOf(readHeadingChapterId(readHeading(line)?.text ?? "").text);
+  return title.replace(/^《([^《》]+)》$/, "$1");
 }
 
 function partsOf(line: string): string[] {

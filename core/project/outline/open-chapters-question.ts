@@ -3,6 +3,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { titleOf } from "./chapter-identity.ts";
 import type { ChapterList, ListRevision } from "./listed-chapters.ts";
 import { numberedTitle } from "./outline-headings.ts";
+import type { OutlineChapter } from "./outline-model.ts";
 import { openChapters } from "./revised-chapters.ts";
 
 const DROP = "去掉";
@@ -23,9 +24,17 @@ export async function keepsOpenChapters(
     .slice(0, SHOWN_TITLES)
     .map((chapter) => (isOnlyOne(titleOf(chapter)) ? chapter.title : numberedTitle(chapter.index, chapter.title)));
   const count = open.length > SHOWN_TITLES ? `等 ${open.length} 章` : "";
-  const question = `AI 没有列出「${titles.join("」「")}」${count}。要留着，还是去掉？`;
+  const question = `AI 没有列出「${titles.join("」「")}」${count}。要留着，还是去掉？${toldOfTexts(open, revision)}`;
   const answer = await adapter.interaction.confirm(question, ["留着", DROP], { level: "warn", modal: true });
   return answer !== DROP;
+}
+
+/** What 去掉 does to those that have a text; "" where none has. */
+function toldOfTexts(open: readonly OutlineChapter[], { written }: ListRevision): string {
+  const count = open.filter(({ index }) => written.has(index)).length;
+  if (count === 0) return "";
+  const which = count < open.length ? `其中 ${count} 章` : count > 1 ? "这几章" : "这一章";
+  return `${which}已有正文：去掉后章节离开大纲，正文文件仍留在 chapters/。`;
 }
 
 /** For volumes that stay as they are. The reply is in the file at `path`. */

@@ -12,13 +12,14 @@ export const IMPLICIT_VOLUME_TITLE = "正文";
 
 /**
  * Never fails: lines that fit no rule are summary or note lines, or stand before the first heading and are dropped. In a reply
- * a number may be all that tells which chapter is meant: `keepsNumbers` leaves it before the title.
+ * a number may be all that tells which chapter is meant: `keepsNumbers` leaves it before the title. With `isLeveled` the "## "
+ * headings are volumes even where no chapter stands below them.
  */
-export function parseOutline(text: string, { keepsNumbers = false } = {}): Outline {
+export function parseOutline(text: string, { keepsNumbers = false, isLeveled = false } = {}): Outline {
   const lines = splitLines(text);
   const outline: Outline = { title: "", volumes: [] };
   // Without any "### " heading the outline is flat, and its "## " headings are the chapters.
-  const chapterLevel = lines.some((line) => readHeading(line)?.level === 3) ? 3 : 2;
+  const chapterLevel = isLeveled || lines.some((line) => readHeading(line)?.level === 3) ? 3 : 2;
   let volume: OutlineVolume | undefined;
   let chapter: OutlineChapter | undefined;
   /** The lines under the last heading: a chapter's body or a volume's note. */

@@ -55,10 +55,12 @@ export function chapterTitleOf(text: string): string {
 
 /** Models part the number from the title in ways of their own: 第三章—夜宴. What is left of one goes, too: "：夜宴". */
 const NUMBER_RE = /^(?:第\s*([0-9０-９〇零一二两三四五六七八九十百千]+)\s*章)?[\s：:、·.．—-]*/;
+/** "7. 夜渡", but neither 3.15 nor "1998、夏" */
+const COUNT_RE = /^(?!(?:19|20)[0-9]{2})([0-9]{1,4})\s?[.、．)）]\s*(?=[^\s0-9])/;
 
 /** `number` is 0 where there is none, `name` "" for a heading that is only a number. */
 export function splitNumberedTitle(title: string): { number: number; name: string } {
-  const [before = "", number = ""] = NUMBER_RE.exec(title) ?? [];
+  const [before = "", number = ""] = COUNT_RE.exec(title) ?? NUMBER_RE.exec(title) ?? [];
   return { number: parseChineseNumber(number) ?? 0, name: title.slice(before.length) };
 }
 

@@ -13,7 +13,7 @@ const OLD = chapters("渡口 船票 客栈 追兵 断桥 旧友", (title) => `${
 function revise(titles: string, instruction: string | undefined, kept: ListRevision["kept"] = [], old = OLD) {
   const listed = chapters(titles, (title) => (title.endsWith("*") ? "变了。" : `${title}里的事。`));
   const lists = [{ old, now: listed.map((chapter) => ({ ...chapter, title: chapter.title.replace("*", "") })) }];
-  const revision = { kept, removed: [], instruction, written: new Set([1, 2, 3]) };
+  const revision = { kept, removed: [], renamed: [], instruction, written: new Set([1, 2, 3]) };
   const told = (list: readonly OutlineChapter[]) =>
     list.map(({ title, summary }) => (summary === "变了。" ? `${title}*` : title)).join(" ");
   return {
@@ -50,6 +50,7 @@ test.each<[string | undefined, string, ListRevision["kept"], string]>([
 test.each([
   ["渡船", "渡口 船票 客栈 渡船"],
   ["甲 乙 丙 丁 戊 己", "渡口 船票 客栈 甲 乙 丙 丁 戊 己"],
+  ["渡口 渡船", "渡口 船票 客栈 渡船"],
   ["渡口 客栈 追兵 断桥 旧友", "渡口 船票 客栈 追兵 断桥 旧友"],
 ])("a volume that is planned anew as %s keeps its written chapters", (listed, expected) => {
   expect(revise(listed, undefined).short).toBe(expected);
@@ -80,7 +81,13 @@ test.each([
   const old = OLD.map((chapter) =>
     expected.includes("客栈 客栈") && chapter.title === "追兵" ? { ...chapter, title } : chapter,
   );
-  const revision = { kept: ["all" as const], removed: [title], instruction: "删一章", written: new Set([1, 2, 3]) };
+  const revision = {
+    kept: ["all" as const],
+    removed: [title],
+    renamed: [],
+    instruction: "删一章",
+    written: new Set([1, 2, 3]),
+  };
   const [left = []] = revisedChapters([{ old, now: old.slice(0, 1) }], revision, { keepsOpen: true });
   expect(left.map((chapter) => chapter.title).join(" ")).toBe(expected);
 });

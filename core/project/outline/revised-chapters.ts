@@ -33,7 +33,7 @@ export function revisedChapters(
 ): OutlineChapter[][] {
   return readLists(lists, revision).map(({ now, originals, silent, open }) => {
     const staying = silent.filter((chapter) => keepsOpen || !open.includes(chapter));
-    return inPlace(now, originals, staying, revision.written);
+    return inPlace(now, originals, staying, revision);
   });
 }
 
@@ -99,19 +99,24 @@ function namedIn(instruction: string): (chapter: OutlineChapter) => boolean {
   return ({ index, title }) => numbers.has(index) || (title.trim().length > 1 && instruction.includes(title.trim()));
 }
 
-/** A new chapter goes with the one before it in the list, the first ones with the next. */
+/**
+ * A new chapter goes with the one before it in the list, the first ones with the next. What ends the list of a volume that is
+ * planned anew comes behind all that is written.
+ */
 function inPlace(
   now: readonly OutlineChapter[],
   originals: Originals,
   staying: readonly OutlineChapter[],
-  written: ReadonlySet<number>,
+  { written, instruction }: ListRevision,
 ): OutlineChapter[] {
   const [first] = now.flatMap((chapter) => originals.get(chapter) ?? []);
+  const end = instruction === undefined ? now.findLastIndex((chapter) => originals.has(chapter)) + 1 : now.length;
   const lastWritten = staying.findLast(({ index }) => written.has(index));
   let place = first?.index ?? (lastWritten ? lastWritten.index + 1 : Number.POSITIVE_INFINITY);
-  const entries = now.map((chapter) => {
+  const entries = now.map((chapter, at) => {
     const old = originals.get(chapter);
-    place = old?.index ?? place;
+    if (old) place = old.index;
+    else if (at >= end && lastWritten) place = Math.max(place, lastWritten.index + 1);
     return { chapter: old ? withOldPlan(chapter, old) : { ...chapter, title: withoutNumber(chapter.title) }, place };
   });
   for (const chapter of staying) {
@@ -124,7 +129,9 @@ function inPlace(
 /** What the model left out of a bare title stays; there may still be clues or beats below it. */
 function withOldPlan(chapter: OutlineChapter, old: OutlineChapter): OutlineChapter {
   const { summary, purpose } = chapter;
-  const title = titleOf(chapter) ? withoutNumber(chapter.title) : old.title;
+  // A number in the author's own title is a part of it.
+  const isSame = !titleOf(chapter) || chapter.title === old.title;
+  const title = isSame ? old.title : withoutNumber(chapter.title);
   if (purpose || splitChapterSummary(summary).prose.trim()) return { ...chapter, title, ...(old.id && { id: old.id }) };
   const plan = summary.trim() ? `${splitChapterSummary(old.summary).prose}\n${summary}` : old.summary;
   return { ...old, title, summary: plan };
