@@ -142,7 +142,7 @@ export function speaksOfOld(line: string): boolean {
 
 /** 已删除 without brackets may be what became of somebody's files. */
 const GONE_RE =
-  /^(?:删除|[（([【](?:[此该本][条项处卷节段])?已?(?:删除|删去|删掉|移除|去掉).{0,30}[）)\]】]|~~[^~]+~~)$/;
+  /^(?:删除|[（([【](?:并入[^（()）]{1,12}[，,])?(?:[此该本][条项处卷节段])?已?(?:删除|删去|删掉|移除|去掉).{0,30}[）)\]】]|~~[^~]+~~)$/;
 
 /** For a value, or a line that is struck through. */
 export function isToldGone(said: string): boolean {

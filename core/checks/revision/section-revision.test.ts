@@ -67,6 +67,59 @@ test.each(["### 第一卷：灯", "**第一卷：灯**"])("a volume's new block 
   expect(mergeSectionPatchDraft(story, { text, truncated: false }, "synopsis")).toBe(story.replace("点灯", "灭灯"));
 });
 
+const STORY = `# 故事主线
+
+## 主线梗概
+
+**【第1卷：灯】**
+
+他点起了灯。
+
+**【第2卷：潮】**
+
+潮水淹了码头。
+
+**【第3卷：岸】**
+
+他上了岸。
+
+## 结局
+
+灯灭。
+`;
+
+test.each([
+  ["another name", "第3卷改名叫归", "**【第3卷：归】**\n\n他上了岸。", STORY.replace("3卷：岸", "3卷：归")],
+  [
+    "another name and text",
+    "第3卷改成回家",
+    "**【第3卷：归】**\n\n回家。",
+    STORY.replace("岸】**\n\n他上了岸", "归】**\n\n回家"),
+  ],
+  ["a blank for the colon", "第2卷写成退潮", "**【第2卷 潮】**\n\n退潮了。", STORY.replace("潮水淹了码头", "退潮了")],
+  [
+    "a numeral, and a note",
+    "第2卷写成退潮",
+    "【第二卷：潮】（已修改）\n\n退潮了。",
+    STORY.replace("潮水淹了码头", "退潮了"),
+  ],
+  [
+    "one more, with a number that is taken",
+    "第1卷后面加一卷",
+    "**【第2卷：雾】**\n\n起雾了。",
+    STORY.replace("**【第2卷", "**【第2卷：雾】**\n\n起雾了。\n\n**【第2卷"),
+  ],
+  [
+    "one more, and new numbers for those behind it",
+    "第1卷后面加一卷",
+    "**【第2卷：雾】**\n\n起雾了。\n\n**【第3卷：潮】**\n\n（不变）\n\n**【第4卷：岸】**\n\n（不变）",
+    STORY.replace("3卷：岸", "4卷：岸").replace("**【第2卷", "**【第2卷：雾】**\n\n起雾了。\n\n**【第3卷"),
+  ],
+])("a volume is known by its number or its name: %s", (_, wish, blocks, expected) => {
+  const text = `## 更新：主线梗概\n\n${blocks}`;
+  expect(mergeSectionPatchDraft(STORY, { text, truncated: false, wish }, "synopsis")).toBe(expected);
+});
+
 test.each([
   ["只留南边", "南边有海。"],
   ["南边改成湖", "北边有山。\n南边有海。\n西边有沙。\n中间是城。"],
@@ -173,7 +226,8 @@ test.each([
 test.each(["（其余小节保持不变）", "其余内容未作改动。"])(
   "what was to go stays away, though the reply closes with %s",
   (closing) => {
-    const draft = { text: `## 更新：规矩\n${RULES.replace("- 命灯不可示人\n", "")}\n\n${closing}`, truncated: false };
+    const text = `## 更新：规矩\n${RULES.replace("- 命灯不可示人\n", "")}\n\n${closing}`;
+    const draft = { text, truncated: false, wish: "命灯那条不要了" };
     expect(mergeSectionPatchDraft(WORLD, draft, "world")).toBe(WORLD.replace("- 命灯不可示人\n", ""));
   },
 );

@@ -1,7 +1,8 @@
 /** Puts the sections that a model has changed into the document as it stands. */
 import { FANDOM_SECTION_TITLES } from "../../project/bible/fandom-archive.ts";
 import { SYNOPSIS_SECTIONS } from "../../project/bible/storyline.ts";
-import { findBoldLabelBlocks, mergeBoldLabelBlocks, withBlockLabels } from "../../project/bible/volume-blocks.ts";
+import { findBoldLabelBlocks, mergeBoldLabelBlocks } from "../../project/bible/volume-blocks.ts";
+import { withNewLabels, withOwnLabels } from "../../project/bible/volume-labels.ts";
 import {
   type CanonSectionOp,
   mergeCanonSections,
@@ -43,12 +44,12 @@ export function mergeSectionPatchDraft(
   kind: Exclude<RevisableDoc, "outline">,
   shown?: ShownSections,
 ): string {
-  const { reply, ops: all } = readSectionPatch(current, draft, kind);
+  const { reply, ops: all, newLabels } = readSectionPatch(current, draft, kind);
   let ops = shown ? changesOfShown(current, all, shown) : all;
   const { wish } = draft;
   if (kind !== "synopsis") return mergeCanonSections(current, ops, { wish });
   if (ops.length === 0 && findBoldLabelBlocks(reply).length > 0) ops = [{ op: "update", name: MAINLINE, body: reply }];
-  return mergeCanonSections(current, ops, { mergeBody: mergeStorylineBody, wish });
+  return withNewLabels(mergeCanonSections(current, ops, { mergeBody: mergeStorylineBody, wish }), newLabels);
 }
 
 /** Names of the changes for which the document has no section. */
@@ -62,16 +63,20 @@ export function unmatchedChanges(
 
 function readSectionPatch(
   current: string,
-  { text, truncated }: SectionReply,
+  { text, truncated, wish }: SectionReply,
   kind: Exclude<RevisableDoc, "outline">,
-): { reply: string; ops: CanonSectionOp[] } {
+): { reply: string; ops: CanonSectionOp[]; newLabels: ReadonlyMap<string, string> } {
   const written = withoutOwnWords(text, current);
-  const unfenced = withChangeHeadings(kind === "synopsis" ? withBlockLabels(current, written) : written);
+  const relabelled =
+    kind === "synopsis"
+      ? withOwnLabels(current, written, wish)
+      : { text: written, newLabels: new Map<string, string>() };
+  const unfenced = withChangeHeadings(relabelled.text);
   const reply = truncated ? withoutBrokenPart(unfenced) : unfenced;
   const ops = parseCanonSectionPatches(reply)
     .filter(({ name }) => !REMARKS_RE.test(name))
     .map((op) => (op.op === "update" && OWN_SECTIONS[kind].includes(op.name) ? { ...op, op: "upsert" as const } : op));
-  return { reply, ops };
+  return { reply, ops, newLabels: relabelled.newLabels };
 }
 
 /**

@@ -248,6 +248,15 @@ describe("ledgers out of the chapters", () => {
     expect(book.told().at(-1)).toMatch(/^生成的时间线不合规（没有解析出任何事件），/);
   });
 
+  test("keep what the author has added to them", async () => {
+    const fields = "- 章：1\n- 时间：初三\n- 间隔：\n- 季节：\n- 地点：桥头\n- 人物：\n- 事件：灯变青\n";
+    const known = `# 故事内时间线\n\n## 灯\n${fields}- 天气：大风\n\n别忘了那把伞。\n`;
+    const replies = [`## 灯\n${fields.replace("桥头", "码头")}`];
+    const book = await openBook({ files: { "timeline.md": known }, replies, answers: ["继续覆盖", "accept"] });
+    await extractLedger(book.context, { ledgerTargets: ["timeline"] });
+    expect(book.read("timeline.md")).toBe(known.replace("桥头", "码头"));
+  });
+
   test("aren't replaced by a reply that was cut off", async () => {
     const known = [1, 2, 3].map(event).join("\n");
     const book = await openBook({

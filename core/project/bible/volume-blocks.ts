@@ -3,8 +3,9 @@
  * revision may return only the blocks that it changed.
  */
 
+import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import { isLeftAsIs } from "../../text/left-as-is.ts";
-import { detectLineEnding, lineSpans, normalizeNewlines, splitLines } from "../../text/lines.ts";
+import { detectLineEnding, lineSpans, normalizeNewlines } from "../../text/lines.ts";
 
 export interface BoldLabelBlock {
   label: string;
@@ -37,24 +38,25 @@ function headerLabel(line: string): string | null {
   return label && !label.includes(HEADER_END) ? label : null;
 }
 
-/** Labels that differ only in blanks, letter case or the width of the colon mean the same block. */
-function normalizeBlockLabel(label: string): string {
-  return label.replace(/\s+/g, "").replaceAll("：", ":").toLowerCase();
+/** Labels that differ only in blanks, letter case, marks or numerals mean the same block: 第二卷 无字碑 is 第2卷：无字碑. */
+export function blockKey(label: string): string {
+  const { number, title } = readBlockLabel(label);
+  return number === undefined ? title : `${number} ${title}`;
 }
 
-/** The revised text with its blocks below the labels of the current one: some models make headings or bold lines of these. */
-export function withBlockLabels(current: string, revised: string): string {
-  const labels = new Map(findBoldLabelBlocks(current).map(({ label }) => [normalizeBlockLabel(label), label]));
-  const plain = (line: string) => {
-    const label = /^\s*(?:#|\*\*|【)/.test(line) && labels.get(normalizeBlockLabel(line.replace(/[#*【】]/g, "")));
-    return label ? `${HEADER_START}${label}${HEADER_END}` : line;
-  };
-  return labels.size > 0 ? splitLines(revised).map(plain).join("\n") : revised;
+const VOLUME_LABEL_RE = new RegExp(`^第\\s?(${NUMERAL_PATTERN})\\s?卷(.*)$`, "s");
+
+/** Its volume's number, if it has one, and the letters of what it is called. */
+export function readBlockLabel(label: string): { number?: number; title: string } {
+  const [, digits = "", name = label] = VOLUME_LABEL_RE.exec(label.trim()) ?? [];
+  const title = name.replace(/[^\p{L}\p{N}]/gu, "").toLowerCase();
+  const number = parseChineseNumber(digits);
+  return number === null ? { title: title || name.trim() } : { number, title };
 }
 
 /**
- * The current text with the revised blocks in place of its own, and new ones at the end. Null when the current text is
- * not divided, or the revision has no block: then a merge by block means nothing.
+ * The current text with the revised blocks in place of its own, and new ones where their numbers say, or at the end. Null when the
+ * current text is not divided, or the revision has no block: then a merge by block means nothing.
  */
 export function mergeBoldLabelBlocks(current: string, revised: string): string | null {
   const currentBlocks = findBoldLabelBlocks(current);
@@ -65,27 +67,41 @@ export function mergeBoldLabelBlocks(current: string, revised: string): string |
   const withEnding = (text: string) => normalizeNewlines(text).replaceAll("\n", ending);
   const revisions = new Map<string, { label: string; body: string }>();
   for (const { label, body } of revisedBlocks) {
-    const key = normalizeBlockLabel(label);
+    const key = blockKey(label);
     if (!revisions.has(key)) revisions.set(key, { label, body: withEnding(body) });
   }
   // A header alone says nothing about its block.
   for (const [key, { body }] of revisions) if (!body || isLeftAsIs(body)) revisions.delete(key);
 
+  const own = new Set(currentBlocks.map(({ label }) => blockKey(label)));
+  const added = [...revisions].flatMap(([key, revision]) => (own.has(key) ? [] : revision));
+  const written = ({ label, body }: { label: string; body: string }) => `**【${label}】**${ending}${ending}${body}`;
   let merged = "";
   let position = 0;
   for (const block of currentBlocks) {
-    const key = normalizeBlockLabel(block.label);
+    const before = added.filter(({ label }) => standsBefore(label, block.label));
+    if (before.length > 0) {
+      merged += current.slice(position, block.headerStart);
+      position = block.headerStart;
+      for (const revision of before) {
+        merged += written(revision) + ending + ending;
+        added.splice(added.indexOf(revision), 1);
+      }
+    }
+    const key = blockKey(block.label);
     const revision = revisions.get(key);
-    if (!revision) continue;
     revisions.delete(key);
-    if (normalizeNewlines(revision.body) === normalizeNewlines(block.body)) continue;
+    if (!revision || normalizeNewlines(revision.body) === normalizeNewlines(block.body)) continue;
     merged += current.slice(position, block.bodyStart) + inPlaceOf(block, revision.body, current, ending);
     position = block.bodyEnd;
   }
   merged += current.slice(position);
-  if (revisions.size === 0) return merged;
-  const added = [...revisions.values()].map(({ label, body }) => `**【${label}】**${ending}${ending}${body}`);
-  return [merged.trimEnd(), ...added].join(ending + ending);
+  return added.length === 0 ? merged : [merged.trimEnd(), ...added.map(written)].join(ending + ending);
+}
+
+function standsBefore(added: string, own: string): boolean {
+  const [{ number: next }, { number }] = [readBlockLabel(added), readBlockLabel(own)];
+  return next !== undefined && number !== undefined && next <= number;
 }
 
 /** Keeps the white space around the old body. An empty block may have none, and a header must stay alone on its line. */

@@ -12,6 +12,7 @@ const CARD = `${FIELDS}
 ### 过往
 
 在水帮做过账房。`;
+const LEDGERMAN = `${FIELDS}\n\n码头上人人叫他九爷。`;
 const RULES = "1. **引灯**：看得见别人的灯。\n2. **续灯**：短寿三日。\n3. **换灯**：双方在场。\n4. **焚灯**：失明。";
 const MONEY = "| 名 | 值 |\n|---|---|\n| 铜 | 一 |\n| 银 | 百 |\n| 油票 | 千 |";
 const SEEDS = "1. 灯油（第1卷埋，第2卷收）\n2. 海图（第1卷埋，第3卷收）\n3. 当票（第2卷埋，第3卷收）";
@@ -115,8 +116,114 @@ test.each([
   ["a card without its sub-headings", "下面两节删掉", CARD, FIELDS],
   ["a field that he has done with", "性格这块作废", FIELDS, FIELDS.replace(/\n- 性格.*/, "")],
   ["as many points as he wants", "改成两条", RULES, "1. **引灯**：看得见灯。\n2. **焚灯**：失明。"],
+  [
+    "a card with another paragraph",
+    "写得狠一点",
+    LEDGERMAN,
+    `${FIELDS.replace("话少", "话毒")}\n\n欠债的到他门前先数指头。`,
+  ],
+  [
+    "a list with another point",
+    "写得狠一点",
+    "- 不说谎\n- 不杀人\n- 初七烧灯",
+    "- 不说谎\n- 初七烧灯\n- 只收活人的指头",
+  ],
   ["another telling", "换个写法", FOE, "裴衡怕黑。\n三个同僚是他清掉的。\n话他从不说满。"],
 ])("a whole text is all there is: %s", (_, wish, old, reply) => expect(withKeptRest(old, reply, wish)).toBe(reply));
+
+const CREED = `${FIELDS}\n\n1. 从不说谎。\n2. 从不杀人。\n3. 每月初七烧一盏灯。`;
+const TABLE =
+  "| 项目 | 内容 |\n| --- | --- |\n| 身份 | 誊抄匠 |\n| 秘密 | 怕镜子 |\n\n她抄过的都记得。\n\nTODO：她怕什么？";
+const REST = "\n\n（其余内容保持不变）";
+
+test.each([
+  [
+    "a paragraph",
+    "性格改成话痨，其他内容不要动",
+    LEDGERMAN,
+    FIELDS.replace("话少", "话多"),
+    LEDGERMAN.replace("话少", "话多"),
+  ],
+  [
+    "what stands below a table that loses a row",
+    "秘密删掉",
+    TABLE,
+    TABLE.slice(0, TABLE.indexOf("\n| 秘密")),
+    TABLE.replace("\n| 秘密 | 怕镜子 |", ""),
+  ],
+  [
+    "all but the field that was to go",
+    "目标去掉，性格改成话痨",
+    LEDGERMAN,
+    "- 身份：船夫\n- 性格：话痨",
+    LEDGERMAN.replace("话少，认死理\n- 目标：赎船", "话痨"),
+  ],
+  [
+    "all but the paragraph that was to go",
+    "九爷那段不要",
+    `${LEDGERMAN}\n\n### 外貌\n\n瘦。`,
+    FIELDS,
+    `${FIELDS}\n\n### 外貌\n\n瘦。`,
+  ],
+  [
+    "all but the point with this number",
+    "第2条删掉",
+    CREED,
+    CREED.replace("2. 从不杀人。\n3", "2"),
+    CREED.replace("2. 从不杀人。\n3", "2"),
+  ],
+  [
+    "the end of a volume",
+    "第2卷开头改成借高利贷",
+    `${VOLUME}\n\n卷末她烧了账本。`,
+    VOLUME.replace("卖了三天寿命", "借了高利贷"),
+    `${VOLUME.replace("卖了三天寿命", "借了高利贷")}\n\n卷末她烧了账本。`,
+  ],
+])("who says that the rest stays drops nothing else: %s", (_, wish, old, reply, text) => {
+  expect(withKeptRest(old, reply + REST, wish)).toBe(text);
+});
+
+test("an instruction for one sentence takes no paragraph away", () => {
+  const reply = "删去“贩子收七成。”，前一句保留。";
+  expect(withKeptRest(PRICE, reply, "贩子那句去掉")).toBe(PRICE);
+});
+
+test("a paragraph that nobody spoke of stays, though the reply has all the fields", () => {
+  expect(withKeptRest(LEDGERMAN, FIELDS.replace("船夫", "更夫"), "他改行")).toBe(LEDGERMAN.replace("船夫", "更夫"));
+});
+
+const NEW_CARD = "- 身份：更夫\n- 性格：温柔\n\n他记得每个人的生辰。";
+test.each([
+  ["the card", "重写他这个人", NEW_CARD, NEW_CARD],
+  ["one field", "重写他的性格", "- 性格：温柔", CREED.replace("话少，认死理", "温柔")],
+])("who has something written anew gets it as it comes, and the rest stays: %s", (_, wish, reply, text) => {
+  expect(withKeptRest(CREED, reply, wish)).toBe(text);
+});
+
+const LIST = "- 身份：誊抄匠\n- 秘密：怕镜子\n\n她抄过的都记得。\n\nTODO：她怕什么？";
+test.each([
+  ["a list instead of it", "表格改成列表", TABLE, LIST, LIST],
+  ["a field", "身份改成老板", TABLE, "- 身份：老板", TABLE.replace("誊抄匠", "老板")],
+  ["one more field", "加上年龄", TABLE, "- 年龄：十九", TABLE.replace("怕镜子 |", "怕镜子 |\n| 年龄 | 十九 |")],
+  [
+    "a field for one of its cells",
+    "油票改成五十",
+    "| 名 | 值 | 用处 |\n|---|---|---|\n| 油票 | 100 灯钱 | 灯司 |",
+    "- 油票：50 灯钱",
+    "| 名 | 值 | 用处 |\n|---|---|---|\n| 油票 | 50 灯钱 | 灯司 |",
+  ],
+  ["a row for a list", "他改行", FIELDS, "| 身份 | 更夫 |", FIELDS.replace("船夫", "更夫")],
+])("a table stays one, unless the author wants a list: %s", (_, wish, old, reply, text) => {
+  expect(withKeptRest(old, reply, wish)).toBe(text);
+});
+
+test.each([
+  ["the author calls it so", "第2条改成手上有人命", "2. 手上有一条人命。"],
+  ["he does, and the reply has no number", "第二条改成手上有人命", "- 手上有一条人命。"],
+  ["the point above it has kept its own", "他不该这么干净", "1. 从不说谎。\n2. 手上有一条人命。"],
+])("a new text takes the place of the point with its number where %s", (_, wish, reply) => {
+  expect(withKeptRest(CREED, reply, wish)).toBe(CREED.replace("从不杀人", "手上有一条人命"));
+});
 
 test("a label is set as the author sets his", () => {
   const reply = "**身份**：更夫\n- **性格：** 话少，认死理\n- **目标**：**赎**船";

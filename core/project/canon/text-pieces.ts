@@ -7,6 +7,7 @@ import { withoutBold } from "../../text/generated-document.ts";
 import { listItem, withoutMark } from "../../text/list-marks.ts";
 import { headingLevel, titleOf } from "../../text/reply-headings.ts";
 import { findBoldLabelBlocks } from "../bible/volume-blocks.ts";
+import { isRow } from "./table-rows.ts";
 
 export interface Piece {
   /** "part" for a sub-heading or a volume, "point" also for a labelled line or a row, "rest" for a remark behind a `REST_MARK`. */
@@ -70,6 +71,14 @@ export function labelled(line: string): { label: string; value: string } | undef
   return fieldLine(`- ${withoutMark(withoutBold(line))}`) ?? undefined;
 }
 
+const NUMBER_RE = /^[（(]?([0-9]{1,3})[.、．)）](?![0-9])/;
+
+/** That of a point in a counted list. */
+export function numberOf(line: string): number | undefined {
+  const [, digits] = NUMBER_RE.exec(line) ?? [];
+  return digits === undefined ? undefined : Number(digits);
+}
+
 /** 0 for a line that has no parts below it, such as the title of the whole document. */
 function partLevel(line: string): number {
   if (findBoldLabelBlocks(line).length > 0) return 3;
@@ -81,8 +90,6 @@ function isPoint(line: string): boolean {
   return isRow(line) || listItem(line) !== undefined || labelled(line) !== undefined;
 }
 
-const isRow = (line: string) => /^\s*\|/.test(line);
-
 /** The rule below the titles of a table belongs to them, an indented line to the point above it. */
 function goesOn({ kind, line: above }: Piece, line: string): boolean {
   if (TABLE_RULE_RE.test(line)) return isRow(above);
@@ -90,7 +97,7 @@ function goesOn({ kind, line: above }: Piece, line: string): boolean {
 }
 
 /** A title's letters alone: 第3卷：沉岛 is 第3卷沉岛. */
-function lettersOf(title: string): string {
+export function lettersOf(title: string): string {
   return title.replace(/[^\p{L}\p{N}]/gu, "");
 }
 

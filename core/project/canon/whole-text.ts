@@ -8,24 +8,26 @@ import { type GivenPiece, withCounterparts } from "./counterparts.ts";
 import { isRest, isToGo, speaksOfOldText, withoutClosing, withoutRest } from "./reply-remarks.ts";
 import { readSectionWish, type SectionWish } from "./section-wish.ts";
 import { labelled, type Piece, type Pieces, textOf, wordsOf } from "./text-pieces.ts";
+import { isWantedAnew, piecesToGo, speaksOf } from "./wished-pieces.ts";
 
 export function isWhole(old: Pieces, reply: Pieces, wish: SectionWish): boolean {
   const text = withoutClosing(reply);
-  const given = withCounterparts(old, withoutRest(text));
+  const given = withCounterparts(old, withoutRest(text), wish);
   if (isLedger(old) || given.length === 0 || given.some(isToGo)) return false;
 
   const isCutDown = wish.wantsLess && !isAboutThese(wish, given);
   const isNew = given.every((piece) => !piece.same && (isCutDown || isProse(piece) || isEmptied(piece)));
   if (isNew) return !text.some(isRest);
   if (speaksOfOldText(text)) return false;
+  // One field is no new card.
+  const isOneChange = given.length === 1 && given[0]?.same !== undefined;
+  if (isWantedAnew(old, wish) && !isOneChange) return true;
   if (given.every(isProse) && !isPartOf(textOf(old), textOf(text))) return true;
 
-  const hasClosing = speaksOfOldText(reply);
-  const mayLeaveOut = isCutDown || (wish.removes && !hasClosing);
+  const mayLeaveOut = isCutDown || wish.removes;
   if (!mayLeaveOut && leavesOutUnasked(old, given, wish)) return false;
   const isMostOfOld = isMost(given, old);
   if (isMost(given.filter(isCopy), given)) return isCutDown || isMostOfOld || wish.removes;
-  if (hasClosing) return false;
   return isCutDown || (isMostOfOld && !isListOfChanges(old, given));
 }
 
@@ -35,8 +37,21 @@ export function isOneMoreSentence(old: Pieces, reply: Pieces, wish: SectionWish)
   const isMuchShorter = textOf(text).length * 4 < textOf(old).length;
   const isMeant = text.length < reply.length || wish.adds || (isMuchShorter && !wish.rewrites);
   if (!isMeant || wish.wantsLess) return false;
-  const isNewProse = withCounterparts(old, text).every((piece) => isProse(piece) && !piece.same);
+  const isNewProse = withCounterparts(old, text, wish).every((piece) => isProse(piece) && !piece.same);
   return isNewProse && !tellTheSame(textOf(old), textOf(text));
+}
+
+/** What the reply doesn't tell in any place. Prose that has nothing of the old text is another version of it. */
+export function piecesLeftOut(old: Pieces, given: readonly GivenPiece[]): Piece[] {
+  const told = new Set(given.map(({ same }) => same));
+  if (given.length > 0 && given.every((piece) => isProse(piece) && !piece.same)) return [];
+  const words = new Set(pairsOf(textOf(given.filter((piece) => !isCopy(piece)))));
+  return old.filter((piece) => {
+    const text = labelled(piece.line)?.value || wordsOf(piece);
+    const pairs = pairsOf(text);
+    const common = pairs.filter((pair) => words.has(pair)).length;
+    return !told.has(piece) && !piece.isTableHead && common * 2 < pairs.length;
+  });
 }
 
 /** Of a ledger no entry goes unsaid. */
@@ -48,27 +63,25 @@ const isEmptied = ({ line, below }: Piece) => labelled(line)?.value === "" && be
 
 /** 外貌写短点, 第三条太长 */
 function isAboutThese({ words, isAboutPoint, removes }: SectionWish, given: readonly GivenPiece[]): boolean {
-  const isNamed = ({ same, name }: GivenPiece) => same !== undefined && name !== "" && speaksOf(words, name);
+  const isNamed = (piece: GivenPiece) => piece.same !== undefined && speaksOf(words, piece);
   return !removes && (given.every(isNamed) || (isAboutPoint && given.length === 1));
 }
 
-/** Sub-headings, labels and people that the author didn't speak of were hardly to go. */
-function leavesOutUnasked(old: Pieces, given: readonly GivenPiece[], { words, isAboutPoint }: SectionWish): boolean {
-  const told = new Set(given.map(({ same }) => same));
-  const unsaid = old.filter((piece) => piece.name !== "" && !told.has(piece));
-  const isUnasked = (pieces: Pieces) => pieces.length > 0 && !pieces.some(({ name }) => speaksOf(words, name));
+/** What the author didn't speak of was hardly to go. */
+function leavesOutUnasked(old: Pieces, given: readonly GivenPiece[], wish: SectionWish): boolean {
+  // A new paragraph or point without a name may well be another version of an old one.
+  const newKinds = new Set(given.flatMap(({ same, kind }) => (same ? [] : kind)));
+  const unsaid = piecesLeftOut(old, given).filter(({ name, kind }) => name !== "" || !newKinds.has(kind));
+  const isAskedFor = (pieces: Pieces) =>
+    pieces.some((piece) => speaksOf(wish.words, piece)) || piecesToGo(old, pieces, wish).length > 0;
+  const isUnasked = (pieces: Pieces) => pieces.length > 0 && !isAskedFor(pieces);
   // A model may take the sub-headings for sections of their own, and write only what stands above them.
   if (!given.some(isPart) && isUnasked(unsaid.filter(isPart))) return true;
   const hasSameForm = isMost(
     given.filter(({ same }) => same),
     given,
   );
-  return words !== "" && !isAboutPoint && hasSameForm && isUnasked(unsaid);
-}
-
-/** 盐生 is 顾盐生. */
-function speaksOf(words: string, name: string): boolean {
-  return words.includes(name) || pairsOf(name).some((pair) => words.includes(pair));
+  return wish.words !== "" && !wish.isAboutPoint && hasSameForm && isUnasked(unsaid);
 }
 
 /** Without a copy, and without something that is there; or with no more than a field of most parts. */
