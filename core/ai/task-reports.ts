@@ -19,6 +19,11 @@ export function reportGenerateOnlyFailure(ctx: ProjectContext, result: Extract<O
   reportFailure(ctx, { reason: result.error.kind === "aborted" ? "cancelled" : "failed", error: result.error });
 }
 
+/** For a reply that says just that. */
+export function reportNothingToChange(ctx: ProjectContext, label: string): void {
+  ctx.adapter.notify.info(`「${label}」：AI 认为现有内容无需修改，已保持不变。`);
+}
+
 /** Says so when an accepted text may end in the middle of a sentence. */
 export function reportTruncated(
   ctx: ProjectContext,

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import {
   areOthersLeftAsIs,
+  findsNothingToChange,
   isExplainedAsLeft,
   isLeftAsIs,
   isRestLeftAsIs,
@@ -26,6 +27,7 @@ const VALUES = [
   "第4~5章：略",
   "（此处省略，与原文相同）",
   "（正文已定）",
+  "沿用您原来的填写",
   "（正文已写，情节照旧）",
   "（内容不变，位置前移至「喜酒」之前）",
 ];
@@ -110,3 +112,12 @@ test.each([
   ["- 身份：守夜人\n（其他条目照旧，未作改动）", false],
   ["他改叫守夜人（其他条目照旧，未作改动）", false],
 ])("%s says why there is no new text: %j", (reply, says) => expect(isExplainedAsLeft(reply)).toBe(says));
+
+test.each([
+  ["经核对，现有词表已完整，无需新增。", true],
+  ["主线逻辑完整，没有发现漏洞，建议保持现状。", true],
+  ["时间线无需更新。", true],
+  ["周九的武器改为骨牌，其余不变。", false],
+  ["建议新增角色设定，其余不变。", false],
+  ["抱歉，信息太少了。", false],
+])("%s finds nothing to change: %j", (said, finds) => expect(findsNothingToChange(said)).toBe(finds));

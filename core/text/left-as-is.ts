@@ -15,7 +15,7 @@ const LEFT_OUT = words(`
 const PARTS = words(`
   内容 设定 部分 条目 条 项 信息 资料 文字 文本 文档 文件 字段 段落 段 小节 节 细节 描述 描写 对话 正文 情节 剧情
   人物 角色 卡 性格 关系 目标 状态 背景 外貌 势力 世界观 主线 支线 故事 故事线 时间线 节点 基础
-  名单 清单 名册 总览 条款 走向 节奏 结尾 末尾 开头 设计 安排 句 句子 首句 末句 说法`);
+  名单 清单 名册 总览 条款 栏目 栏 写法 填写 走向 节奏 结尾 末尾 开头 设计 安排 句 句子 首句 末句 说法`);
 const CHAPTERS = words(`
   章 章节 卷 卷块 大纲 梗概 标题 第 序号 号 位 位置 顺序 次序 依次 顺延 前移 后移 移至 移到 提前 推后 延后 挪 对调 互换 推进`);
 /** What it is the same as. */
@@ -37,7 +37,7 @@ const EXCUSES = words(`
 const ADDITIONS = words("补充 追加 增加 添加 如下 几点 几条 仅 只 并 给出");
 const LINKS = words(`
   的 了 个 是 与 和 跟 及 按 按照 照 依 以 由 从 在 到 至 起 前 后 半 即可 就 也 仍 仍然 还 还是 均 都 皆 全 全部 一律 完全 基本
-  各 所有 几 已 已经 暂 暂时 目前 本 本次 该 此 这 两 一 二 三 四 五 六 七 八 九 十 百 零 注 备注`);
+  各 所有 几 你 您 已 已经 暂 暂时 目前 本 本次 该 此 这 两 一 二 三 四 五 六 七 八 九 十 百 零 注 备注`);
 
 const KNOWN = [
   LEFT_OUT,
@@ -104,6 +104,25 @@ export function isExplainedAsLeft(said: string): boolean {
   const isOneSentence = said.length <= MAX_LENGTH && !/\n|\S[（(]/.test(said);
   const [last = ""] = said.split(/[，,；;]/).slice(-1);
   return isOneSentence && !/^其[余他它]/.test(last) && isLeftAsIs(last);
+}
+
+/** How a model judges what is there before it leaves that alone. */
+const JUDGED = words(`
+  经 经过 核对 核查 检查 比对 对照 审阅 通读 查看 发现 看到 存在 认为 觉得 建议 可以 直接 使用 好的 我 对 进行 当前 整体 很 非常 十分 较 都已
+  完整 完善 完备 齐全 充分 清晰 清楚 合理 自洽 通顺 准确 明确 符合 要求 漏洞 矛盾 冲突 错误 遗漏 问题 逻辑 结构 其中
+  份 词表 实体 台账 事件 记录 收录 提取 创作要求 故事主线 原作 档案 题材 卖点 基调 主题 读者 简介 核心冲突 主角`);
+const isJudgement = madeOfWords([...KNOWN, ...JUDGED]);
+const CHANGED_RE = new RegExp(oneOf(CHANGED));
+
+/**
+ * For a sentence of a reply that was to bring changes: 经核对，现有词表已完整，无需新增。 One that has words of its own may be a change
+ * in another form than was asked for.
+ */
+export function findsNothingToChange(said: string): boolean {
+  const parts = said.split(/[，,；;。！!]/);
+  const isChange = (part: string) => CHANGED_RE.test(part) && !STAYS_RE.test(part);
+  const saysSo = /^[\s（(*-]*暂?无[\s）)*。]*$/.test(said) || parts.some((part) => STAYS_RE.test(part));
+  return saysSo && isJudgement(said) && !parts.some(isChange);
 }
 
 /** What a text has, and hardly anything in a story. */

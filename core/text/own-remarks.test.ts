@@ -25,6 +25,12 @@ test.each([
   "全书共两卷，合计 16 章。",
   "以上设定围绕“族谱缺页”这一核心矛盾展开，如需调整请告诉我。",
   "注：人物设定里他还写着“十七岁”，建议一并改掉，免得前后对不上。",
+  "注：仅修改了性格一项。",
+  "*注：与沈舟的关系未受影响。*",
+  "已按要求修改完毕，请查收。",
+  "周九的性格已按您的要求修改完毕，请查收。",
+  "其余栏目保持您原来的写法。",
+  "以上为本次回流内容，如有遗漏请指出。",
 ])("the model speaks of its reply: %s", (line) => expect(isOwnRemark(line)).toBe(true));
 
 test.each([
@@ -44,6 +50,10 @@ test.each([
   "（注：旧设定集里的地图不准，行商建议改走水路）",
   "（本章完）",
   "信使已按你的要求把地图修改好。",
+  "注：他左利手。",
+  "（完）",
+  "（注：只修改了一次遗嘱）",
+  "注：他的左手能力未受影响。",
 ])("the author speaks of his book: %s", (line) => expect(isOwnRemark(line)).toBe(false));
 
 test("a story's last line may sound alike, but stands in no brackets, or in those of a game", () => {

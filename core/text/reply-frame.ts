@@ -1,25 +1,59 @@
 /** What a model puts around the text that it was asked for: a fence, an offer to go on, notes on what it has changed. */
 import { stripCodeFence, withoutFenceLines } from "./code-fence.ts";
-import { isRestLeftAsIs } from "./left-as-is.ts";
+import { findsNothingToChange, isRestLeftAsIs } from "./left-as-is.ts";
 import { splitLines } from "./lines.ts";
 import { listItem } from "./list-marks.ts";
-import { isOwnRemark } from "./own-remarks.ts";
-import { beginsNotes, correctsText } from "./talk-of-text.ts";
+import { isEndMark, isOwnRemark } from "./own-remarks.ts";
+import { announcesText, beginsNotes, correctsText } from "./talk-of-text.ts";
 
 /** The reply without its fence and the model's offers behind it, in the marks that it has. */
 export function withoutRemarks(reply: string): string {
   return withoutOffer(unwrappedLines(reply), offersMore).join("\n").trim();
 }
 
-/** The same for changes to a text, also without the notes on them. What tells that the rest of it stays is still needed. */
-export function withoutOwnWords(reply: string, current = ""): string {
+/**
+ * The same for changes to a text, also without the notes on them, and in each of its sections. What tells that the rest of it stays
+ * is still needed. What the `current` text has is the author's: unless that is known, his （完） is left in peace.
+ */
+export function withoutOwnWords(reply: string, current?: string): string {
   const lines = unwrappedLines(reply);
-  const isRemark = (line: string) => isOwnRemark(line) && !isRestLeftAsIs(line);
+  const own = splitLines(current ?? "");
+  const isRemark = (line: string) =>
+    (isOwnRemark(line) && !isRestLeftAsIs(line)) || (current !== undefined && isEndMark(line));
   const told = withoutChangeNotes(withoutOffer(lines, offersMore, isRemark));
-  return lines
-    .slice(0, Math.max(told.length, lastOfOwn(splitLines(current), lines)))
+  const written = lines.slice(0, Math.max(told.length, lastOfOwn(own, lines)));
+  const ownLines = new Set(own.map((line) => line.trim()));
+  const isSaid = (line: string) => !ownLines.has(line.trim()) && isRemark(line);
+  const isOpening = (line: string) => !ownLines.has(line.trim()) && OPENING_RE.test(line) && announcesText(line);
+  const starts = written.flatMap((line, at) => (/^#{1,6}\s/.test(line) ? at : []));
+  return [0, ...starts]
+    .flatMap((start, at) => {
+      const section = written.slice(start, starts[at]);
+      const text = withoutOffer(section, () => false, isSaid);
+      const first = nextWritten(text, 1);
+      const body = isOpening(text[first] ?? "") && nextWritten(text, first + 1) < text.length ? first + 1 : 1;
+      return [...text.slice(0, 1), ...text.slice(body), ...(text.length < section.length ? [""] : [])];
+    })
     .join("\n")
     .trim();
+}
+
+/** （以下为修改后的完整小节） */
+const OPENING_RE = /^[*\s]*(?:[（(【]|以下|下面)/;
+
+/** 如需调整请告诉我。 */
+const CLOSING_RE = /^(?:如|若|请|祝|有|欢迎|随时).{0,16}(?:告诉我|告知|提出|指出|顺利)[。！!]?$/;
+
+/** For a whole reply that was to bring changes, and only says that there are none. Such a one is told, and needn't be kept. */
+export function bringsNoChange(reply: string): boolean {
+  const said = unwrappedLines(reply).flatMap((line) => {
+    if (!line.startsWith("#")) return line.split(/(?<=[。！？!?])/);
+    // "## 新增：无" says so itself, "## 更新：地理" above such a sentence doesn't.
+    const title = line.replace(/^.*[：:]/, "");
+    return findsNothingToChange(title) ? title : [];
+  });
+  const sentences = said.filter((sentence) => /[\p{L}\p{N}]/u.test(sentence) && !CLOSING_RE.test(sentence));
+  return sentences.length > 0 && sentences.every(findsNothingToChange);
 }
 
 export const RULE_LINE_RE = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;

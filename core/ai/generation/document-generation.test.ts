@@ -76,6 +76,14 @@ test("a reply that the gate refuses goes to a file of its own", async () => {
   expect(notices).toEqual([{ level: "warn", text: `没有灯：${path}` }]);
 });
 
+test("when the gate refuses another version, the author has the one before again", async () => {
+  const { context, store, rawFile } = await desk("继续覆盖", "regenerate", "accept");
+  provider.answer(["灯火不夜", "黑夜"]);
+  expect(await withProject(context, (project) => runExtractionFlow(context, project, world))).toBe(true);
+  expect(store.text("书/world.md")).toBe("# 世界观设定\n\n灯火不夜");
+  expect(rawFile()?.[1]).toBe("黑夜");
+});
+
 test("an accepted document survives a disk that refuses it", async () => {
   const { context, author, store } = await desk("继续覆盖");
   author.expect(() => {

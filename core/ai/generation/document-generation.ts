@@ -10,9 +10,11 @@ import type { Prompt } from "../../craft/prompt.ts";
 import { writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
 import { stripCodeFence } from "../../text/code-fence.ts";
 import { normalizeNewlines } from "../../text/lines.ts";
+import { bringsNoChange } from "../../text/reply-frame.ts";
 import { getSettings } from "../settings/settings-model.ts";
-import { rejectToRawFile, reportFailure, reportTruncated } from "../task-reports.ts";
+import { rejectToRawFile, reportFailure, reportNothingToChange, reportTruncated } from "../task-reports.ts";
 import { keepPaidText } from "./accepted-text.ts";
+import type { AcceptedText } from "./generation-types.ts";
 import { runGeneration } from "./run-generation.ts";
 
 /** Output cap of whatever generates a whole ledger. */
@@ -45,12 +47,14 @@ export interface ExtractionFlowOptions {
   /** Asked before anything is sent. */
   confirmOverwrite?: string;
   gate?: DocumentGate;
+  /** The request shows the model what the document holds: it may well answer that there is nothing to change. */
+  mayBeUpToDate?: true;
   /** Prefix of the file that keeps a refused reply. */
   rawName: string;
   successMessage: string;
 }
 
-/** True when the document was written; in every other case the author has been told why not. */
+/** True when the document is up to date; in every other case the author has been told why not. */
 export async function runExtractionFlow(
   ctx: ProjectContext,
   project: Project,
@@ -63,7 +67,18 @@ export async function runExtractionFlow(
     const answer = await interaction.confirm(options.confirmOverwrite, choices, { level: "warn", modal: true });
     if (answer !== "继续覆盖") return false;
   }
-  let problem: string | undefined;
+  const problemIn = (truncated: boolean) => gate && problemWith(gate, truncated);
+  const refuse = (problem: string, { merged, text }: AcceptedText) =>
+    rejectToRawFile(
+      ctx,
+      project,
+      rawName,
+      gate?.rawOriginal ? text : merged,
+      (path) => gate?.message(problem, path) ?? path,
+    );
+  let isRefused = false;
+  /** The last reply found nothing to change. */
+  let isUpToDate = false;
   const result = await runGeneration(ctx, {
     ...options.buildPrompt(),
     label,
@@ -72,22 +87,34 @@ export async function runExtractionFlow(
     baseline: current,
     merge: (before, text) => normalize(stripCodeFence(text), before),
     maxTokens: options.maxTokens,
-    save: async ({ merged, text, truncated }) => {
-      const problemIn = gate && problemWith(gate, truncated);
-      const review = { kind, label, compared: current, canRegenerate: false as const, gate: problemIn };
+    // Compared, such a reply would strike out all that the document holds.
+    setAside: async (written) => {
+      isUpToDate = options.mayBeUpToDate === true && !gate?.isEmpty(current) && bringsNoChange(written.text);
+      if (isUpToDate) {
+        reportNothingToChange(ctx, label);
+        return true;
+      }
+      const problem = problemIn(written.truncated)?.(written.merged, current);
+      if (problem === undefined) return false;
+      await refuse(problem, written);
+      return true;
+    },
+    save: async (written) => {
+      const { text, truncated } = written;
+      const review = { kind, label, compared: current, canRegenerate: false as const, gate: problemIn(truncated) };
       const answer = await reviewDocument(ctx, project, review, (now) => normalize(stripCodeFence(text), now));
       if (typeof answer === "string") return answer === "accept";
-      problem = answer.problem;
-      const refused = gate?.rawOriginal ? text : merged;
-      await rejectToRawFile(ctx, project, rawName, refused, (path) => gate?.message(answer.problem, path) ?? path);
+      await refuse(answer.problem, written);
+      isRefused = true;
       return true;
     },
   });
+  if (!result.ok && result.isSetAside) return isUpToDate;
   if (!result.ok || !result.saved) {
     reportFailure(ctx, result.ok ? { reason: "rejected" } : result);
     return false;
   }
-  if (problem !== undefined) return false;
+  if (isRefused) return false;
   // From here on only what the author changes by hand counts as an edit of the ledger.
   if (kind === "foreshadowing") await writeLedgerSnapshot(project, { ledgerText: project.rawDocs.foreshadowing });
   notifyProjectChanged();

@@ -42,6 +42,11 @@ export interface GenerationRequest extends Prompt {
    * when this fails or answers false. Whoever does without it has no copy once the text is accepted.
    */
   save?: (accepted: AcceptedText) => Promise<boolean>;
+  /**
+   * Deals with a text that holds nothing to compare, and tells whether it was one: the author is told why by then, and what is worth
+   * keeping has a file of its own.
+   */
+  setAside?: (written: AcceptedText) => Promise<boolean>;
   transformOutput?: (text: string, info: OutputInfo) => string;
   /** Notes what the transformation has set aside so far; the answer brings that back. Each version has its own. */
   remember?: () => () => void;
@@ -90,6 +95,8 @@ export interface GenerationSuccess extends AcceptedText {
 export interface GenerationFailure extends Generated {
   ok: false;
   reason: "rejected" | "cancelled" | "failed";
+  /** Not by the author, who was asked nothing: see `setAside`. */
+  isSetAside?: true;
   error?: LlmError;
 }
 

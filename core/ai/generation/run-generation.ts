@@ -112,8 +112,15 @@ export async function runGeneration(
       const { usage, rounds: autoContinueRounds, exhausted } = draft;
       const autoContinueExhausted = exhausted && truncated;
       const merged = request.merge(baseline, text);
-      version = { text, merged, truncated, usage, autoContinueRounds, autoContinueExhausted };
-      returnToVersion = request.remember?.();
+      const written = { text, merged, truncated, usage, autoContinueRounds, autoContinueExhausted };
+      if (await request.setAside?.(written)) {
+        await deleteStreamCopy(ctx, request);
+        if (!version) return { ok: false, reason: "rejected", isSetAside: true, text, merged, truncated, usage };
+        returnToVersion?.();
+      } else {
+        version = written;
+        returnToVersion = request.remember?.();
+      }
     } else {
       if (isUnseen) keepPendingArchive(ctx, label);
       // With half a text the caller may go on.

@@ -205,6 +205,7 @@ test("a story line that lost a section is kept in a file", async () => {
   expect(book.told()).toEqual([
     `主线修订稿缺少约定小节，未写入；原样保存到 雨夜/${book.leftovers()[0]}，可修改后手动粘贴。`,
     "AI 没有返回可识别的改动，故事主线保持不变。可重新评审，或换更具体的修改要求再试。",
+    `原始输出已存为 雨夜/${book.leftovers()[1]}。`,
   ]);
 });
 

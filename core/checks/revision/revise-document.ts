@@ -22,10 +22,10 @@ import type { Prompt } from "../../craft/prompt.ts";
 import { addMissingCastEntries } from "../../project/bible/character-cards.ts";
 import { hasRealContent } from "../../project/bible/new-book-documents.ts";
 import { hasSynopsisMainline, losesSynopsisSection, parseSynopsis } from "../../project/bible/storyline.ts";
-import { namesChanges } from "../../project/canon/section-patches.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { promptWithinRoom } from "../passage-canon.ts";
+import { keepUnreadReply } from "./keep-unread-reply.ts";
 import { buildRevisionPrompt, REVISION_LABELS, type RevisableDoc } from "./revision-prompt.ts";
 import { assessRevisionRisk } from "./revision-risk.ts";
 import { mergeSectionPatchDraft, type SectionReply, unmatchedChanges } from "./section-revision.ts";
@@ -89,12 +89,12 @@ async function reviseDocument(
   const { prompt, shown } = request;
   warnIfPromptOverBudget(ctx, label, prompt.system, prompt.user);
   const { candidateCount } = getSettings(ctx);
-  const replies = new Map<string, SectionReply>();
+  const versions: Version[] = [];
   let added: string[] | undefined;
   /** The reply that he took, as far as it fits. */
   let taken: SectionReply | undefined;
   const revision = { kind, shown, wish: instruction };
-  const chosen = await runCandidates(ctx, showMergedDocuments(openCandidates, current, revision, replies), {
+  const chosen = await runCandidates(ctx, showMergedDocuments(openCandidates, current, revision, versions), {
     ...prompt,
     label,
     category: "AI 修改",
@@ -102,12 +102,11 @@ async function reviseDocument(
     maxTokens: revisionMaxTokens(current),
     count: estimateTokens(current) < LARGE_DOC_TOKENS ? candidateCount : Math.max(1, candidateCount - 1),
     save: async ({ text, truncated }) => {
-      const reply = replies.get(text);
+      const reply = versions.findLast(({ doc }) => doc === text)?.reply;
       const make = (present: string) =>
         withCast(reply ? mergeSectionPatchDraft(present, reply, kind, shown) : text, kind);
       const draft = make(current);
       if (draft.doc.trim() === current.trim()) {
-        taken = reply;
         notify.info(`AI 没有返回可识别的改动，${name}保持不变。可换更具体的修改要求再试。`);
         return true;
       }
@@ -145,13 +144,20 @@ async function reviseDocument(
     }
     reportAdoptedTruncated(ctx, chosen.truncated);
   }
-  if (chosen && taken) {
-    const unmatched = unmatchedChanges(current, taken, kind);
-    await reportUnmatched(ctx, project, `revise-${kind}`, taken.text, unmatched);
-    if (!added && unmatched.length === 0 && namesChanges(taken.text)) {
-      await rejectToRawFile(ctx, project, `revise-${kind}`, taken.text, (path) => `原始输出已存为 ${path}。`);
-    }
+  const isUnchanged = (doc: string) => doc.trim() === current.trim();
+  if (!chosen || isUnchanged(chosen.text)) {
+    // The panel has shown him the document as it is, and nothing of their text.
+    const unread = versions.filter(({ doc }) => isUnchanged(doc));
+    for (const { reply } of unread) await keepUnreadReply(ctx, project, kind, current, reply);
+  } else if (taken) {
+    await reportUnmatched(ctx, project, `revise-${kind}`, taken.text, unmatchedChanges(current, taken, kind));
   }
+}
+
+/** A finished candidate: what the panel shows, and what the model wrote. */
+interface Version {
+  doc: string;
+  reply: SectionReply;
 }
 
 interface DocumentRevision {
@@ -199,13 +205,13 @@ async function confirmRisk(ctx: ProjectContext, name: string, warnings: readonly
 
 /**
  * The panel compares whole documents: each reply is shown as what it makes of the present one. Its stream, which means
- * little to the author, is only shown where nothing more comes of it. `replies` tells which reply a chosen document came from.
+ * little to the author, is only shown where nothing more comes of it. `versions` tells which reply a chosen document came from.
  */
 function showMergedDocuments(
   open: CandidatePanelFactory,
   current: string,
   { kind, shown, wish }: { kind: SectionedDoc; shown: ShownSections | undefined; wish: string },
-  replies: Map<string, SectionReply>,
+  versions: Version[],
 ): CandidatePanelFactory {
   return (request) => {
     const panel = open(request);
@@ -221,7 +227,7 @@ function showMergedDocuments(
       finishCandidate: (index, text, truncated) => {
         const reply = { text, truncated, wish };
         const merged = mergeSectionPatchDraft(current, reply, kind, shown);
-        replies.set(merged, reply);
+        versions.push({ doc: merged, reply });
         panel.finishCandidate(index, merged, truncated);
       },
       failCandidate: (index, message) => {

@@ -13,6 +13,7 @@ import { getSettings } from "../../ai/settings/settings-model.ts";
 import { rejectToRawFile } from "../../ai/task-reports.ts";
 import { hasSynopsisMainline, losesSynopsisSection, parseSynopsis } from "../../project/bible/storyline.ts";
 import { dropPatchCopy, generatePatch } from "./generate-patch.ts";
+import { keepUnreadReply } from "./keep-unread-reply.ts";
 import { buildRevisionPrompt, SYNOPSIS_PATCH_CONTINUATION_HINT } from "./revision-prompt.ts";
 import { mergeSectionPatchDraft } from "./section-revision.ts";
 
@@ -50,7 +51,10 @@ export async function reviseStoryline(ctx: ProjectContext, project: Project, ins
       if (merged.trim() !== current.trim() && !losesSynopsisSection(current, merged))
         return { current, reply, request };
       if (merged.trim() !== current.trim()) await refuse(merged);
-      else notify.info("AI 没有返回可识别的改动，故事主线保持不变。可重新评审，或换更具体的修改要求再试。");
+      else {
+        notify.info("AI 没有返回可识别的改动，故事主线保持不变。可重新评审，或换更具体的修改要求再试。");
+        await keepUnreadReply(ctx, project, "synopsis", current, { text: reply, truncated: false });
+      }
       await dropPatchCopy(ctx, request);
       return undefined;
     },

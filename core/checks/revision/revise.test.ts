@@ -39,11 +39,52 @@ test.each([
   expect(book.read("characters.md")).toBe(card + left);
 });
 
-test("a reply of which nothing could be read is kept", async () => {
-  const reply = "## Update: 地理\n- 城：两座";
+const ADVICE = "我建议把这座城设为：两座城。";
+
+test.each([
+  ["with labels of its own", "## Update: 地理\n- 城：两座", true],
+  ["that only talks", ADVICE, true],
+  ["unless it finds nothing to change", "## 更新：地理\n经检查无矛盾，维持原文。", false],
+])("a reply of which nothing could be read is kept, %s", async (_, reply, isKept) => {
   const book = await openBookAtWork({ files: { "world.md": WORLD }, replies: [reply] });
   await reviseProjectDoc(book.context, book.openCandidates, "world", "再添一座城");
-  expect(book.leftovers().map(book.read)).toEqual([reply]);
+  expect(book.read("world.md")).toBe(WORLD);
+  expect(book.leftovers().map(book.read)).toEqual(isKept ? [reply] : []);
+});
+
+test("such replies are kept, too, when the author closes the panel, which shows him nothing new", async () => {
+  const replies = [ADVICE, "城可以有两座。"];
+  const book = await openBookAtWork({ files: { "world.md": WORLD }, replies, settings: { candidateCount: 2 } });
+  let close = () => {};
+  const closed = new Promise<{ action: "cancel" }>((resolve) => {
+    close = () => resolve({ action: "cancel" });
+  });
+  let finished = 0;
+  const openPanel: typeof book.openCandidates = (request) => ({
+    ...book.openCandidates(request),
+    finishCandidate: () => void (++finished === 2 && close()),
+    waitForChoice: () => closed,
+  });
+  await reviseProjectDoc(book.context, openPanel, "world", "再添一座城");
+  expect(book.leftovers().map(book.read).sort()).toEqual([...replies].sort());
+});
+
+test("what a model says around a section stays out of it, and what the author has there stays in", async () => {
+  const cards = "# 人物设定\n\n## 人物总览\n\n- 林舟：主角\n- 周九：账房\n\n";
+  const card = (nature: string) => `## 林舟\n\n- 身份：守夜人\n- 性格：${nature}\n\n注：他左利手。\n`;
+  const other = (age: string) => `\n## 周九\n\n- 身份：账房\n- 年龄：${age}\n`;
+  const reply = (opening: string, closing: string) =>
+    `## 更新：林舟\n\n${opening}- 身份：守夜人\n- 性格：胆大\n\n注：他左利手。\n\n${closing}\n\n## 更新：周九\n\n- 身份：账房\n- 年龄：三十\n\n${closing}`;
+  const revise = async (opening: string, closing: string, end = "") => {
+    const files = { "characters.md": cards + card("胆小") + end + other("二十") };
+    const book = await openBookAtWork({ files, replies: [reply(opening, closing)] });
+    await reviseProjectDoc(book.context, book.openCandidates, "characters", "林舟改成胆大，周九三十岁");
+    return book.read("characters.md")?.trimEnd();
+  };
+  const revised = (cards + card("胆大") + other("三十")).trimEnd();
+  expect(await revise("（以下为修改后的完整小节）\n\n", "注：仅修改了性格一项。")).toBe(revised);
+  expect(await revise("", "（完）")).toBe(revised);
+  expect(await revise("", "（完）", "\n（完）\n")).toContain("注：他左利手。\n\n（完）\n\n## 周九");
 });
 
 test("what had arrived of a revision that broke off can be read", async () => {

@@ -17,6 +17,7 @@ import { generatedDocument, withoutBold } from "../../text/generated-document.ts
 import { splitLines } from "../../text/lines.ts";
 import { withoutMark } from "../../text/list-marks.ts";
 import { afterFirstLine, splitSections } from "../../text/markdown-sections.ts";
+import { withoutOwnWords } from "../../text/reply-frame.ts";
 import { withListedRows } from "../../text/reply-tables.ts";
 
 /** The relation graph knows these lines by their dash. */
@@ -42,7 +43,8 @@ export function takeCardBody(
   entry: CastEntry,
   { roster = [], current = "", wish }: CardSurroundings = {},
 ): string | undefined {
-  const { sections } = splitSections(generatedDocument(withListedRows(reply, current), castEntryNames(entry)));
+  const written = withoutOwnWords(reply, current);
+  const { sections } = splitSections(generatedDocument(withListedRows(written, current), castEntryNames(entry)));
   const names = new Set(castEntryNames(entry).map(nameKey));
   const at = sections.findIndex(({ heading }) => names.has(nameKey(heading)));
   const card = sections[at];

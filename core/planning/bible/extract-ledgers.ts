@@ -218,6 +218,7 @@ async function extractFromChapters(ctx: ProjectContext, project: Project, ledger
     label: ledger.label,
     rawName: kind,
     current,
+    mayBeUpToDate: true,
     ...(isLong ? addEntries(ledger, chapters, current) : rewriteLedger(ledger, chapters, current)),
     successMessage:
       (isLong ? `${ledger.name}已记到第 ${last.index} 章。` : ledger.successMessage) +

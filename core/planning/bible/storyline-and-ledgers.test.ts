@@ -263,11 +263,23 @@ describe("ledgers out of the chapters", () => {
       files: { "timeline.md": known },
       settings: { autoContinueOnTruncate: false },
       replies: [{ text: event(1), finishReason: "length" }],
-      answers: ["继续覆盖", "accept"],
+      answers: ["继续覆盖"],
     });
     await extractLedger(book.context, { ledgerTargets: ["timeline"] });
     expect(book.read("timeline.md")).toBe(known);
     expect(book.told()[0]).toMatch(/^生成的时间线不合规（输出不完整），原始输出已存为 /);
+    expect(book.leftovers().map(book.read)).toEqual([event(1)]);
+  });
+
+  test("stay, and are read through, when a reply finds nothing new", async () => {
+    const known = "# 实体词表\n\n## 林舟\n- 类型：人物\n- 首现章：1\n";
+    const replies = ["经核对，现有词表已完整，无需新增。"];
+    const book = await openBook({ files: { ...chapters, "entities.md": known }, replies, answers: ["继续覆盖"] });
+    await extractLedger(book.context, { ledgerTargets: ["entities"] });
+    expect(book.read("entities.md")).toBe(known);
+    expect(book.told()).toEqual(["「提取实体词表」：AI 认为现有内容无需修改，已保持不变。"]);
+    expect(book.leftovers()).toEqual([]);
+    expect(book.project.meta.ledgersReadThrough?.entities).toBeDefined();
   });
 
   test("keep a chapter that nobody can read out of the book", async () => {

@@ -50,6 +50,21 @@ test("what the author has in the form, saved or not, is told, and his directives
   expect(drafts[0]).toMatch(/## 写作口径\n\n平台：番茄\n$/);
 });
 
+test.each([
+  [
+    "asks something",
+    "抱歉，信息太少了。能不能先告诉我主角是谁？",
+    /^生成的创作要求不可用（没有读出任何小节），原始输出已存为 /,
+  ],
+  ["finds nothing to change", "您的创作要求已经很完整，无需修改。", /^「AI 帮写 · 创作要求」：AI 认为现有内容无需修改/],
+])("a reply that %s is no draft", async (_, reply, told) => {
+  const book = await openBookAtWork({ replies: [reply], answers: ["", "原创作品"] });
+  await generatePremise(book.context);
+  expect(drafts).toEqual([]);
+  expect(book.told()).toEqual([expect.stringMatching(told)]);
+  expect(book.leftovers().map(book.read)).toEqual(reply.startsWith("抱歉") ? [reply] : []);
+});
+
 test("fan fiction names its source first, and goes on without an archive only on the author's word", async () => {
   const answers = ["", "同人作品", "龙族", "取消"];
   const book = await openBookAtWork({ answers });

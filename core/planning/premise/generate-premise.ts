@@ -3,6 +3,7 @@
  * through: nothing is written to "premise.md" here.
  */
 
+import { dropPendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import { listGenreTemplates } from "../../../src/platform/book/genre-templates.ts";
 import { listAllMaterials } from "../../../src/platform/book/materials.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
@@ -11,7 +12,7 @@ import { notifyProjectChanged } from "../../../src/platform/change-notification.
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { generateOnlyOneShot, normalizeInspiration, sendDocDraft, withProject } from "../../ai/command-kit.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { reportGenerateOnlyFailure } from "../../ai/task-reports.ts";
+import { rejectToRawFile, reportGenerateOnlyFailure, reportNothingToChange } from "../../ai/task-reports.ts";
 import { appendSceneCraftTips } from "../../craft/tips/tip-injection.ts";
 import { savedReportTitle, TEARDOWN_REPORT_NAME_RE } from "../../market/web-teardown/saved-report.ts";
 import { parseFandomArchive, setFandomSourceName, sourceWorkTitle } from "../../project/bible/fandom-archive.ts";
@@ -24,10 +25,14 @@ import {
   parsePremise,
   setPremiseSection,
 } from "../../project/bible/premise.ts";
+import { bringsNoChange } from "../../text/reply-frame.ts";
 import { readWrittenStory } from "../bible/written-story.ts";
-import { sanitizePremiseDraft } from "./premise-draft.ts";
+import { holdsPremiseSections, sanitizePremiseDraft } from "./premise-draft.ts";
 import { buildPremisePrompt, PREMISE_INSIGHTS_MAX, type PremisePromptInput } from "./premise-prompt.ts";
 
+const LABEL = "AI 帮写 · 创作要求";
+/** The reply's copy, until the editor or a file of its own has it. */
+const SLOT = `${LABEL}（未写完）`;
 const PREMISE_MAX_TOKENS = 4096;
 const TEARDOWN_CATEGORY = "拆书灵感";
 const ANY_GENRE = "不限定题材（自由发挥）";
@@ -83,26 +88,45 @@ export async function generatePremise(
     const reply = await generateOnlyOneShot(ctx, {
       system: appendSceneCraftTips(ctx, system, "premise", genre),
       user,
-      label: "AI 帮写 · 创作要求",
+      label: LABEL,
+      pendingSlot: SLOT,
       tier: "planning",
       temperature: getSettings(ctx).temperaturePlanning,
       maxTokens: PREMISE_MAX_TOKENS,
       autoContinue: true,
     });
     if (!reply.ok) {
+      if (reply.error.kind === "aborted") await dropPendingArchive(ctx, SLOT);
       reportGenerateOnlyFailure(ctx, reply);
       return;
     }
     const { directives } = own;
     const written = sanitizePremiseDraft(reply.text, own);
+    if (!holdsPremiseSections(written)) {
+      await setAside(ctx, project, reply.text);
+      return;
+    }
     // The model never writes this section, and the author's choices must not go with the old text.
     const draft = directives.trim() ? setPremiseSection(written, "directives", directives) : written;
     if (!isPremiseFilled(parsePremise(draft))) {
       notify.warn("生成结果未完全匹配创作要求模板，已填入编辑器，请检查修订后再保存。");
     }
     sendDocDraft("premise", draft);
+    await dropPendingArchive(ctx, SLOT);
     notify.info("AI 草稿已送到创作要求编辑器：逐字段核对、采用，再点「保存」写入 premise.md。");
   });
+}
+
+/** A reply without any section is no draft: the form would show nothing of it. */
+async function setAside(ctx: ProjectContext, project: Project, reply: string): Promise<void> {
+  if (bringsNoChange(reply)) {
+    reportNothingToChange(ctx, LABEL);
+    await dropPendingArchive(ctx, SLOT);
+    return;
+  }
+  const message = (path: string) =>
+    `生成的创作要求不可用（没有读出任何小节），原始输出已存为 ${path}，创作要求未更新。`;
+  await rejectToRawFile(ctx, project, "premise", reply, message, SLOT);
 }
 
 /** The book's own genre, else that of a template; "" where the model is free. */

@@ -1,5 +1,6 @@
 /** Makes a model's creative brief the document that our reader knows. */
 import {
+  isPremiseFieldFilled,
   PREMISE_SECTION_KEYS,
   PREMISE_TITLES,
   parsePlannedChapterCount,
@@ -25,4 +26,10 @@ export function sanitizePremiseDraft(reply: string, current = parsePremise("")):
   // 约 120 章（三卷，每卷 40 章）
   const chapterCount = plain || parsePlannedChapterCount(chapterCountRaw.replace(/[（(][^（()）]*[）)]/g, ""));
   return chapterCount > 0 ? setPremiseSection(text, "chapterCount", String(chapterCount)).trim() : text;
+}
+
+/** Whether a draft has anything for the form: what stands below no heading of ours isn't shown there. */
+export function holdsPremiseSections(draft: string): boolean {
+  const { chapterCount, chapterCountRaw = "", ...written } = parsePremise(draft);
+  return chapterCount > 0 || chapterCountRaw !== "" || Object.values(written).some(isPremiseFieldFilled);
 }

@@ -222,9 +222,12 @@ export async function pendingArchivesIn(fs: FileStore, folder: string): Promise<
     .sort((a, b) => compareChinese(a.name, b.name));
 }
 
-/** Keeps a raw reply at the book root and returns its path. */
+let lastRawOutput = 0;
+
+/** Keeps a raw reply at the book root and returns its path. Two of one moment have a file each. */
 export async function writeRawOutputFile(project: BookFolder, prefix: string, text: string): Promise<string> {
-  const time = new Date().toISOString().replace(/[:.]/g, "-");
+  lastRawOutput = Math.max(Date.now(), lastRawOutput + 1);
+  const time = new Date(lastRawOutput).toISOString().replace(/[:.]/g, "-");
   const path = joinPath(project.root, `${prefix}-${time}.raw.md`);
   await project.fs.writeFile(path, text);
   return path;
