@@ -284,6 +284,16 @@ test("three notices at most, at the top while a sheet is open, gone when touched
   expect(await answer).toBe("两行\n字");
 });
 
+test("a notice comes while a panel's page has only begun to load", async () => {
+  const page = await openKit();
+  await page.evaluate(() => {
+    const frame = document.body.appendChild(document.createElement("iframe"));
+    frame.contentDocument?.documentElement.remove();
+    window.kit.toasts.info("已导入");
+  });
+  await page.getByRole("status").getByText("已导入").waitFor();
+});
+
 test("a text that can't reach the clipboard directly is copied all the same", async () => {
   const page = await openKit();
   const copied = await page.evaluate(async () => {

@@ -83,7 +83,7 @@ export class ToastStack {
 const shownFrames = () => [...document.querySelectorAll("iframe")].filter((frame) => frame.getClientRects().length > 0);
 const barOf = ({ contentDocument }: HTMLIFrameElement) => contentDocument?.querySelector(".sidebar");
 
-/** A panel's page draws its dialogs itself, inside its frame. */
+/** A panel's page draws its dialogs itself, inside its frame. For a moment while it loads, the page has no element at all. */
 function panelAsks(): boolean {
-  return shownFrames().some((frame) => frame.contentDocument?.documentElement.hasAttribute(COVERED_MARK));
+  return shownFrames().some((frame) => frame.contentDocument?.documentElement?.hasAttribute(COVERED_MARK));
 }
