@@ -47,10 +47,12 @@ export async function confirmDegenerationGate(
   text: string,
   before = "",
 ): Promise<boolean> {
-  const issues = withRemarks(newDegeneration(index, text, before), remarksInPlaceOf(before, index, text));
-  const isStump = issues.length === 0 && isStumpOf(before, text);
-  const found = isStump ? [issueAt("truncated", index, text, { start: 0, end: text.length })] : issues;
-  return mayBeSaved(ctx, index, found, isAnswerFor(before, text));
+  const remarks = remarksInPlaceOf(before, index, text);
+  const issues = withRemarks(newDegeneration(index, text, before), remarks);
+  const isStump = isStumpOf(before, text);
+  const isOnlyStump = isStump && issues.length === 0;
+  const found = isOnlyStump ? [issueAt("truncated", index, text, { start: 0, end: text.length })] : issues;
+  return mayBeSaved(ctx, index, found, isStump || remarks.length > 0);
 }
 
 /** True for what a model answered instead of the chapter, or for a part of it that says so. */

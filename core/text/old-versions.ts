@@ -1,5 +1,5 @@
 /** Which of the old texts a new one is a version of, for lists of thousands of lines. */
-import { pairsOf } from "./text-overlap.ts";
+import { pairIndex, pairsOf, placesAt } from "./character-pairs.ts";
 
 /**
  * For each new text the place of its old version, which has more than half of the longer one in common with it, or stands in it
@@ -53,35 +53,4 @@ function copiesOf(old: readonly string[], next: readonly string[]): (number | un
   // The last first, so that the first is taken first.
   for (let at = old.length - 1; at >= 0; at--) placesAt(places, old[at] ?? "").push(at);
   return next.map((text) => places.get(text)?.pop());
-}
-
-function placesAt(places: Map<string, number[]>, key: string): number[] {
-  const found = places.get(key) ?? [];
-  if (found.length === 0) places.set(key, found);
-  return found;
-}
-
-interface PairIndex {
-  /** How many pairs each text has. */
-  sizes: readonly number[];
-  /** How many of the given pairs each text has; good until it is asked again. */
-  countCommon(pairs: ReadonlySet<string>): Uint32Array;
-}
-
-function pairIndex(texts: readonly string[]): PairIndex {
-  const places = new Map<string, number[]>();
-  const sizes = texts.map((text, at) => {
-    const pairs = new Set(pairsOf(text));
-    for (const pair of pairs) placesAt(places, pair).push(at);
-    return pairs.size;
-  });
-  const counts = new Uint32Array(texts.length);
-  return {
-    sizes,
-    countCommon: (pairs) => {
-      counts.fill(0);
-      for (const pair of pairs) for (const at of places.get(pair) ?? []) counts[at] = (counts[at] ?? 0) + 1;
-      return counts;
-    },
-  };
 }

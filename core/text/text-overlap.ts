@@ -1,12 +1,8 @@
 /** How much of a text a new version still has, told by its pairs of characters: a shorter one has something of most lines. */
+import { pairIndex, pairsOf } from "./character-pairs.ts";
 import { lineDiff } from "./diff/line-diff.ts";
 import { standsForMissing } from "./left-as-is.ts";
 import { splitLines } from "./lines.ts";
-
-export function pairsOf(text: string): string[] {
-  const letters = text.replace(/[^\p{L}\p{N}]/gu, "");
-  return Array.from(letters.slice(1), (letter, at) => `${letters[at]}${letter}`);
-}
 
 /** A shorter version leaves out some lines, too. */
 const MISSING_MAX = 0.25;
@@ -57,21 +53,10 @@ function changesBetween(old: string, next: string): Change[] {
 
 /** The lines of which no new one has more than a word. Somewhere in a whole chapter nearly every pair stands. */
 function linesWithout(told: readonly string[], lines: readonly string[]): string[] {
-  const places = new Map<string, number[]>();
-  told.forEach((line, at) => {
-    for (const pair of new Set(pairsOf(line))) {
-      const known = places.get(pair);
-      if (known) known.push(at);
-      else places.set(pair, [at]);
-    }
-  });
+  const index = pairIndex(told);
   return lines.filter((line) => {
     const pairs = new Set(pairsOf(line));
     const enough = Math.min(pairs.size, Math.max(2, pairs.size / 6));
-    const shared = new Map<number, number>();
-    for (const pair of pairs) {
-      for (const at of places.get(pair) ?? []) shared.set(at, (shared.get(at) ?? 0) + 1);
-    }
-    return enough > 0 && ![...shared.values()].some((count) => count >= enough);
+    return enough > 0 && !index.countCommon(pairs).some((count) => count >= enough);
   });
 }

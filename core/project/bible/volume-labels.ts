@@ -6,7 +6,7 @@ import { splitLines } from "../../text/lines.ts";
 import { tellTheSame } from "../../text/old-versions.ts";
 import { type BoldLabelBlock, blockKey, findBoldLabelBlocks, readBlockLabel } from "./volume-blocks.ts";
 
-export interface RelabelledReply {
+interface RelabelledReply {
   /** With the labels that the volumes have now. */
   text: string;
   /** What those are to be called from now on that get another name. */

@@ -24,8 +24,8 @@ import {
   leavesOutText,
   replyPieces,
   speaksOfOldText,
-  withoutRemarks,
   withoutRest,
+  withoutWordsOnOld,
 } from "./reply-remarks.ts";
 import { readSectionWish, type SectionWish } from "./section-wish.ts";
 import { isRow, newRow } from "./table-rows.ts";
@@ -66,7 +66,7 @@ function writtenOut(old: Pieces, reply: Pieces): Piece[] {
     const { same, ...piece } = given[at] ?? { ...written, same: undefined };
     const before = same ?? lineWith(piece);
     const next = { ...piece, below: writtenOut(before?.below ?? [], piece.below) };
-    const text = withoutRemarks(piece.line, before?.line ?? "");
+    const text = withoutWordsOnOld(piece.line, before?.line ?? "");
     if (piece.kind === "part" || (text === piece.line && !hasRemarkBeside)) return [next];
     if (!before) return [...piecesOf([REST_MARK]), { ...next, line: text }];
     return [{ ...next, line: inStyleOf(before.line, text, withKeptSentences) }];

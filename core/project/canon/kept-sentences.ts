@@ -2,9 +2,10 @@
  * 一天换五千块。（其余照旧） is a part of a paragraph. Each of its sentences takes the place of the clauses that it tells anew, one
  * that tells none of them anew comes beside them, and all else stays.
  */
+
+import { pairsOf } from "../../text/character-pairs.ts";
 import { closestFinder } from "../../text/old-versions.ts";
 import { SENTENCE_CLOSERS, SENTENCE_END_MARKS } from "../../text/sentences.ts";
-import { pairsOf } from "../../text/text-overlap.ts";
 
 const ENDS = `${SENTENCE_END_MARKS}\n`;
 const SENTENCE_RE = new RegExp(`[^${ENDS}]*[${ENDS}]+[${SENTENCE_CLOSERS}]*|[^${ENDS}]+`, "g");

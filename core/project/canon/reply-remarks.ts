@@ -87,7 +87,7 @@ const EDGE_RE = /^[^。！？!?，,；;…—]{4,40}[。，,；;]|[^。！？!?�
  * 一天换五千块。（抽成的说法照旧） without the remark, or with a line break for one between two sentences. Without brackets 其余照旧
  * may well be the story's: it counts in a part of the `old` line alone, if that is known, and nowhere if there is none.
  */
-export function withoutRemarks(line: string, old?: string): string {
+export function withoutWordsOnOld(line: string, old?: string): string {
   if (isTitle(line)) return line;
   const text = withoutAsides(line, old);
   const open = text.replace(EDGE_RE, (said) => {
@@ -112,7 +112,7 @@ function withoutAsides(line: string, old = ""): string {
 
 /** Whether it says, or something below it, that some of its own old version stays. */
 export function leavesOutText(piece: Piece): boolean {
-  const isOpen = isRest(piece) ? isOnSentence(piece) : withoutRemarks(piece.line) !== piece.line;
+  const isOpen = isRest(piece) ? isOnSentence(piece) : withoutWordsOnOld(piece.line) !== piece.line;
   return isOpen || piece.below.some(leavesOutText);
 }
 

@@ -2,8 +2,10 @@
  * Tells a section's whole new text from one that gives only a part of it. Whoever writes all of a text copies what doesn't change;
  * whoever writes the changes alone has no copies, or few.
  */
+
+import { pairsOf } from "../../text/character-pairs.ts";
 import { tellTheSame } from "../../text/old-versions.ts";
-import { isPartOf, pairsOf } from "../../text/text-overlap.ts";
+import { isPartOf } from "../../text/text-overlap.ts";
 import { type GivenPiece, withCounterparts } from "./counterparts.ts";
 import { isRest, isToGo, speaksOfOldText, withoutClosing, withoutRest } from "./reply-remarks.ts";
 import { readSectionWish, type SectionWish } from "./section-wish.ts";

@@ -1,5 +1,5 @@
 /** Which pieces of the old text the author's words are about: by their names, their numbers, or what they say. */
-import { pairsOf } from "../../text/text-overlap.ts";
+import { pairsOf } from "../../text/character-pairs.ts";
 import { placesCalled, type SectionWish } from "./section-wish.ts";
 import { lettersOf, numberOf, type Piece, type Pieces, wordsOf } from "./text-pieces.ts";
 

@@ -15,7 +15,7 @@ import { type CharacterState, isDeath, type StateChange } from "./character-stat
 import { nameInNote } from "./name-keys.ts";
 
 /** What the book has of its people. */
-export interface PeopleOnRecord {
+interface PeopleOnRecord {
   state: readonly CharacterState[];
   entities: readonly EntityEntry[];
   /** The text of "characters.md". */
