@@ -1,6 +1,8 @@
+import { lettersOf } from "./letters.ts";
+
 /** The pairs of neighbouring characters in a text: what two versions of it have in common, in whatever order. */
 export function pairsOf(text: string): string[] {
-  const letters = text.replace(/[^\p{L}\p{N}]/gu, "");
+  const letters = lettersOf(text);
   return Array.from(letters.slice(1), (letter, at) => `${letters[at]}${letter}`);
 }
 

@@ -12,7 +12,7 @@ export interface Folding {
   between?: "；" | "｜" | ((line: string, part: string) => string);
   /** For a line that stays one however deep it stands, as an entry or a field. `above` is the line that it stands below. */
   standsAlone?(line: string, above: string): boolean;
-  /** For a name whose lines below are its own, though they have labels. `below` is the first of them. */
+  /** For a name whose lines below are its own, though they have labels. `below` holds them all, a line each. */
   isField?(name: string, below: string): boolean;
   /** For the name of a group that is left out: where each list line is an entry, it would be one, too. */
   isGroup?(name: string): boolean;
@@ -90,8 +90,7 @@ function restoreFirstIndent(written: readonly WrittenLine[], standsAlone: Foldin
 
 function fold(line: WrittenLine, { between, standsAlone, isField, isGroup }: Folding): void {
   const below = line.below.filter(({ isGone }) => !isGone);
-  const [first] = below;
-  if (!first) return;
+  if (below.length === 0) return;
   const text = plainText(line.text);
   const name = nameOf(text);
   const isOpen = name !== text || (/^\*\*[^*]+\*\*$/.test(line.text.trim()) && !hasValue(text));
@@ -101,7 +100,7 @@ function fold(line: WrittenLine, { between, standsAlone, isField, isGroup }: Fol
     line.isGone = true;
     return;
   }
-  const isOwner = isEmpty && (isField?.(name, plainText(first.text)) ?? false);
+  const isOwner = isEmpty && (isField?.(name, below.map((part) => plainText(part.text)).join("\n")) ?? false);
   const isEntry = standsAlone?.(text, "") ?? false;
   const inside = below.filter((part) => !standsAlone?.(plainText(part.text), text));
   const hasFields = inside.some((part) => isNamed(part) && isField?.(labelOf(part.text), ""));

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { generatedProse, rewrittenProse } from "./generated-prose.ts";
+import { generatedProse, generatedText, rewrittenProse } from "./generated-prose.ts";
 
 test.each([
   ["好的，以下是第三章的正文：", "如需调整，请随时告诉我。", false],
@@ -20,6 +20,9 @@ test.each([
   ["# 灯下", "---\n**修改说明：**\n- 删了重复。\n\n需要我把第二章也照这个思路调整吗？", false],
   ["好的，以下是修改后的正文：", "修改说明：\n1. 删了重复。\n\n你希望我先看哪一处？", false],
   ["# 灯下", "（修改说明：删了重复。）", false],
+  ["# 灯下", "---\n\n**创作说明：**\n- 承接上一章的钩子。\n- 约 3000 字。", false],
+  ["改写后：", "（说明：把长句拆开，增强悬念。）", false],
+  ["药方在他手里。", "（说明：此药忌酒，三日后复诊。）", true],
   ["修改后的第3章：\n\n# 灯下\n\n## 第3章 灯下", "---\n\n主要改动：\n- 删了重复。", false],
   ["他打开公告。", "主要调整：\n- 副本延长一小时。", true],
   ["编辑来信了。", "修改内容：下周一交稿。", true],
@@ -40,6 +43,9 @@ test.each([
   ["以下是她的回信：", "“要不要我帮你写第三章？”", true],
   ["他点开公告。", "调整说明：\n1. 副本延长一小时。\n\n他关掉公告。\n\n外面还在下雨。", true],
   ["第三章他背得出来。", "他在纸上写了三个字，又修改了说明。", true],
+  ["检查结果：阴性。", "剧情还能这样改？", true],
+  ["信很短。", "前后不过三字，却压得他喘不过气。", true],
+  ["编辑只回了两个字。", "重写。\n\n他把稿纸撕了。", true],
 ])("a chapter between %j and %j keeps both: %j", (first, last, keeps) => {
   const story = "他把灯吹灭，推门出去，外面还在下雨。";
   const reply = `${first}\n\n${story}\n\n${last}`;
@@ -48,10 +54,15 @@ test.each([
 
 test.each([
   ["精简版：他走了。", "他走了。"],
+  ["续写：他走了。", "他走了。"],
   ["他走了。（共 4 字）", "他走了。"],
   ["他走了。（未完待续）", "他走了。"],
   ["他走了。（他没有回头。）", "他走了。（他没有回头。）"],
 ])("a remark in the same line as the text: %s", (reply, story) => expect(generatedProse(reply)).toBe(story));
+
+test("a chapter's summary comes without the notes on it", () => {
+  expect(generatedText("林舟开棺见空。\n\n修改说明：补强了钩子。")).toBe("林舟开棺见空。");
+});
 
 test("a title that the author has in his text stays when it is rewritten", () => {
   const reply = "第三章 灯下\n\n灯灭了。";

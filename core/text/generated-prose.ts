@@ -22,7 +22,7 @@ export function generatedText(reply: string): string {
   const lines = splitLines(tidyReply(reply)).filter((line) => !/^#{1,6}\s/.test(line));
   const [first = "", ...rest] = lines.slice(nextWritten(lines));
   const isAnnounced = /[：:]$/.test(withoutBold(first).trim()) && rest.some((line) => line.trim());
-  return withoutWordCount(isAnnounced ? rest : [first, ...rest])
+  return withoutWordCount(withoutChangeNotes(isAnnounced ? rest : [first, ...rest]))
     .join("\n")
     .trim();
 }
@@ -128,12 +128,13 @@ function withoutAnnouncement(lines: readonly string[], own: readonly string[]): 
   if (lastOfOwn(own, [first]) > 0) return lines;
   if (isAnnouncement(withoutBold(first).trim())) return withoutFirstLine(lines);
   const [label = ""] = /^[^：:]{2,12}[：:]\s?(?=\S)/.exec(first) ?? [];
-  const isLabel = announcesText(label) && !own.some((line) => line.includes(label));
+  // 检查结果：阴性。 is the story's.
+  const isLabel = announcesText(label) && !/检查|核对/.test(label) && !own.some((line) => line.includes(label));
   return isLabel ? [first.slice(label.length), ...rest] : lines;
 }
 
 const STORY_OFFER_RE =
-  /^[（(*]*(?:(?:如|若|欢迎).*(?:告诉我|告知|随时)|希望.*(?:喜欢|满意|符合|满足)|(?:是否)?需要我(?:(?:继续|再|进一步|[帮为对]).*|(?:直接|[把将按]).*(?:[改续重]写|润色|修改|本章|这一?章).*)[吗？]|以上[是为就]|(?:如果|若|要是).{1,20}我可以(?:再|继续|进一步)|.{0,4}这样改.{0,6}[吗？]|这个版本.{0,8}(?:怎么样|如何|满意|可以吗))/;
+  /^[（(*]*(?:(?:如|若|欢迎).*(?:告诉我|告知|随时)|希望.*(?:喜欢|满意|符合|满足)|(?:是否)?需要我(?:(?:继续|再|进一步|[帮为对]).*|(?:直接|[把将按]).*(?:[改续重]写|润色|修改|本章|这一?章).*)[吗？]|以上[是为就]|(?:如果|若|要是).{1,20}我可以(?:再|继续|进一步)|(?:[你您](?:看|觉得))?这样改.{0,6}[吗？]|这个版本(?:[你您].{0,4})?(?:怎么样|如何|满意|可以吗))/;
 
 const TO_AUTHOR_RE = /^.{0,8}[你您]|^(?:如果|若|如有)需要，我|(?:需要|要不要|让|帮)我|告诉我/;
 /** 我可以继续写第四章, 对本章进行润色, 直接进入下一章 */

@@ -7,6 +7,7 @@ import {
   isRestLeftAsIs,
   isStoryLeftOut,
   isTextLeftAsIs,
+  speaksOfOld,
   tellsChange,
 } from "./left-as-is.ts";
 
@@ -99,6 +100,14 @@ test("what models say of a text that stays, and authors of something else", () =
   ];
   expect(ownAsides.filter(isTextLeftAsIs)).toEqual([]);
 });
+
+test.each([
+  ["其余内容不变，仅修改了年龄。", true],
+  ["其他条目保留，新增一条：", true],
+  ["（朝廷、灯司两处不变）", true],
+  ["其他势力按兵不动。", false],
+  ["原有的城墙保留，外面又加了一圈。", false],
+])("%s speaks of what a document has already: %j", (line, speaks) => expect(speaksOfOld(line)).toBe(speaks));
 
 test("chapters are no part of a text, and a game's words none of a story", () => {
   expect(CHAPTERS.filter(isRestLeftAsIs)).toEqual([]);

@@ -146,17 +146,24 @@ export function tellsChange(said: string): boolean {
   return CHANGES_RE.test(said) && !isToldGone(said) && isMadeOfChangeWords(said);
 }
 
-const STAYS = "不变|不动|不改|保留|照[旧录]|沿用|省略|从略|(?<=[（(])略|原样|同[前上原]文?|无需|[未不]作改?变?动|顺延";
+const STAYS = "不变|(?<!记忆)保留|照[旧录]|沿用|省略|从略|(?<=[（(])略|原样|同[前上原]文?|无需|[未不]作改?变?动|顺延";
 /** （朝廷、灯司两处不变） */
-const ASIDE_RE = new RegExp(`^[\\s….>*-]*(?:[（(【[]|<!--)[^】]*(?:${STAYS}).*(?:[）)】\\]]|-->)[\\s。*…]*$`);
-/** 原有规则保留，新增： */
+const ASIDE_RE = new RegExp(`^[\\s….>*-]*(?:[（(【[]|<!--)[^】]*(?:不动|不改|${STAYS}).*(?:[）)】\\]]|-->)[\\s。*…]*$`);
+/** 原有规则保留，新增： But 其他势力按兵不动 is a story's, and so is whatever has a clause of its own. */
 const OTHERS_RE = new RegExp(
-  `^[\\s>*-]*(?:备?注[：:])?(?:其[余他它]|原[有文内]|现有|前.?段).*(?:${STAYS})(?:[\\s，,；;：:。]|$)`,
+  `^[\\s>*-]*(?:备?注[：:])?(?:其[余他它]|原[有文内]|现有|前.?段)[^，,；;。]*(?:${STAYS})(?:[\\s，,；;：:。](.*))?$`,
+  "s",
 );
 
 /** For a line of a document that speaks of what stands there already, in whatever words. In a story somebody may. */
 export function speaksOfOld(line: string): boolean {
-  return isLeftAsIs(line) || (line.length <= MAX_LENGTH && (ASIDE_RE.test(line) || OTHERS_RE.test(line)));
+  if (isLeftAsIs(line)) return true;
+  if (line.length > MAX_LENGTH) return false;
+  const [first = ""] = line.split(/[，,；;。]/);
+  const [onOthers, more = ""] = OTHERS_RE.exec(line) ?? [];
+  // 其余内容不变，仅修改了年龄。
+  if (ASIDE_RE.test(line) || areOthersLeftAsIs(first)) return true;
+  return onOthers !== undefined && isMadeOfKnownWords(more);
 }
 
 /** 已删除 without brackets may be what became of somebody's files. */

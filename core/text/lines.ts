@@ -46,3 +46,13 @@ export function lineSpans(text: string): LineSpan[] {
   spans.push({ start, end: text.length, next: text.length });
   return spans;
 }
+
+/** For each line the next one that isn't blank, and "" below the last. In one pass: some replies are thousands of blank lines. */
+export function writtenBelow(lines: readonly string[]): string[] {
+  const below = lines.map(() => "");
+  for (let at = lines.length - 2; at >= 0; at--) {
+    const next = lines[at + 1] ?? "";
+    below[at] = next.trim() ? next : (below[at + 1] ?? "");
+  }
+  return below;
+}

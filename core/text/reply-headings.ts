@@ -2,6 +2,7 @@
  * Headings as models write them: tight to their marks, in bold, numbered, in brackets, behind a picture, a level too high or
  * too low, or in bold alone. Whoever looks for a section looks for "## " and the words of its title.
  */
+import { lettersOf } from "./letters.ts";
 import { splitLines } from "./lines.ts";
 import { listItem, withoutPictures } from "./list-marks.ts";
 import { withoutClosingMarks } from "./markdown-sections.ts";
@@ -109,7 +110,7 @@ function opensWithBoldTitle(lines: readonly string[]): boolean {
 
 /** The words of a title alone: 卖点(民俗/规矩) is 卖点（民俗 / 规矩）. */
 function titleWords(title: string): string {
-  return title.replace(COUNT_RE, "").replace(/[^\p{L}\p{N}]/gu, "");
+  return lettersOf(title.replace(COUNT_RE, ""));
 }
 
 /**

@@ -5,7 +5,7 @@
 import { madeOfWords, wordList } from "./known-words.ts";
 
 const WORK = wordList(`
-  修改 修正 修订 改动 改写 改正 改为 建议改为 更正 订正 校对 校正 校订 勘误 润色 扩写 缩写 压缩 精简 删减 续写 重写 调整 优化
+  修改 修正 修订 改动 改写 改正 改为 建议改为 更正 订正 校对 校正 校订 勘误 润色 扩写 缩写 压缩 精简 删减 续写 重写 调整 优化 创作 写作
   检查 通读 审读 核对`);
 const FAULTS = wordList("错别字 错字 别字 笔误 病句 语病 错漏");
 const STORY = wordList(`
@@ -15,7 +15,7 @@ const COUNTS = wordList("字 字数 字符 约 大约 左右 总 总计 合计 �
 const NOTES = wordList("说明 要点 总结 小结 记录 清单 列表 明细 对照 内容 点 处 之处 地方 主要 具体 本次");
 const LINKS = wordList(`
   的 了 是 有 在 这 该 此 本 第 零 一 二 三 四 五 六 七 八 九 十 百 千 万 两 几 个 后 前 过 也 都 均 和 与 或 及 并 你 您 你的 您的 我
-  以下 下面 如下 以上 上文 接 承接 接续 继续 其他 其它 其余 原文 原样 保留 已 已经 经 经过 对 将 把 给 按 按照 根据 要求 意见 请 好的
+  以下 下面 如下 以上 上文 接 承接 接续 继续 其他 其它 其余 原文 原样 保留 已 已经 经 经过 对 将 把 给 按 按照 由 根据 要求 意见 请 好的
   完整 完成 全部 全 整 整体 最终 最新 新 结果 仔细 认真 逐字 逐句 再次 发现 找到 看到 存在 出现 明显 任何 没有 没 无 未 不 无误
   需要 需 须 用 必 作 做 进行 改 处理 标点 语法 用词 错误 问题 规范 正确 通顺 可以 直接 发布 使用`);
 
@@ -45,10 +45,12 @@ export function announcesText(line: string): boolean {
   );
 }
 
-/** （全文约 2100 字，比原文少了三成） */
+/** （全文约 2100 字，比原文少了三成） A story writes its numbers out: 前后不过三字，却压得他喘不过气。 */
 export function countsText(line: string): boolean {
   const isCount = (said: string) => /[0-9一二三四五六七八九十百千万]\s?字|字数/.test(said) && isTalk(said);
-  return saidIn(line).some((said) => isCount(said) && (FRAMED_RE.test(line) || /[共约章文后]|字数/.test(said)));
+  const isOnText = (said: string) =>
+    /[0-9]/.test(said) ? /[共约章文后]|字数/.test(said) : /[章文]|字数/.test(said) && isTalk(line);
+  return saidIn(line).some((said) => isCount(said) && (FRAMED_RE.test(line) || isOnText(said)));
 }
 
 const END_MARK_RE =
@@ -100,7 +102,9 @@ export function beginsNotes(line: string): boolean {
   const [heading = "", ...notes] = line.trim().split(/[：:]/);
   const isNamed =
     /说明|要点|总结/.test(heading) || (notes.length > 0 && FRAMED_RE.test(line) && FAULTLESS_RE.test(heading));
-  const isList = notes.join("").replace(/[*\s]/g, "") === "" && !/调整|优化/.test(heading);
+  // 重写。 and 检查。 are sentences.
+  const isTitle = notes.length > 0 || FRAMED_RE.test(line) || /主要|内容|[点处]$/.test(heading);
+  const isList = isTitle && notes.join("").replace(/[*\s]/g, "") === "" && !/调整|优化/.test(heading);
   // （其余段落未改动） begins none.
   return (
     heading.length <= 20 &&
