@@ -90,7 +90,7 @@ function candidatesPanel(choices: readonly (number | undefined)[], compared: str
       appendDelta: () => {},
       finishCandidate: (index, text, truncated) => {
         compared.push(text);
-        if (index === wanted) choose({ action: "adopt", text, truncated });
+        if (index === wanted) choose({ action: "adopt", index, text, truncated });
       },
       failCandidate: () => choose({ action: "cancel" }),
       waitForChoice: () => chosen,

@@ -84,8 +84,9 @@ export async function takeUpAgain(
   const { recovery, label } = recovered;
   if (recovery.merged !== baseline) {
     const path = await keepPartialText(ctx, project, index, recovery.merged, [request.pendingSlot, label]);
-    // He wanted to go on with it, and a file is far away on a phone.
-    const isOpen = await sendChapterDraft({ id, index, current: recovery.merged, baseline });
+    // He wanted to go on with it, and a file is far away on a phone. What he has seen whole and turned down he doesn't want.
+    const isWanted = recovery.reason !== "rejected";
+    const isOpen = isWanted && (await sendChapterDraft({ id, index, current: recovery.merged, baseline }));
     const where = isOpen ? "也放进了本章的编辑框：保存后可以接着「续写本章」" : wayBack();
     notify.warn(`已生成的部分已存档到 ${path}，${where}。`);
   }

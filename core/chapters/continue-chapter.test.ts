@@ -46,6 +46,14 @@ test("what the model repeats of the text before doesn't stand there twice", asyn
   expect(desk.read("chapters/002-追兵.md")).toBe(`${text}　　屋里没人。\n`);
 });
 
+test("a reply that only repeats the end is neither filled up nor compared nor noted", async () => {
+  const settings = { wordCountTolerance: 30, interactiveShortLength: "autoContinue" } as const;
+  const desk = await openWritingDesk({ settings, replies: [CHAPTERS[1]?.text ?? ""] });
+  await continueChapter(desk.context, SECOND);
+  expect(desk.told()).toEqual(["这次续写没有写出新的内容，本章保持不变。"]);
+  expect([desk.sent().length, desk.pendingCopies()]).toEqual([1, []]);
+});
+
 test.each([
   ["他推开门，屋里", "他推开门，屋里没有人。", "他推开门，屋里没有人。"],
   ["他推开门", "他推开门，屋里没有人。", "他推开门，屋里没有人。"],
@@ -53,7 +61,6 @@ test.each([
   ["他推开门，屋里", "屋里没有人。", "他推开门，屋里没有人。"],
   ["第二天清晨", "屋里没有人。", "第二天清晨\n\n屋里没有人。"],
   ["“走。”", "“走。”他也说。", "“走。”\n\n“走。”他也说。"],
-  ["他推开门，屋里没有人。", "他推开门，屋里没有人。", "他推开门，屋里没有人。"],
 ])("a half sentence is finished, though the model begins it again: %s + %s", async (end, reply, finished) => {
   const files = { "chapters/002-追兵.md": chapter(`天黑了。\n\n${end}`) };
   const desk = await openWritingDesk({ files, answers: ["accept"], replies: [reply, NOTES] });

@@ -128,6 +128,12 @@ async function continueFile(
     costNote: prepared.costNote,
     ...(names.length > 0 && { risk: { names } }),
     ...chapterLengthControl(ctx, chapter, prepared, persona),
+    // A reply that only says the end again leaves nothing to compare, and nothing to take notes of.
+    setAside: async ({ merged }) => {
+      if (merged !== existing) return false;
+      notify.info("这次续写没有写出新的内容，本章保持不变。");
+      return true;
+    },
     save: async (accepted) => {
       prepared.finish("accepted", accepted.usage);
       passes += 1;
@@ -139,7 +145,8 @@ async function continueFile(
     },
   };
   const result = await runGeneration(ctx, request);
-  if (!result.ok) {
+  if (!result.ok && result.isSetAside) prepared.finish("rejected", result.usage);
+  else if (!result.ok) {
     const beforeRecovery = () => {
       passes = 1;
     };

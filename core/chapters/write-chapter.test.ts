@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { writeProjectDoc } from "../../src/platform/book/project-docs.ts";
 import type { ScriptedReply } from "../../testing/scripted-provider.ts";
 import { CHAPTERS, openWritingDesk, type WritingDesk } from "../../testing/writing-desk.ts";
+import { registerChapterDraftSender } from "../ai/host-registry.ts";
 import { INLINE_LEDGER_SEPARATOR } from "./ledger/ledger-reply.ts";
 import { type GenerateChapterArgs, generateChapter } from "./write-chapter.ts";
 
@@ -127,6 +128,19 @@ test.each<[string, string[], string[], Record<string, string>]>([
   );
   if (answers[0] === "放弃")
     expect(desk.told()[0]).toMatch(/^已生成的 200 字已存档到 雨夜\/chapter-3-.*，导出项目备份后可从中取回。$/);
+});
+
+test.each([
+  ["turned down is kept in a file alone", "reject", "停了。", []],
+  ["broken off again is in the editor, too", "放弃", { text: "停了", finishReason: null }, ["停了"]],
+])("a text that he goes on with and that is %s", async (_, answer, reply, expected) => {
+  const drafts: string[] = [];
+  registerChapterDraftSender(async ({ current }) => drafts.push(current.slice(-2)) > 0);
+  onTestFinished(() => registerChapterDraftSender(async () => false));
+  const replies = [{ text: "雨".repeat(200), finishReason: null }, reply];
+  const desk = await openWritingDesk({ ...plain, answers: ["接着写", answer], replies });
+  await write(desk);
+  expect(drafts).toEqual(expected);
 });
 
 test("whoever is asked to go on with a text that was refused reads why", async () => {

@@ -24,12 +24,14 @@ export interface CandidatesOptions {
   guard?: RewriteGuard;
   /**
    * Puts the adopted text into its place, after whatever questions and requests that takes, and tells whether it did. Until
-   * then the text has a pending copy, which stays for the author when this fails or answers false.
+   * then all candidates have pending copies, which stay for the author when this fails or answers false. After "aside" only
+   * those of the others do: the adopted text waits in a file of its own, or in an editor.
    */
-  save?: (adopted: ReplyText) => Promise<boolean>;
+  save?: (adopted: ReplyText) => Promise<boolean | "aside">;
 }
 
-export type CandidateChoice = { action: "adopt"; text: string; truncated: boolean } | { action: "cancel" };
+export type CandidateChoice =
+  { action: "adopt"; index: number; text: string; truncated: boolean } | { action: "cancel" };
 
 /** The panel as the runner drives it. A command may put itself between, to show another text than the raw stream. */
 export interface CandidatePanel {

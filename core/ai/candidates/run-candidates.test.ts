@@ -74,7 +74,7 @@ test("each candidate is a little warmer; adopting one stops the others and gives
   const temperatures = provider.requests.map(({ body }) => Number(body.temperature.toFixed(2)));
   expect(temperatures.sort()).toEqual([1.2, 1.35, 1.5, 1.5, 1.5]);
   expect(open).toHaveBeenCalledWith({ label: "选区改写", original: "旧", count: 5, guard: undefined });
-  panel.choose({ action: "adopt", text: "甲。", truncated: false });
+  panel.choose({ action: "adopt", index: 0, text: "甲。", truncated: false });
   expect(await result).toEqual({ text: "甲。", truncated: false });
   await eventually(() => expect(provider.requests.filter(({ abandoned }) => abandoned)).toHaveLength(4));
   expect(panel.outcomes).toEqual(["0: 甲。"]);
@@ -91,7 +91,7 @@ test("an adopted text has a pending copy until it is in its place", async () => 
     },
   });
   await settled(panel, 1);
-  panel.choose({ action: "adopt", text: "甲。", truncated: false });
+  panel.choose({ action: "adopt", index: 0, text: "甲。", truncated: false });
   await result;
   expect(during).toEqual(["书/pending-选区改写.raw.md"]);
   expect(Object.keys(store.snapshot())).toContain("书/pending-选区改写.raw.md");
@@ -176,13 +176,28 @@ test("a finished candidate outlives the program until the author has chosen", as
   expect(kept(store.snapshot())).toEqual([]);
 });
 
+test.each<[string, NonNullable<CandidatesOptions["save"]>, string[]]>([
+  ["is in its place", async () => true, []],
+  ["was put aside", async () => "aside", ["（候选 2）"]],
+  ["was turned down", async () => false, ["", "（候选 2）"]],
+  ["couldn't be saved", () => Promise.reject(new Error("磁盘已满")), ["", "（候选 2）"]],
+])("what is left of the candidates once the adopted one %s", async (_, save, kept) => {
+  provider.answer(({ body }) => (body.messages[1].content === "二" ? "乙。" : "甲。"));
+  const { panel, store, result } = await start({ variants: [{}, { user: "二" }], save });
+  await settled(panel, 2);
+  panel.choose({ action: "adopt", index: 0, text: "甲。", truncated: false });
+  await result.catch(() => {});
+  const copies = Object.keys(store.snapshot()).filter((path) => path.includes("pending-"));
+  expect(copies.toSorted()).toEqual(kept.map((mark) => `书/pending-选区改写${mark}.raw.md`));
+});
+
 test("a passage rewritten while a batch comes to its end leaves no copies of what is in its place", async () => {
   const endTask = () => withTaskLock("批量", () => {});
   provider.answer(["甲。"]);
   const { panel, store, result } = await start({ count: 1, save: () => endTask().then(() => true) });
   await settled(panel, 1);
   await endTask();
-  panel.choose({ action: "adopt", text: "甲。", truncated: false });
+  panel.choose({ action: "adopt", index: 0, text: "甲。", truncated: false });
   await result;
   expect(Object.keys(store.snapshot()).filter((path) => path.includes("pending-"))).toEqual([]);
 });

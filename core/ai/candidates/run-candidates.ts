@@ -1,6 +1,11 @@
 /** Lets the author choose among parallel versions of one text, have any of them written again, and adopt one. */
 
-import { dropPendingArchive, isTextKept, writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import {
+  dropPendingArchive,
+  isTextKept,
+  keepPendingArchive,
+  writePendingArchive,
+} from "../../../src/platform/book/ai-output-files.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { requireApiKey } from "../api-key-dialog.ts";
 import { chatWithRetry } from "../chat-client.ts";
@@ -144,10 +149,35 @@ export async function runCandidates(
   const choice = await panel.waitForChoice((which) => start(which === "all" ? all : [which]));
   for (const run of current) run.abort();
   await Promise.all(saving);
-  const adopted = choice.action === "adopt" ? { text: choice.text, truncated: choice.truncated } : undefined;
-  if (adopted && save) await writePendingArchive(ctx, label, adopted.text);
-  const copies = all.flatMap((index) => [copyLabel(index), streamLabel(index)]);
-  await Promise.all(copies.map((copy) => dropPendingArchive(ctx, copy, since)));
-  if (adopted && save) await saveAcceptedText(ctx, label, adopted.text, () => save(adopted));
+  const dropCopies = async (kept: readonly string[] = []) => {
+    const copies = all.flatMap((index) => [copyLabel(index), streamLabel(index)]);
+    const done = copies.filter((copy) => !kept.includes(copy));
+    await Promise.all(done.map((copy) => dropPendingArchive(ctx, copy, since)));
+  };
+  if (choice.action === "cancel") {
+    await dropCopies();
+    return undefined;
+  }
+  const adopted = { text: choice.text, truncated: choice.truncated };
+  if (!save) {
+    await dropCopies();
+    return adopted;
+  }
+
+  await writePendingArchive(ctx, label, adopted.text);
+  // A question may still make him turn it down. Then the others that are finished wait for him, too.
+  const others = all.filter((index) => index !== choice.index).map(copyLabel);
+  await dropCopies(others);
+  let isInPlace = false;
+  try {
+    await saveAcceptedText(ctx, label, adopted.text, async () => {
+      const outcome = await save(adopted);
+      isInPlace = outcome === true;
+      return outcome !== false;
+    });
+  } finally {
+    if (isInPlace) await dropCopies();
+    else for (const copy of others) keepPendingArchive(ctx, copy);
+  }
   return adopted;
 }

@@ -51,7 +51,7 @@ export interface GenerationRequest extends Prompt {
   /** Notes what the transformation has set aside so far; the answer brings that back. Each version has its own. */
   remember?: () => () => void;
   /** Works on the whole text before the author compares it: what he accepts is what is saved. */
-  finishText?: (text: string) => Promise<string>;
+  finishText?: (text: string, truncated: boolean) => Promise<string>;
   lengthControl?: LengthControl;
   /** Names that the diff marks as risks when they change. */
   risk?: { names: readonly string[] };

@@ -1,5 +1,6 @@
 /** Brings a chapter into its word band: fills in when it is too short, condenses or asks when it is too long. */
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
+import { withoutRepeatedStart } from "../../text/repeated-start.ts";
 import { countWords } from "../../text/word-count.ts";
 import { formatLlmError } from "../llm-errors.ts";
 import { wordCountBand, wordCountStatus } from "../model-limits.ts";
@@ -24,6 +25,13 @@ function statusOf(words: number, { targetWords, tolerancePercent }: LengthContro
   return wordCountStatus(words, targetWords, tolerancePercent);
 }
 
+/** Behind a text that is whole. The model may begin with the last paragraph that it was shown. */
+function withParagraphs(text: string, part: string): string {
+  const shown = text.trimEnd();
+  const rest = withoutRepeatedStart(shown, part).replace(/^\s*\n/, "");
+  return rest.trim() ? `${shown}\n\n${rest}` : text;
+}
+
 async function fillShort(
   ctx: ProjectContext,
   request: GenerationRequest,
@@ -41,15 +49,14 @@ async function fillShort(
     const outcome = await streamGeneration(ctx, next, signal, true);
     const { error } = outcome;
     const part = arrivedPart(next, outcome);
-    if (part.text) {
-      text = truncated ? joinContinuation(text, part.text) : `${text.trimEnd()}\n\n${part.text.replace(/^\n+/, "")}`;
-      truncated = part.truncated;
-    }
+    const filled = truncated ? joinContinuation(text, part.text) : withParagraphs(text, part.text);
+    const isLonger = filled !== text;
+    if (isLonger) [text, truncated] = [filled, part.truncated];
     if (error) {
       notify.warn(`自动补写未完成（${formatLlmError(error)}），保留原稿；可手动「接着写」补足。`);
       break;
     }
-    if (!part.text) {
+    if (!isLonger) {
       notify.warn("自动补写没有返回正文，保留原稿。");
       break;
     }
@@ -159,6 +166,8 @@ export async function controlLength(
 ): Promise<ReplyText | typeof REGENERATE> {
   const control = request.lengthControl;
   if (!control || control.tolerancePercent <= 0) return draft;
+  // What only says the end of the chapter again is nothing to fill up.
+  if (request.merge(request.baseline, draft.text) === request.baseline) return draft;
   const { targetWords, tolerancePercent } = control;
   const band: Band = { ...control, ...wordCountBand(targetWords, tolerancePercent) };
 

@@ -364,9 +364,10 @@ test("the author may be asked first, and another version then is no retry", asyn
 
 test("a chapter that is too short is filled in when the author wants that, else he is told", async () => {
   const fill = await desk({ settings: { interactiveShortLength: "autoContinue" }, answers: ["accept"] });
-  provider.answer([words(1500), words(700), words(900)]);
+  const last = "墨还没干。";
+  provider.answer([`${words(1494)}。${last}`, `${last}\n\n　　${words(700)}`, words(900)]);
   const filled = await runGeneration(fill.context, inBand);
-  expect(filled.text).toBe(`${words(1500)}\n\n${words(700)}`);
+  expect(filled.text).toBe(`${words(1494)}。${last}\n\n　　${words(700)}`);
   expect(notes(fill.notices)).toEqual([
     "本章 1500 字低于下限 2100 字，正自动补写一轮（多一次请求）；可在设置把「交互偏短处置」改回「只提示」。",
     "已自动补写至 2200 字（目标 3000 字、下限 2100 字）。",
@@ -377,6 +378,17 @@ test("a chapter that is too short is filled in when the author wants that, else 
   expect(notes(tell.notices)).toEqual([
     "本次生成 1500 字，低于目标下限 2100 字（目标 3000 字、容差 30%）；可「接着写」补足，或接受后自行续写。",
   ]);
+});
+
+test("a chapter isn't filled in any further once the model only repeats its end", async () => {
+  const { context, notices } = await desk({
+    settings: { interactiveShortLength: "autoContinue" },
+    answers: ["accept"],
+  });
+  provider.answer([`${words(1494)}。墨还没干。`, "墨还没干。"]);
+  expect((await runGeneration(context, inBand)).text).toBe(`${words(1494)}。墨还没干。`);
+  expect(provider.requests).toHaveLength(2);
+  expect(notes(notices)[1]).toBe("自动补写没有返回正文，保留原稿。");
 });
 
 test("what had arrived of a filling part before it failed is in the text, which goes on where it broke off", async () => {

@@ -108,7 +108,7 @@ export async function runGeneration(
         continue;
       }
       const { truncated } = settled;
-      const text = (await request.finishText?.(settled.text)) ?? settled.text;
+      const text = (await request.finishText?.(settled.text, truncated)) ?? settled.text;
       const { usage, rounds: autoContinueRounds, exhausted } = draft;
       const autoContinueExhausted = exhausted && truncated;
       const merged = request.merge(baseline, text);

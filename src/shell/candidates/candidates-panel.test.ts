@@ -100,7 +100,7 @@ test("a finished candidate that can't be written again is back as it was, and ca
   const message = "候选 2 没能重写：账户余额不足（402），请充值后重试。上一版还在。";
   expect(posted.slice(-2)).toEqual([{ ...status, message }, diff]);
   page.postMessage({ type: "adopt", index: 1 });
-  expect(await choice).toEqual({ action: "adopt", text: request.original, truncated: true });
+  expect(await choice).toEqual({ action: "adopt", index: 1, text: request.original, truncated: true });
 });
 
 test("only a finished candidate can be adopted, only one that ended is written again", async () => {
@@ -117,7 +117,7 @@ test("only a finished candidate can be adopted, only one that ended is written a
   expect(reruns).toEqual([1, "all"]);
   panel.finishCandidate(0, "新的一句。", false);
   page.postMessage({ type: "adopt", index: 0 });
-  expect(await choice).toEqual({ action: "adopt", text: "新的一句。", truncated: false });
+  expect(await choice).toEqual({ action: "adopt", index: 0, text: "新的一句。", truncated: false });
   types();
   panel.finishCandidate(1, "太晚了", false);
   expect(types()).toEqual([]);

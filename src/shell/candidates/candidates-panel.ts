@@ -126,7 +126,7 @@ class CandidatesPanelController implements CandidatePanel {
         break;
       case "adopt":
         if (!this.#choice || slot?.status !== "done") break;
-        this.#settle({ action: "adopt", text: slot.text, truncated: slot.truncated });
+        this.#settle({ action: "adopt", index: index as number, text: slot.text, truncated: slot.truncated });
         this.close();
         break;
       case "reroll":
