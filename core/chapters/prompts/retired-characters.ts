@@ -1,7 +1,7 @@
 /** Who is dead before a chapter. Their cards tell nothing of it, so every request that plans or writes the chapter does. */
 import type { Project } from "../../../src/platform/book/project.ts";
 import { section } from "../../craft/prompts/user-sections.ts";
-import { type DeadCharacter, deadToWarnOf } from "../../project/bible/entities.ts";
+import { type DeadCharacter, deadToWarnOf, deathTime } from "../../project/bible/entities.ts";
 import { chapterPlanWords } from "../../project/outline/outline-excerpt.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 
@@ -16,7 +16,7 @@ export function renderRetiredCharacters(characters: readonly DeadCharacter[]): s
   return characters
     .map(({ name, aliases, deathChapter }) => {
       const others = aliases.length > 0 ? `（别名：${aliases.join("、")}）` : "";
-      return `- ${name}${others}（第${deathChapter}章死亡）`;
+      return `- ${name}${others}（${deathTime(deathChapter)}死亡）`;
     })
     .join("\n");
 }

@@ -197,7 +197,7 @@ function resurrectionIssues(dead: readonly DeadEntity[], hits: readonly Resurrec
     if (!occurrences) return [];
     places.delete(title);
     const chapters = [...new Set(occurrences.map(({ chapter }) => `第${chapter}章`))].join("、");
-    const message = `「${title}」据词表死于第 ${deathChapter} 章，但在之后的 ${chapters} 出现疑似主动行为，可能是已死人物登场，请核对`;
+    const message = `「${title}」据词表死于${deathChapter > 0 ? `第 ${deathChapter} 章` : "本书开始前"}，但在之后的 ${chapters} 出现疑似主动行为，可能是已死人物登场，请核对`;
     return [
       {
         id: `resurrection:${title}`,

@@ -29,8 +29,8 @@ import type { TermList } from "../words/term-list.ts";
 import { buildTermScanner, TERM_FAMILIES, type TermHit, termHitsToIssues } from "../words/term-scanner.ts";
 import type { ChapterResults, InputName, ResultField, ScanSnapshot, ScanStamp } from "./scan-snapshot.ts";
 
-/** Counts up with every change of a rule. */
-export const SCAN_CACHE_RULES_VERSION = 9;
+/** Counts up with every change of a rule, also of those that lie in core/project and core/text. */
+export const SCAN_CACHE_RULES_VERSION = 10;
 
 export interface ScanInputs {
   lint: LintOptions;

@@ -12,9 +12,8 @@ import {
   type Premise,
   type PremiseField,
 } from "../../project/bible/premise.ts";
-import { storylineTemplate } from "../../project/bible/storyline.ts";
+import { writtenStoryline } from "../../project/bible/storyline.ts";
 import { findStoryShape } from "../../project/outline/story-vocabulary.ts";
-import { splitLines } from "../../text/lines.ts";
 import { detectNoCp } from "../genre/genre-matching.ts";
 import { sellingPointHeading } from "../genre/genre-terms.ts";
 import { parseDirectives } from "../premise-directives.ts";
@@ -29,11 +28,6 @@ const NOT_WRITTEN_YET = "（暂无）";
 
 /** Fields that a request states itself, or that other rules already follow from. */
 const UNLISTED_FIELDS: ReadonlySet<PremiseField> = new Set(["summary", "audience", "directives"]);
-
-/** What a new book's story line asks the author to write. Sent along, it would read as an order to the model. */
-const STORYLINE_FORM_LINES: ReadonlySet<string> = new Set(
-  splitLines(storylineTemplate()).filter((line) => line !== "" && !line.startsWith("#")),
-);
 
 export function buildSystem(task: string, persona: PersonaDocs, excluded?: ReadonlySet<CanonSection>): string {
   const { premise, characters, world, style } = persona;
@@ -69,11 +63,4 @@ function renderPremiseLines(premise: Premise, hookHeading = sellingPointHeading(
 
 function writtenDocument(text: string): string {
   return hasRealContent(text) ? text.trim() : NOT_WRITTEN_YET;
-}
-
-/** The story line without the form that a new book's document is. "" while only its headings would be left. */
-function writtenStoryline(text: string): string {
-  const isForm = (line = "") => STORYLINE_FORM_LINES.has(line.trim());
-  const lines = splitLines(text).filter((line, i, all) => !isForm(line) && (line !== "" || !isForm(all[i - 1])));
-  return lines.every((line) => /^\s*(?:#|$)/.test(line)) ? "" : lines.join("\n").trim();
 }

@@ -87,6 +87,14 @@ test("how somebody speaks, and what he never does, stays below him; all else is 
   ]);
 });
 
+test.each([
+  ["on the level of his name", "- 姓名：楚子航\n- 别名：会长\n- 身份：狮心会会长\n- 姓名：诺诺\n- 身份：师姐"],
+  ["below it", "- 姓名：楚子航\n  - 别名：会长\n  - 身份：狮心会会长\n- 诺诺：师姐"],
+  ["below it in bold", "- **楚子航**\n  - **别名**：会长\n  - **身份**：狮心会会长\n- **诺诺**：师姐"],
+])("nobody loses his name whose other names stand before what he is, %s", (_, reply) => {
+  expect(roster(archivistReply(reply))).toEqual(["- 楚子航：狮心会会长；别名：会长", "- 诺诺：师姐"]);
+});
+
 test("why an entry is corrected doesn't come into the archive", () => {
   const reply = "## 错误修正\n- 名单｜路明非：\n  - 学生\n- 事件｜自由一日：乱斗\n  - 理由：原文如此";
   expect(parseCanonAudit(archivistReply(reply)).fixes).toEqual([

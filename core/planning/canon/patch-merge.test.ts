@@ -71,9 +71,13 @@ describe("ledgers take what is new, and nothing else changes", () => {
   });
 });
 
-test.each([["- 状态：死亡"], ["- 死亡章：15"]])("nobody comes back from the dead (%s)", (line) => {
-  const dead = parseEntities(`## 苏瑶姑娘\n- 别名：苏瑶\n${line}\n`);
-  expect(mergePatchState("", blocks.slice(1), dead)).toBe("");
+test.each([
+  ["- 状态：死亡", ""],
+  ["- 死亡章：15", ""],
+  ["- 状态：死亡（假死脱身）\n- 死亡章：13", "# 人物当前状态\n\n## 苏瑶\n- 位置：京城\n"],
+])("nobody comes back from the dead but who only seemed to be one (%j)", (lines, added) => {
+  const people = parseEntities(`## 苏瑶姑娘\n- 别名：苏瑶\n${lines}\n`);
+  expect(mergePatchState("", blocks.slice(1), people)).toBe(added);
 });
 
 test("a hundred chapters cost little more than one", async () => {

@@ -4,6 +4,7 @@
  */
 import type { DocKind } from "../../../src/platform/project-layout.ts";
 import { type EntityEntry, parseEntities, validateEntities } from "../../project/bible/entities.ts";
+import { isDeathRecorded } from "../../project/bible/life-status.ts";
 import { clueKey } from "../../project/canon/ledger-patches.ts";
 import type { PatchSection, StagedPatchBlock } from "../../project/canon/staged-patches.ts";
 import { parseCharacterState, serializeCharacterState } from "../../project/ledgers/character-state.ts";
@@ -100,7 +101,7 @@ function appendEntries(text: string, title: string, entries: readonly string[]):
 /** Adds the people who are new. Where several chapters tell of one, the latest counts: this is how he stands now. */
 export function mergePatchState(text: string, blocks: MergedBlocks, entities: readonly EntityEntry[] = []): string {
   const known = titlesOf(text);
-  const dead = new Set(entities.filter(isDead).flatMap(({ title, aliases }) => [title, ...aliases]));
+  const dead = new Set(entities.filter(isToldDead).flatMap(({ title, aliases }) => [title, ...aliases]));
   const people = new Map<string, Map<string, string>>();
   for (const { name, body } of itemsOf(blocks, "people")) {
     if (!name || known.has(name) || dead.has(name)) continue;
@@ -115,8 +116,9 @@ export function mergePatchState(text: string, blocks: MergedBlocks, entities: re
   return appendEntries(text, serializeCharacterState([]), entries);
 }
 
-function isDead({ status, deathChapter }: EntityEntry): boolean {
-  return status.includes("死亡") || deathChapter !== undefined;
+/** Either line of the entry may be missing. */
+function isToldDead({ status, deathChapter }: EntityEntry): boolean {
+  return status ? isDeathRecorded(status) : deathChapter !== undefined;
 }
 
 /** "位置 雁门关". What has no label tells how the person is. */

@@ -10,7 +10,6 @@ import { getSettings, type Settings } from "../../ai/settings/settings-model.ts"
 import { traceWriteAssist, updateGenerationTrace } from "../../chapters/trace/generation-traces.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { writtenChaptersSection } from "../../craft/prompts/outline-prompts.ts";
-import { type DeadCharacter, deadToWarnOf } from "../../project/bible/entities.ts";
 import { fandomInjectionBudget } from "../../project/bible/fandom-budget.ts";
 import type { PersonaDocs } from "../../project/bible/persona-docs.ts";
 import { expectationVolumeLines } from "../../project/ledgers/expectations.ts";
@@ -24,7 +23,7 @@ import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToTail, truncateWithEllipsis } from "../../text/word-count.ts";
 import type { LocatedVolume } from "./locate-volume.ts";
 import { buildCanonPersona, completePlanPrompt } from "./planning-canon.ts";
-import { buildWrittenDigest, deadLines } from "./written-digest.ts";
+import { buildWrittenDigest, deadAfter, deadLines } from "./written-digest.ts";
 
 export interface PlanMaterial {
   ctx: ProjectContext;
@@ -115,10 +114,6 @@ export async function writtenDigestUpTo(
     ...(isLastTold ? [] : [await endingAsRecap(project, last)]),
   ];
   return buildWrittenDigest({ recap, volumeSummaries, written, upToChapter, dead: deadAfter(project, upToChapter) });
-}
-
-function deadAfter({ entities, synopsis, characters }: Project, chapter: number): DeadCharacter[] {
-  return deadToWarnOf(entities, chapter + 1, [synopsis, characters]);
 }
 
 /** Of an imported chapter nothing is known but its text. A plan that goes on from it has to know how it ends. */

@@ -83,4 +83,6 @@ test("the digest up to an earlier chapter doesn't claim that the book ends there
   expect(buildWrittenDigest({ ...input, upToChapter: 0 })).toBe("");
   const dead = [{ name: "周铁", aliases: [], deathChapter: 17 }];
   expect(buildWrittenDigest({ ...input, upToChapter: 30, dead })).toContain("的人：周铁（第17章）\n");
+  const before = [{ name: "沈舟", aliases: [], deathChapter: 0 }];
+  expect(buildWrittenDigest({ ...input, upToChapter: 0, dead: before })).toContain("的人：沈舟（本书开始前）");
 });

@@ -1,5 +1,6 @@
 /** What has really been written so far, for plans that go on from it: the outline alone says what was once meant to happen. */
-import type { DeadCharacter } from "../../project/bible/entities.ts";
+import type { Project } from "../../../src/platform/book/project.ts";
+import { type DeadCharacter, deadToWarnOf, deathTime } from "../../project/bible/entities.ts";
 import { formatRecapLines, type RecapEntry } from "../../project/ledgers/recap.ts";
 import { formatVolumeSummaryLines, type VolumeSummary } from "../../project/ledgers/volume-summaries.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
@@ -19,11 +20,11 @@ const RECENT_CHAPTERS = 6;
 const KEPT_CHAPTERS = 2;
 const MAX_TOKENS = 700;
 
-/** "" while nothing is written up to that chapter. */
+/** While nothing is written up to that chapter, only who is dead by then: a series goes on with the dead of its first book. */
 export function buildWrittenDigest(input: WrittenDigestInput): string {
   const { recap, volumeSummaries, written, upToChapter, dead = [] } = input;
   const chapters = [...written].filter((chapter) => chapter >= 1 && chapter <= upToChapter);
-  if (!chapters.length) return "";
+  if (!chapters.length) return deadSection(dead);
   const last = Math.max(...chapters);
   const goesOn = [...written].some((chapter) => chapter > last);
   const summaries = volumeSummaries
@@ -50,7 +51,20 @@ export function buildWrittenDigest(input: WrittenDigestInput): string {
   return text;
 }
 
+/** Who is dead behind that chapter; behind chapter 0, who was dead before the book began. */
+export function deadAfter(
+  { entities, synopsis, characters }: Pick<Project, "entities" | "synopsis" | "characters">,
+  chapter: number,
+): DeadCharacter[] {
+  return deadToWarnOf(entities, chapter + 1, [synopsis, characters]);
+}
+
+/** For a request that tells nothing else of what is written; "" while nobody is dead. */
+export function deadSection(dead: readonly DeadCharacter[]): string {
+  return dead.length ? ["## 前情", ...deadLines(dead)].join("\n") : "";
+}
+
 export function deadLines(dead: readonly DeadCharacter[]): string[] {
-  const names = dead.map(({ name, deathChapter }) => `${name}（第${deathChapter}章）`);
+  const names = dead.map(({ name, deathChapter }) => `${name}（${deathTime(deathChapter)}）`);
   return names.length ? [`- 已经死去、不能再以活人身份出场的人：${names.join("、")}`] : [];
 }

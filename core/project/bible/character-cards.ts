@@ -9,6 +9,7 @@ import {
   type CastEntry,
   castEntryNames,
   castOverviewSection,
+  formatCastEntry,
   headingMatchesCastEntry,
   parseCastEntry,
   parseCastOverview,
@@ -71,24 +72,30 @@ export function cardsWithoutEntry(text: string, entries: readonly CastEntry[]): 
   return characterCardTitles(text).filter((heading) => !claimsOn(heading));
 }
 
-/** Gives every card that the overview doesn't know a line in it. Without an overview there is nothing to complete. */
-export function addMissingCastEntries(text: string): { doc: string; added: string[] } {
+/**
+ * Gives every card that the overview doesn't know a line in it: the one that it had `before`, or a new one, which is `added`. Without
+ * an overview there is nothing to complete.
+ */
+export function addMissingCastEntries(text: string, before = ""): { doc: string; added: string[] } {
   const section = castOverviewSection(text);
   if (!section) return { doc: text, added: [] };
   const claimsOn = cardClaims(text, parseCastOverview(text));
-  const added = [...new Set(characterCardTitles(text))].filter((heading) => {
+  const missing = [...new Set(characterCardTitles(text))].filter((heading) => {
     if (claimsOn(heading)) return false;
     // "## 主角：林青" would read back as somebody called 主角, and be missing again the next time.
-    const readBack = parseCastEntry(emptyEntryLine(heading));
+    const readBack = parseCastEntry(formatCastEntry(newEntry(heading)));
     return readBack !== null && headingMatchesCastEntry(heading, readBack);
   });
-  if (added.length === 0) return { doc: text, added };
-  const body = [text.slice(section.headingEnd, section.end).trimEnd(), ...added.map(emptyEntryLine)].join("\n");
-  return { doc: replaceSectionBody(text, section, body), added };
+  if (missing.length === 0) return { doc: text, added: [] };
+  const known = parseCastOverview(before);
+  const entryOf = (heading: string) => known.find((entry) => headingMatchesCastEntry(heading, entry));
+  const lines = missing.map((heading) => formatCastEntry(entryOf(heading) ?? newEntry(heading)));
+  const body = [text.slice(section.headingEnd, section.end).trimEnd(), ...lines].join("\n");
+  return { doc: replaceSectionBody(text, section, body), added: missing.filter((heading) => !entryOf(heading)) };
 }
 
-function emptyEntryLine(name: string): string {
-  return `- ${name}：`;
+function newEntry(name: string): CastEntry {
+  return { name, blurb: "", tier: "" };
 }
 
 /** Puts the card in the place of the one with the same heading, or at the end. A text without a heading is no card. */

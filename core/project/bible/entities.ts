@@ -33,6 +33,7 @@ export interface EntityEntry {
   /** As written; for people 存活 or 死亡. */
   status: string;
   firstChapter?: number;
+  /** 0 for who was dead before the book began. */
   deathChapter?: number;
   /**
    * Where he had died before an earlier chapter was written anew, and he with it. Their lines stand above the one in force, and
@@ -83,7 +84,7 @@ export function parseEntities(text: string): EntityEntry[] {
       else if (label === ENTITY_FIELD_LABELS.firstChapter) entry.firstChapter = parsePositiveInt(value) ?? undefined;
       else if (label === ENTITY_FIELD_LABELS.deathChapter) {
         if (entry.deathChapter) entry.laterDeaths = [...(entry.laterDeaths ?? []), entry.deathChapter];
-        entry.deathChapter = parsePositiveInt(value) ?? undefined;
+        entry.deathChapter = value === "0" ? 0 : (parsePositiveInt(value) ?? undefined);
         const past = parsePastDeath(value);
         if (past) entry.pastDeaths = [...(entry.pastDeaths ?? []), past];
       } else return false;
@@ -294,6 +295,22 @@ export function isEntityListMade(entries: readonly EntityEntry[]): boolean {
     const isNoted = (status === "死亡" && deathChapter !== undefined) || pastDeaths !== undefined;
     return isNoted && firstChapter === undefined && aliases.length + extra.length + notes.length === 0;
   });
+}
+
+/** For a book that goes on where another one ended: its dead don't come back with the first chapter. */
+export function withDeathsBeforeBook(text: string): string {
+  const spans = headingSpans(text);
+  const entries = spans.map(({ heading, start, end }) => {
+    const entry = text.slice(start, end);
+    const isDead = parseEntities(entry).some(({ status }) => isDeathRecorded(status));
+    return isDead ? changeField(entry, heading, "deathChapter", () => "0") : entry;
+  });
+  return text.slice(0, spans[0]?.start) + entries.join("");
+}
+
+/** When somebody died, for whoever is told so. */
+export function deathTime(deathChapter: number): string {
+  return deathChapter > 0 ? `第${deathChapter}章` : "本书开始前";
 }
 
 type FieldName = keyof typeof ENTITY_FIELD_LABELS;

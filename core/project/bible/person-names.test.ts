@@ -21,7 +21,8 @@ test.each([
   ["艾伦•维克", "艾伦·维克", true],
   ["诸葛青", "葛青", true],
   ["维克", "艾伦・维克", true],
-  ["艾伦", "艾伦·维克", false],
+  ["艾伦", "艾伦·维克", true],
+  ["艾伦·维克", "小艾伦·维克", false],
   ["林青（阿青）", "阿青", true],
   ["诺顿（龙王）", "芬里厄（龙王）", false],
   ["林青（前世）", "林青", false],
@@ -36,5 +37,6 @@ test.each([
 test("a text mentions a person by his given name, but not by one character", () => {
   expect(personNameForms("欧阳青（阿青）")).toEqual(["欧阳青（阿青）", "欧阳青", "阿青", "阳青"]);
   expect(findMentionedNames(["欧阳青", "青", "苏瑶"], "阳青推门。青天。")).toEqual(["欧阳青"]);
+  expect(findMentionedNames(["艾伦·维克", "罗·维克"], "艾伦推门。罗列。")).toEqual(["艾伦·维克"]);
   expect(findMentionedNames(["欧阳青"], " ")).toEqual([]);
 });

@@ -104,6 +104,12 @@ function normalizeNameDots(name: string): string {
   return name.replace(/[\u2022\u2027\uff65\u30fb]/g, "\u00b7");
 }
 
+/** 文青 is 沈文青, and 艾伦 is 艾伦·维克. But 小艾伦·维克 is another one than 艾伦·维克: with a dot, a name is whole. */
+function isPartOfName(part: string, full: string): boolean {
+  if (part.length < MIN_NAME_FORM_LENGTH || part.includes("\u00b7")) return false;
+  return full.endsWith(part) || full.startsWith(`${part}\u00b7`);
+}
+
 export function sameCharacterName(a: string, b: string): boolean {
   const [nameA, nameB] = [normalizeNameDots(a), normalizeNameDots(b)];
   if (nameA === nameB) return true;
@@ -112,15 +118,14 @@ export function sameCharacterName(a: string, b: string): boolean {
   // What both have in their brackets proves nothing: models put titles there, and there are four 龙王.
   if (partsA.aliases.includes(partsB.base) || partsB.aliases.includes(partsA.base)) return true;
   if (partsA.hasParens || partsB.hasParens || partsA.base === partsB.base) return false;
-  const [given, full] =
-    partsA.base.length <= partsB.base.length ? [partsA.base, partsB.base] : [partsB.base, partsA.base];
-  return given.length >= MIN_NAME_FORM_LENGTH && full.endsWith(given);
+  return isPartOfName(partsA.base, partsB.base) || isPartOfName(partsB.base, partsA.base);
 }
 
 /** What a text may call the person: the name, its parts, and the given name without ever more of the family name. */
 export function personNameForms(name: string): string[] {
   const { base, aliases } = splitNameParts(name);
-  const forms = [name.trim(), base, ...aliases];
+  // 艾伦·维克 has his given name in front.
+  const forms = [name.trim(), base, ...aliases, ...normalizeNameDots(base).split("\u00b7", 1)];
   const longest = Math.min(base.length - 1, MAX_GIVEN_NAME_LENGTH);
   for (let length = longest; length >= MIN_NAME_FORM_LENGTH; length--) forms.push(base.slice(-length));
   return [...new Set(forms)].filter((form) => form !== "");

@@ -44,6 +44,18 @@ export function storylineTemplate(): string {
   return lines.join("\n");
 }
 
+/** What a new book's story line asks the author to write. Sent along, it would read as an order to the model. */
+const FORM_LINES: ReadonlySet<string> = new Set(
+  splitLines(storylineTemplate()).filter((line) => line !== "" && !line.startsWith("#")),
+);
+
+/** What a model is told: the story line without that form. "" while only its headings would be left. */
+export function writtenStoryline(text: string): string {
+  const isForm = (line = "") => FORM_LINES.has(line.trim());
+  const lines = splitLines(text).filter((line, i, all) => !isForm(line) && (line !== "" || !isForm(all[i - 1])));
+  return lines.every((line) => /^\s*(?:#|$)/.test(line)) ? "" : lines.join("\n").trim();
+}
+
 /** Nobody has written a line into it, not even above its sections. */
 export function isStorylineForm(text: string): boolean {
   const form = new Set(splitLines(storylineTemplate()));

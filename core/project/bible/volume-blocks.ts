@@ -4,7 +4,8 @@
  */
 
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
-import { isLeftAsIs } from "../../text/left-as-is.ts";
+import { isLeftAsIs, isToldGone } from "../../text/left-as-is.ts";
+import { lettersOf } from "../../text/letters.ts";
 import { detectLineEnding, lineSpans, normalizeNewlines } from "../../text/lines.ts";
 
 export interface BoldLabelBlock {
@@ -49,7 +50,7 @@ const VOLUME_LABEL_RE = new RegExp(`^第\\s?(${NUMERAL_PATTERN})\\s?卷(.*)$`, "
 /** Its volume's number, if it has one, and the letters of what it is called. */
 export function readBlockLabel(label: string): { number?: number; title: string } {
   const [, digits = "", name = label] = VOLUME_LABEL_RE.exec(label.trim()) ?? [];
-  const title = name.replace(/[^\p{L}\p{N}]/gu, "").toLowerCase();
+  const title = lettersOf(name).toLowerCase();
   const number = parseChineseNumber(digits);
   return number === null ? { title: title || name.trim() } : { number, title };
 }
@@ -58,7 +59,11 @@ export function readBlockLabel(label: string): { number?: number; title: string 
  * The current text with the revised blocks in place of its own, and new ones where their numbers say, or at the end. Null when the
  * current text is not divided, or the revision has no block: then a merge by block means nothing.
  */
-export function mergeBoldLabelBlocks(current: string, revised: string): string | null {
+export function mergeBoldLabelBlocks(
+  current: string,
+  revised: string,
+  textOf = (_own: BoldLabelBlock, next: string): string => next,
+): string | null {
   const currentBlocks = findBoldLabelBlocks(current);
   const revisedBlocks = findBoldLabelBlocks(revised);
   if (currentBlocks.length < 2 || revisedBlocks.length === 0) return null;
@@ -71,7 +76,7 @@ export function mergeBoldLabelBlocks(current: string, revised: string): string |
     if (!revisions.has(key)) revisions.set(key, { label, body: withEnding(body) });
   }
   // A header alone says nothing about its block.
-  for (const [key, { body }] of revisions) if (!body || isLeftAsIs(body)) revisions.delete(key);
+  for (const [key, { body }] of revisions) if (!body || isLeftAsIs(body) || isToldGone(body)) revisions.delete(key);
 
   const own = new Set(currentBlocks.map(({ label }) => blockKey(label)));
   const added = [...revisions].flatMap(([key, revision]) => (own.has(key) ? [] : revision));
@@ -92,7 +97,8 @@ export function mergeBoldLabelBlocks(current: string, revised: string): string |
     const revision = revisions.get(key);
     revisions.delete(key);
     if (!revision || normalizeNewlines(revision.body) === normalizeNewlines(block.body)) continue;
-    merged += current.slice(position, block.bodyStart) + inPlaceOf(block, revision.body, current, ending);
+    merged +=
+      current.slice(position, block.bodyStart) + inPlaceOf(block, textOf(block, revision.body), current, ending);
     position = block.bodyEnd;
   }
   merged += current.slice(position);

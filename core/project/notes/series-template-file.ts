@@ -14,6 +14,7 @@ import { childPath } from "../../../src/platform/store-paths.ts";
 import { compareChinese } from "../../text/collation.ts";
 import { normalizeNewlines } from "../../text/lines.ts";
 import { countWords } from "../../text/word-count.ts";
+import { withDeathsBeforeBook } from "../bible/entities.ts";
 import { charactersTemplate, worldTemplate } from "../bible/new-book-documents.ts";
 import { writeLedgerSnapshot } from "../ledgers/ledger-tracking-file.ts";
 import {
@@ -149,7 +150,8 @@ export async function importSeriesTemplate(
 
 function withoutChapterNumbers(kind: SeriesDocKind, text: string): string {
   const remap = CHAPTER_REMAPS[kind];
-  return remap?.(text, ALL_REMOVED).text ?? text;
+  const unnumbered = remap?.(text, ALL_REMOVED).text ?? text;
+  return kind === "entities" ? withDeathsBeforeBook(unnumbered) : unnumbered;
 }
 
 async function readTemplate(fs: FileStore, name: string): Promise<string> {

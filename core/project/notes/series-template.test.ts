@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { createTestContext } from "../../../testing/test-context.ts";
+import { deathTime, listDeadCharacters, parseEntities } from "../bible/entities.ts";
 import { charactersTemplate, worldTemplate } from "../bible/new-book-documents.ts";
 import { ledgerEditedSinceSnapshot, writeLedgerSnapshot } from "../ledgers/ledger-tracking-file.ts";
 import {
@@ -108,10 +109,12 @@ test("a new book takes nothing that happened in the first one for its own; one t
   expect(read("旧书")).toEqual(Object.values(docs));
   expect(read("新书")).toEqual([
     "- 章：3\n",
-    "## 沈舟\n- 状态：死亡\n- 首现章：\n- 死亡章：\n",
+    "## 沈舟\n- 状态：死亡\n- 首现章：\n- 死亡章：0\n",
     "## 入城\n- 章：\n- 时间：故事日 100\n",
     "## 伏笔：玉佩\n- 状态：埋设\n- 埋设章：\n- 回收章：\n",
   ]);
+  const [dead] = listDeadCharacters(parseEntities(read("新书")[1] ?? ""), 1);
+  expect([dead?.name, deathTime(dead?.deathChapter ?? 1)]).toEqual(["沈舟", "本书开始前"]);
 });
 
 test("an existing template is replaced only when the author says so, and never by what can't be read", async () => {
