@@ -73,3 +73,15 @@ export async function rejectToRawFile(
   if (label !== undefined) await dropPendingArchive(ctx, label);
   ctx.adapter.notify.warn(messageFor(path));
 }
+
+/** For a reply that leaves a text as it is, since the author has kept all of that: he has paid for what it says. */
+export async function keepUnusedReply(
+  ctx: ProjectContext,
+  project: BookFolder,
+  prefix: string,
+  reply: string,
+  name: string,
+): Promise<void> {
+  const message = (path: string) => `${name}保持不变；AI 写的原样保存到 ${path}，可核对后手动粘贴。`;
+  await rejectToRawFile(ctx, project, prefix, reply, message);
+}

@@ -7,6 +7,7 @@ import type { DiffChoice } from "../../../src/platform/interaction.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import type { DocKind } from "../../../src/platform/project-layout.ts";
 import type { Prompt } from "../../craft/prompt.ts";
+import { askWhetherToKeep, type Keeps, keepAll, questionOnEntries } from "../../project/canon/rest-question.ts";
 import { writeLedgerSnapshot } from "../../project/ledgers/ledger-tracking-file.ts";
 import { stripCodeFence } from "../../text/code-fence.ts";
 import { normalizeNewlines } from "../../text/lines.ts";
@@ -40,9 +41,10 @@ export interface ExtractionFlowOptions {
   buildPrompt(): Prompt;
   /**
    * Makes the document from the generated text, which no longer stands in a code fence. What is only a part of it goes
-   * into the document as it is now: the author may have saved it since the request.
+   * into the document as it is now: the author may have saved it since the request. `keeps` tells what he wants to become of
+   * what the text leaves out.
    */
-  normalize?: (text: string, now: string) => string;
+  normalize?: (text: string, now: string, keeps?: Keeps<string[]>) => string;
   maxTokens?: number;
   /** Asked before anything is sent. */
   confirmOverwrite?: string;
@@ -76,6 +78,10 @@ export async function runExtractionFlow(
       gate?.rawOriginal ? text : merged,
       (path) => gate?.message(problem, path) ?? path,
     );
+  /** By the text: whether the entries stay that it leaves out. */
+  const answers = new Map<string, Keeps<string[]>>();
+  const make = (text: string, now: string, keeps = answers.get(text) ?? keepAll) =>
+    normalize(stripCodeFence(text), now, keeps);
   let isRefused = false;
   /** The last reply found nothing to change. */
   let isUpToDate = false;
@@ -85,7 +91,13 @@ export async function runExtractionFlow(
     temperature: getSettings(ctx).temperaturePlanning,
     tier: "planning",
     baseline: current,
-    merge: (before, text) => normalize(stripCodeFence(text), before),
+    merge: (before, text) => make(text, before),
+    finishText: async (text, truncated) => {
+      const isSound = problemIn(truncated)?.(make(text, current), current) === undefined;
+      const ask = () => askWhetherToKeep<string[]>(ctx, (keeps) => make(text, current, keeps), questionOnEntries);
+      answers.set(text, (isSound ? await ask() : undefined) ?? keepAll);
+      return text;
+    },
     maxTokens: options.maxTokens,
     // Compared, such a reply would strike out all that the document holds.
     setAside: async (written) => {
@@ -102,7 +114,7 @@ export async function runExtractionFlow(
     save: async (written) => {
       const { text, truncated } = written;
       const review = { kind, label, compared: current, canRegenerate: false as const, gate: problemIn(truncated) };
-      const answer = await reviewDocument(ctx, project, review, (now) => normalize(stripCodeFence(text), now));
+      const answer = await reviewDocument(ctx, project, review, (now) => make(text, now));
       if (typeof answer === "string") return answer === "accept";
       await refuse(answer.problem, written);
       isRefused = true;

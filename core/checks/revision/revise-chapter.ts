@@ -93,7 +93,7 @@ export async function runChapterRevision(
         const message = (path: string) =>
           `已放弃写入，第${index}章保持不变；修改稿原样保存到 ${path}，可核对后手动粘贴。`;
         await rejectToRawFile(ctx, project, "revise-chapter", next, message);
-        return true;
+        return "aside" as const;
       };
       if (truncated && !(await confirmTruncated(ctx, index))) return keepAside();
       if (!(await confirmChapterOverwrite(ctx, project, chapter, text))) {
@@ -104,7 +104,8 @@ export async function runChapterRevision(
         // In the editor it would take the whole chapter's place as soon as he has saved it.
         if (isAnswerFor(text, next)) return keepAside();
         const draft = { id: chapter.id ?? "", index, current: next, baseline: text };
-        return openForMending(ctx, draft, "已按退化检查暂停写入。修改稿仍在存档中，可先改掉硬伤再写入。");
+        const otherwise = "已按退化检查暂停写入。修改稿仍在存档中，可先改掉硬伤再写入。";
+        return (await openForMending(ctx, draft, otherwise)) && "aside";
       }
       const onIdConflict = (conflict: ChapterIdConflict) => askChapterIdConflict(ctx, conflict);
       const ownId = chapter.id ? { id: chapter.id } : {};

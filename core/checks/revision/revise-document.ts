@@ -16,12 +16,15 @@ import { reviewDocument } from "../../ai/generation/document-generation.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
 import { promptRoom } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { rejectToRawFile, reportAdoptedTruncated, reportUnmatched } from "../../ai/task-reports.ts";
+import { keepUnusedReply, rejectToRawFile, reportAdoptedTruncated, reportUnmatched } from "../../ai/task-reports.ts";
 import { estimatePromptTokens } from "../../ai/usage/cost-notice.ts";
 import type { Prompt } from "../../craft/prompt.ts";
+import { deadAfter, deadSection } from "../../planning/outline/written-digest.ts";
 import { addMissingCastEntries } from "../../project/bible/character-cards.ts";
 import { hasRealContent } from "../../project/bible/new-book-documents.ts";
 import { hasSynopsisMainline, losesSynopsisSection, parseSynopsis } from "../../project/bible/storyline.ts";
+import type { ShorterText } from "../../project/canon/kept-rest.ts";
+import { askWhetherToKeep, type Keeps, keepAll, questionOnShorter } from "../../project/canon/rest-question.ts";
 import { estimateTokens } from "../../text/token-budget.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { promptWithinRoom } from "../passage-canon.ts";
@@ -35,6 +38,13 @@ import { excerptOf, type ShownSections, sectionsNamedIn } from "./shown-sections
 const LARGE_DOC_TOKENS = 6000;
 const WRITE_ANYWAY = "仍要写入";
 
+interface RevisionScope {
+  /** The only ones that it is about. */
+  sections?: ShownSections;
+  /** What a new text leaves out was to go. */
+  isToShorten?: boolean;
+}
+
 type SectionedDoc = Exclude<RevisableDoc, "outline">;
 
 export async function reviseProjectDoc(
@@ -42,8 +52,7 @@ export async function reviseProjectDoc(
   openCandidates: CandidatePanelFactory,
   kind: RevisableDoc,
   instruction: string,
-  /** The only sections that it is about. */
-  sections?: ShownSections,
+  scope: RevisionScope = {},
   refused?: () => void,
 ): Promise<void> {
   await withProject(ctx, async (project) => {
@@ -53,7 +62,7 @@ export async function reviseProjectDoc(
       return;
     }
     if (kind !== "outline") {
-      const revise = () => reviseDocument(ctx, openCandidates, project, kind, wanted, sections);
+      const revise = () => reviseDocument(ctx, openCandidates, project, kind, wanted, scope);
       await withCommandLock(ctx, revise, refused);
       return;
     }
@@ -68,7 +77,7 @@ async function reviseDocument(
   project: Project,
   kind: SectionedDoc,
   instruction: string,
-  sections: ShownSections | undefined,
+  { sections, isToShorten }: RevisionScope,
 ): Promise<void> {
   const { notify } = ctx.adapter;
   const name = REVISION_LABELS[kind];
@@ -103,35 +112,47 @@ async function reviseDocument(
     count: estimateTokens(current) < LARGE_DOC_TOKENS ? candidateCount : Math.max(1, candidateCount - 1),
     save: async ({ text, truncated }) => {
       const reply = versions.findLast(({ doc }) => doc === text)?.reply;
-      const make = (present: string) =>
-        withCast(reply ? mergeSectionPatchDraft(present, reply, kind, shown) : text, kind);
-      const draft = make(current);
-      if (draft.doc.trim() === current.trim()) {
+      const merge = (present: string, keepsRest?: Keeps<ShorterText>) =>
+        withCast(reply ? mergeSectionPatchDraft(present, reply, kind, shown, keepsRest) : text, kind, present);
+      const keep = async (kept: string, message: (path: string) => string) => {
+        await rejectToRawFile(ctx, project, `revise-${kind}`, kept, message);
+        return "aside" as const;
+      };
+      const giveUp = (doc: string) =>
+        keep(doc, (path) => `已放弃写入，${name}保持不变；修改稿原样保存到 ${path}，可核对后手动粘贴。`);
+
+      const chosenDoc = merge(current).doc;
+      const ask = () => askWhetherToKeep<ShorterText>(ctx, (each) => merge(current, each).doc, questionOnShorter);
+      const keepsRest = isToShorten ? () => false : await ask();
+      if (!keepsRest) return giveUp(chosenDoc);
+      const draft = merge(current, keepsRest);
+      if (chosenDoc.trim() === current.trim()) {
         notify.info(`AI 没有返回可识别的改动，${name}保持不变。可换更具体的修改要求再试。`);
         return true;
       }
-      const keep = async (kept: string, message: (path: string) => string) => {
-        await rejectToRawFile(ctx, project, `revise-${kind}`, kept, message);
-        return true;
-      };
-      const warnings = assessRevisionRisk(kind, current, draft.doc, truncated);
-      if (warnings.length > 0 && !(await confirmRisk(ctx, name, warnings))) {
-        return keep(draft.doc, (path) => `已放弃写入，${name}保持不变；修改稿原样保存到 ${path}，可核对后手动粘贴。`);
+      if (draft.doc.trim() === current.trim()) {
+        await keepUnusedReply(ctx, project, `revise-${kind}`, chosenDoc, name);
+        return "aside";
       }
+      // What he has just let go needs no warning.
+      const unasked = isToShorten ? draft.doc : merge(current, keepAll).doc;
+      const warnings = assessRevisionRisk(kind, current, unasked, truncated);
+      if (warnings.length > 0 && !(await confirmRisk(ctx, name, warnings))) return giveUp(draft.doc);
       const isBroken = (next: string) => kind === "synopsis" && losesSynopsisSection(current, next);
       const gate = (next: string) => (isBroken(next) ? next : undefined);
-      // What the author saved since he chose is in a comparison of its own.
-      const review = { kind, label, compared: current, canRegenerate: false, gate } as const;
-      const answer = await reviewDocument(ctx, project, review, (present) => make(present).doc);
+      // What he hasn't seen in the panel is in a comparison of its own: the rest that he keeps, and what he saved since he chose.
+      const compared = draft.doc === chosenDoc ? current : "";
+      const review = { kind, label, compared, canRegenerate: false, gate } as const;
+      const answer = await reviewDocument(ctx, project, review, (present) => merge(present, keepsRest).doc);
       if (typeof answer === "object") {
         return keep(
           answer.problem,
           (path) => `AI 返回的${name}缺少约定小节，未写入；原样保存到 ${path}，可修改后手动粘贴。`,
         );
       }
-      if (answer === "accept") [taken, added] = [reply, draft.added];
-      else notify.info("已放弃本次修改，你的改动保持不变。");
-      return answer === "accept";
+      if (answer !== "accept") return giveUp(draft.doc);
+      [taken, added] = [reply, draft.added];
+      return true;
     },
   });
   if (chosen && added) {
@@ -175,9 +196,10 @@ function buildRequest(
 ): { prompt: Prompt; shown: ShownSections | undefined } | undefined {
   const settings = getSettings(ctx);
   const room = promptRoom(settings, "cheap", revisionMaxTokens(current));
+  const writtenDigest = kind === "synopsis" ? deadSection(deadAfter(project, 0)) : "";
   const build = (limit: number, currentText: string, scopeNote?: string) =>
     promptWithinRoom(settings, project, limit, { summary: instruction, text: currentText }, (persona, settingCards) =>
-      buildRevisionPrompt({ kind, persona, settingCards, currentText, instruction, scopeNote }),
+      buildRevisionPrompt({ kind, persona, settingCards, currentText, instruction, scopeNote, writtenDigest }),
     );
   const fits = ({ system, user }: Prompt) => estimatePromptTokens(system, user) <= room;
   if (!sections && estimateTokens(current) <= room) {
@@ -192,8 +214,8 @@ function buildRequest(
   return fits(prompt) ? { prompt, shown } : undefined;
 }
 
-function withCast(text: string, kind: SectionedDoc): { doc: string; added: string[] } {
-  return kind === "characters" ? addMissingCastEntries(text) : { doc: text, added: [] };
+function withCast(text: string, kind: SectionedDoc, before: string): { doc: string; added: string[] } {
+  return kind === "characters" ? addMissingCastEntries(text, before) : { doc: text, added: [] };
 }
 
 async function confirmRisk(ctx: ProjectContext, name: string, warnings: readonly string[]): Promise<boolean> {

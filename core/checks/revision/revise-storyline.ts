@@ -10,8 +10,11 @@ import { reviewDocument } from "../../ai/generation/document-generation.ts";
 import type { GenerationRequest } from "../../ai/generation/generation-types.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { rejectToRawFile } from "../../ai/task-reports.ts";
+import { keepUnusedReply, rejectToRawFile } from "../../ai/task-reports.ts";
+import { deadAfter, deadSection } from "../../planning/outline/written-digest.ts";
 import { hasSynopsisMainline, losesSynopsisSection, parseSynopsis } from "../../project/bible/storyline.ts";
+import type { ShorterText } from "../../project/canon/kept-rest.ts";
+import { askWhetherToKeep, type Keeps, keepAll, questionOnShorter } from "../../project/canon/rest-question.ts";
 import { dropPatchCopy, generatePatch } from "./generate-patch.ts";
 import { keepUnreadReply } from "./keep-unread-reply.ts";
 import { buildRevisionPrompt, SYNOPSIS_PATCH_CONTINUATION_HINT } from "./revision-prompt.ts";
@@ -23,8 +26,8 @@ const RAW_NAME = "revise-synopsis";
 /** Takes no lock: the caller holds it. */
 export async function reviseStoryline(ctx: ProjectContext, project: Project, instruction: string): Promise<void> {
   const { notify } = ctx.adapter;
-  const merge = (current: string, text: string) =>
-    mergeSectionPatchDraft(current, { text, truncated: false }, "synopsis");
+  const merge = (current: string, text: string, keepsRest?: Keeps<ShorterText>) =>
+    mergeSectionPatchDraft(current, { text, truncated: false }, "synopsis", undefined, keepsRest);
   const refuse = (text: string) =>
     rejectToRawFile(ctx, project, RAW_NAME, text, (path) => {
       return `主线修订稿缺少约定小节，未写入；原样保存到 ${path}，可修改后手动粘贴。`;
@@ -48,8 +51,14 @@ export async function reviseStoryline(ctx: ProjectContext, project: Project, ins
       });
       if (reply === undefined) return undefined;
       const merged = merge(current, reply);
-      if (merged.trim() !== current.trim() && !losesSynopsisSection(current, merged))
-        return { current, reply, request };
+      if (merged.trim() !== current.trim() && !losesSynopsisSection(current, merged)) {
+        const keepsRest = await askWhetherToKeep<ShorterText>(
+          ctx,
+          (each) => merge(current, reply, each),
+          questionOnShorter,
+        );
+        return { current, reply, request, keepsRest: keepsRest ?? keepAll };
+      }
       if (merged.trim() !== current.trim()) await refuse(merged);
       else {
         notify.info("AI 没有返回可识别的改动，故事主线保持不变。可重新评审，或换更具体的修改要求再试。");
@@ -58,10 +67,10 @@ export async function reviseStoryline(ctx: ProjectContext, project: Project, ins
       await dropPatchCopy(ctx, request);
       return undefined;
     },
-    async ({ current, reply, request }, isFurther) => {
+    async ({ current, reply, request, keepsRest }, isFurther) => {
       const gate = (text: string) => (losesSynopsisSection(current, text) ? text : undefined);
       const review = { kind: "synopsis", label: LABEL, gate, showUnchanged: isFurther } as const;
-      const answer = await reviewDocument(ctx, project, review, (present) => merge(present, reply));
+      const answer = await reviewDocument(ctx, project, review, (present) => merge(present, reply, keepsRest));
       await dropPatchCopy(ctx, request);
       return answer;
     },
@@ -69,7 +78,9 @@ export async function reviseStoryline(ctx: ProjectContext, project: Project, ins
   if (!decision) return;
   if (typeof decision.choice === "object") await refuse(decision.choice.problem);
   else if (decision.choice === "reject") notify.info("已放弃本次修订，故事主线保持不变。");
-  else {
+  else if (project.rawDocs.synopsis === decision.version.current) {
+    await keepUnusedReply(ctx, project, RAW_NAME, decision.version.reply, "故事主线");
+  } else {
     notifyProjectChanged();
     notify.info(
       "故事主线已按评审意见修订。大纲的卷规划与章节排布取材自主线，主线大改后建议重新生成大纲，或先跑一次「评审大纲」核对既有结构是否仍然成立。",
@@ -84,7 +95,8 @@ function storylineRequest(
   instruction: string,
 ): GenerationRequest {
   const persona = collectPersonaDocs(project, { includeStyle: false });
-  const prompt = buildRevisionPrompt({ kind: "synopsis", persona, currentText, instruction });
+  const writtenDigest = deadSection(deadAfter(project, 0));
+  const prompt = buildRevisionPrompt({ kind: "synopsis", persona, currentText, instruction, writtenDigest });
   warnIfPromptOverBudget(ctx, LABEL, prompt.system, prompt.user);
   return {
     ...prompt,

@@ -1,11 +1,14 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { inStructureTurn } from "../../../src/platform/book/chapter-turns.ts";
 import { saveGeneratedChapter } from "../../../src/platform/book/save-chapter.ts";
-import { openBookAtWork } from "../../../testing/book-at-work.ts";
+import { type BookAtWork, openBookAtWork } from "../../../testing/book-at-work.ts";
 import { BOOK, ROOT, textsByChapter } from "../../../testing/written-book.ts";
+import { changedPanel } from "../../ai/candidates/changed-panel.ts";
+import { registerChapterDraftSender } from "../../ai/host-registry.ts";
 import { promptRoom } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { estimatePromptTokens } from "../../ai/usage/cost-notice.ts";
+import { reviseOutlineVolume } from "../../planning/outline/revise-volume.ts";
 import { reviseChapter } from "./revise-chapter.ts";
 import { reviseProjectDoc } from "./revise-document.ts";
 import { slimCanon } from "./slim-canon.ts";
@@ -28,15 +31,53 @@ test("a document changes in the sections that the author chose", async () => {
   expect(book.leftovers()).toEqual([]);
 });
 
+const CARD = "- 身份：守夜人\n- 性格：倔\n\n### 外貌\n\n瘦。\n";
+const NEW_LINE = "- 身份：更夫\n";
+
 test.each([
-  ["他改叫守夜人", "- 身份：守夜人，性格倔，目标是出城\n- 性格：倔\n- 目标：出城\n"],
-  ["精简到一行", "- 身份：守夜人，性格倔，目标是出城\n"],
-])("a field that a reply passes over goes only if the author wants less: %s", async (wish, left) => {
-  const card = "# 人物设定\n\n## 人物总览\n\n- 林舟：逃犯\n\n## 林舟\n\n";
-  const files = { "characters.md": `${card}- 身份：守夜的\n- 性格：倔\n- 目标：出城\n` };
-  const book = await openBookAtWork({ files, replies: ["## 更新：林舟\n- 身份：守夜人，性格倔，目标是出城"] });
-  await reviseProjectDoc(book.context, book.openCandidates, "characters", wish);
-  expect(book.read("characters.md")).toBe(card + left);
+  ["all there is to be", ["去掉"], NEW_LINE, 0],
+  ["a part, which he sees in its place", ["留着", "accept"], CARD.replace("守夜人", "更夫"), 0],
+  ["a part, and he doesn't like what he sees", ["留着", "reject"], CARD, 1],
+  ["nothing that he wants", [undefined], CARD, 1],
+] as const)("a much shorter text is %s", async (_, answers, left, kept) => {
+  const people = "# 人物设定\n\n## 人物总览\n\n- 林舟：逃犯\n\n## 林舟\n\n";
+  const files = { "characters.md": people + CARD };
+  const book = await openBookAtWork({ files, replies: [`## 更新：林舟\n${NEW_LINE}`], answers });
+  await reviseProjectDoc(book.context, book.openCandidates, "characters", "他改行");
+  expect(book.author.questions[0]?.text).toBe("「林舟」原来 19 字，AI 写的是 6 字。没写到的旧内容要留着，还是去掉？");
+  expect(book.read("characters.md")).toBe(people + left);
+  expect(book.leftovers()).toHaveLength(kept);
+});
+
+test.each(["留着", "去掉"])("what he saves while he is asked stays: %s", async (answer) => {
+  const world = WORLD.replace("一座城。", "一座城，城外有河，河上有桥。");
+  const save = async () => {
+    await book.store.writeFile(`${ROOT}/world.md`, world.replace("乱世。", "盛世。"));
+    return answer;
+  };
+  const files = { "world.md": world };
+  const book = await openBookAtWork({ files, replies: ["## 更新：地理\n两座城。"], answers: [save, "accept"] });
+  await reviseProjectDoc(book.context, book.openCandidates, "world", "再添一座城");
+  expect(book.read("world.md")).toMatch(/盛世。.*两座城。/s);
+});
+
+test("a reply of old lines alone, beside which he keeps all others, is kept as a file", async () => {
+  const files = { "world.md": WORLD.replace("一座城。", "一座城。\n\n城外有河，河上有桥。") };
+  const book = await openBookAtWork({ files, replies: ["## 更新：地理\n一座城。"], answers: ["留着"] });
+  await reviseProjectDoc(book.context, book.openCandidates, "world", "地理短点");
+  expect(book.read("world.md")).toBe(files["world.md"]);
+  expect(book.told()).toEqual([
+    `世界观设定保持不变；AI 写的原样保存到 雨夜/${book.leftovers()[0]}，可核对后手动粘贴。`,
+  ]);
+});
+
+test("who is forgotten in a new overview keeps his line there, while he has a card", async () => {
+  const people = "# 人物设定\n\n## 人物总览\n\n- 林舟：逃犯（主角）\n- 老周：船夫（配角）\n\n## 老周\n\n船夫。\n";
+  const replies = ["## 更新：人物总览\n- 林舟：在逃的守夜人，左耳缺一块（主角）"];
+  const book = await openBookAtWork({ files: { "characters.md": people }, replies });
+  await reviseProjectDoc(book.context, book.openCandidates, "characters", "林舟写细点");
+  expect(book.read("characters.md")).toContain("（主角）\n- 老周：船夫（配角）\n");
+  expect(book.told()).toEqual(["人物设定已按你的要求修改。"]);
 });
 
 const ADVICE = "我建议把这座城设为：两座城。";
@@ -239,6 +280,7 @@ test.each([
   ["behind the one that changes", "### 翻墙\n他没有翻墙。\n\n（其余章节保持不变）"],
   ["behind most of them", "### 开端\n梗概1。\n### 追兵\n梗概2。\n### 翻墙\n他没有翻墙。\n\n（其余章节保持不变）"],
   ["around it", "（第1~2章同原文）\n### 第3章 翻墙\n他没有翻墙。\n……（后续章节略）"],
+  ["in a heading", "### 第1~2章（保持不变）\n### 翻墙\n他没有翻墙。\n（后续章节略）"],
   ["at the end of a remark", "### 翻墙\n他没有翻墙。\n\n（本次只改了第3章，其余章节保持不变）"],
   ["fewer than half", "### 开端\n梗概1。\n### 追兵\n梗概2。\n### 翻墙\n他没有翻墙。\n\n（其余章节保持不变）"],
   [
@@ -269,9 +311,71 @@ test.each([
   expect(book.read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(["开端", "追兵", "渡口", "出城"]);
 });
 
+/** As an author keeps it, with marks and notes of his own. */
+const BY_HAND = `# 雨夜
+
+## 第一卷 起
+
+### 第1章：接灯 <!-- cid:aaaaaaaa -->
+**细度**：细纲
+- **钩子**：悬念未解｜门响了
+- 钩子：或者灯灭了
+林舟进城，城门口被查了灯。
+
+- 伏笔：埋玉佩
+- 别忘了马是借的
+> 他想：这城不对。
+
+- 节拍：验身 ｜ 约800字
+
+
+### 第2章 加急 <!-- cid:bbbbbbbb -->
+
+**梗概**：驿马送来一封加急信。
+- 钩子：决定将做｜信封没拆
+时间：三月初三
+
+写得压抑一点
+1. 灯灭两次
+`;
+const IN_FORM = `### 接灯
+细度：细纲
+林舟进城，城门口被查了灯。
+- 钩子：悬念未解｜门响了
+- 伏笔：埋玉佩
+
+### 加急
+细度：细纲
+驿马送来一封加急信。
+- 钩子：决定将做｜信封没拆`;
+
+test.each([
+  ["the others in the form of the request", IN_FORM],
+  ["the others as they stand", BY_HAND.slice(BY_HAND.indexOf("###")).replace(/ <!.*>/g, "")],
+  ["no more of them than their titles", "### 接灯\n细度：细纲\n（内容不变）\n### 加急\n细度：细纲\n- 钩子：不变"],
+  ["one word for all", "（现有章节保持不变）"],
+])("one more chapter changes no other line, whether the reply has %s", async (_, others) => {
+  const reply = `${others}\n\n### 开匣\n细度：细纲\n匣子是空的。\n\n以上共 3 章，节奏逐步收紧。`;
+  const texts = { "chapters/002-追兵.md": undefined, "chapters/003-翻墙.md": undefined };
+  const files = { "premise.md": "## 一句话简介\n逃出城的人\n\n## 题材\n玄幻\n", "outline.md": BY_HAND, ...texts };
+  const ways = [
+    (book: BookAtWork, wish: string) => reviseProjectDoc(book.context, book.openCandidates, "outline", wish),
+    (book: BookAtWork, instruction: string) => reviseOutlineVolume(book.context, { volumeIndex: 0, instruction }),
+  ];
+  for (const [at, revise] of ways.entries()) {
+    const replies = at === 0 ? [reply] : ["不变", reply];
+    const book = await openBookAtWork({ files, replies, answers: ["accept", "继续"] });
+    await revise(book, "最后加一章，埋一个伏笔");
+    const [before, added] = (book.read("outline.md") ?? "").split(/\n*### 第3章 /);
+    expect(before?.trimEnd()).toBe(BY_HAND.trimEnd());
+    expect(added).toMatch(/^开匣 <.*>\n\n细度：细纲\n\n匣子是空的。\n*$/);
+  }
+});
+
 test.each([
   ["4. 翻墙", "翻墙"],
   ["《翻墙》（修改版）", "翻墙"],
+  ["翻墙（已写成）", "翻墙"],
   ["凿墙（原第3章 翻墙）", "凿墙"],
   ["翻墙 → 凿墙", "凿墙"],
 ])("a chapter in a short list is the one that it was, whatever its heading looks like: %s", async (heading, title) => {
@@ -649,4 +753,26 @@ test.each([
   await reviseChapter(book.context, book.openCandidates, idle, 2, "雨要停");
   expect(book.author.questions[0]?.text).toMatch(/命中 1 处[\s\S]*占位/);
   expect(book.read("chapters/002-追兵.md")).toBe(whole);
+});
+
+test("the other versions wait beside the book while he mends the adopted one in the editor", async () => {
+  registerChapterDraftSender(async () => true);
+  onTestFinished(() => registerChapterDraftSender(async () => false));
+  const book = await openBookAtWork({
+    settings: { candidateCount: 2 },
+    replies: ["雨停了。\n\n他没有", "雨停了。\n\n他没有"],
+    answers: ["返回修改（先不存）"],
+  });
+  await saveGeneratedChapter(book.project, 2, "追兵", "雨下了一夜。\n\n他没有走。");
+  const openCandidates: typeof book.openCandidates = (request) => {
+    const panel = book.openCandidates(request);
+    const waitForChoice: typeof panel.waitForChoice = async (rerun) => {
+      const choice = await panel.waitForChoice(rerun);
+      await expect.poll(() => book.compared).toHaveLength(2);
+      return choice;
+    };
+    return changedPanel(panel, { waitForChoice });
+  };
+  await reviseChapter(book.context, openCandidates, idle, 2, "雨要停");
+  expect(book.leftovers()).toEqual([expect.stringContaining("（候选 2）")]);
 });

@@ -34,7 +34,7 @@ export interface RevisionInput {
   settingCards?: string;
   /** Says what `currentText` leaves out of the document. */
   scopeNote?: string;
-  /** Of an outline: what has really been written, and who is dead. */
+  /** Of an outline: what has really been written, and who is dead. Of a story line: who was dead before the book began. */
   writtenDigest?: string;
 }
 
@@ -78,7 +78,7 @@ const BLOCKS_RULE = [
   STORYLINE_SECTIONS,
   "只输出要改的部分，没提到的一个字都不要写；不要用「## 新增：」「## 移除：」，禁止代码围栏。",
   "「## 主线梗概」是长小节，由一个个卷块组成，每块以单独一行「**【第N卷：卷名】**」起头。绝不能整节重写，会撞上输出上限。要改它，就写一节「## 更新：主线梗概」，里面只放要改的卷块：卷名与原文逐字一致，下面写这一卷完整的新内容。",
-  "每个卷块 1500~3000 字，篇幅与原来的相当，只落实作者要求的改动；一次最多写两个卷块，其余的留到下一次。没写出来的卷块会原样保留。",
+  "每个卷块 1500~3000 字；原来没有这么长的，就与原来的相当；作者要短就写短。只落实作者要求的改动；一次最多写两个卷块，其余的留到下一次。没写出来的卷块会原样保留。",
   "其他小节用「## 更新：小节名」整节替换。",
 ].join("\n");
 

@@ -1,8 +1,10 @@
 /** Puts the sections that a model has changed into the document as it stands. */
 import { FANDOM_SECTION_TITLES } from "../../project/bible/fandom-archive.ts";
 import { SYNOPSIS_SECTIONS } from "../../project/bible/storyline.ts";
-import { findBoldLabelBlocks, mergeBoldLabelBlocks } from "../../project/bible/volume-blocks.ts";
+import { type BoldLabelBlock, findBoldLabelBlocks, mergeBoldLabelBlocks } from "../../project/bible/volume-blocks.ts";
 import { withNewLabels, withOwnLabels } from "../../project/bible/volume-labels.ts";
+import { isMuchShorter, newSectionText, type ShorterText } from "../../project/canon/kept-rest.ts";
+import type { Keeps } from "../../project/canon/rest-question.ts";
 import {
   type CanonSectionOp,
   mergeCanonSections,
@@ -10,8 +12,11 @@ import {
   updatesWithoutSection,
 } from "../../project/canon/section-patches.ts";
 import { withChangeHeadings } from "../../project/ledgers/change-headings.ts";
+import { isRestLeftAsIs } from "../../text/left-as-is.ts";
+import { splitLines } from "../../text/lines.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
 import { withoutOwnWords } from "../../text/reply-frame.ts";
+import { countWords } from "../../text/word-count.ts";
 import { hasVolumeBlocks, type RevisableDoc } from "./revision-prompt.ts";
 import { changesOfShown, type ShownSections } from "./shown-sections.ts";
 
@@ -23,8 +28,6 @@ const OWN_SECTIONS: Readonly<Record<Exclude<RevisableDoc, "outline">, readonly s
   synopsis: SYNOPSIS_SECTIONS,
   fandom: FANDOM_SECTION_TITLES,
 };
-/** A text shorter than this share of the old one is a part of it, not a new version. */
-const WHOLE_SHARE = 0.6;
 
 /** A section in which the model tells what it has done. */
 const REMARKS_RE = /^(?:本次)?(?:修改|改动|变更|调整)(?:说明|要点|摘要|总结)$/;
@@ -43,13 +46,14 @@ export function mergeSectionPatchDraft(
   draft: SectionReply,
   kind: Exclude<RevisableDoc, "outline">,
   shown?: ShownSections,
+  keepsRest?: Keeps<ShorterText>,
 ): string {
   const { reply, ops: all, newLabels } = readSectionPatch(current, draft, kind);
   let ops = shown ? changesOfShown(current, all, shown) : all;
-  const { wish } = draft;
-  if (kind !== "synopsis") return mergeCanonSections(current, ops, { wish });
+  if (kind !== "synopsis") return mergeCanonSections(current, ops, { keepsRest });
   if (ops.length === 0 && findBoldLabelBlocks(reply).length > 0) ops = [{ op: "update", name: MAINLINE, body: reply }];
-  return withNewLabels(mergeCanonSections(current, ops, { mergeBody: mergeStorylineBody, wish }), newLabels);
+  const mergeBody = (old: string, next: string) => mergeVolumes(old, next, keepsRest);
+  return withNewLabels(mergeCanonSections(current, ops, { mergeBody, keepsRest }), newLabels);
 }
 
 /** Names of the changes for which the document has no section. */
@@ -92,11 +96,19 @@ function withoutBrokenPart(reply: string): string {
   return sections.length > 1 ? reply.slice(0, lastSection) : reply;
 }
 
-/** Blocks go into the blocks that are there. Where either side has none, only a whole text may take the old one's place. */
-function mergeStorylineBody(old: string, next: string): string {
-  const isDivided = hasVolumeBlocks(old);
-  const hasBlocks = findBoldLabelBlocks(next).length > 0;
-  if (isDivided && hasBlocks) return mergeBoldLabelBlocks(old, next) ?? old;
-  if (!isDivided && !hasBlocks) return next;
-  return next.trim().length >= old.trim().length * WHOLE_SHARE ? next : old;
+/** （其余内容不变） speaks of the other blocks, which stay in any case. */
+function withoutClosingRemark(blocks: string): string {
+  const [last = ""] = splitLines(blocks).slice(-1);
+  return isRestLeftAsIs(last) && !/[段句]/.test(last) ? blocks.slice(0, blocks.length - last.length) : blocks;
+}
+
+/** Into a text that is divided into volumes only volumes go, or a whole one. Any other section is all that was written. */
+function mergeVolumes(old: string, next: string, keepsRest?: Keeps<ShorterText>): string | undefined {
+  if (!hasVolumeBlocks(old)) return undefined;
+  if (findBoldLabelBlocks(next).length === 0) {
+    return isMuchShorter({ before: countWords(old), now: countWords(next) }) ? old : next;
+  }
+  const volumeText = ({ label, body }: BoldLabelBlock, text: string) =>
+    newSectionText(body, text, { title: label, keepsRest });
+  return mergeBoldLabelBlocks(old, withoutClosingRemark(next), volumeText) ?? old;
 }

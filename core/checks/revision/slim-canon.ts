@@ -32,7 +32,7 @@ export async function slimCanon(ctx: ProjectContext, openCandidates: CandidatePa
   const { kind, tokens, target, text } = wanted;
   const settings = getSettings(ctx);
   if (tokens <= longestReply(settings)) {
-    await reviseProjectDoc(ctx, openCandidates, kind, buildSlimInstruction(wanted));
+    await reviseProjectDoc(ctx, openCandidates, kind, buildSlimInstruction(wanted), { isToShorten: true });
     return;
   }
   const share = target / tokens;
@@ -42,7 +42,10 @@ export async function slimCanon(ctx: ProjectContext, openCandidates: CandidatePa
     `${REVISION_LABELS[kind]}太长，AI 一次写不完：这次先精简最长的 ${longest.length} 节，之后再点一次会接着精简。`,
   );
   const instruction = `把给出的 ${longest.length} 个小节压缩到约 ${Math.round(length * share)} token（当前约 ${length} token）：去掉重复表述与流水账，小节一个不增、一个不删；关键设定、重要关系、与未回收伏笔相关的信息必须保留。`;
-  await reviseProjectDoc(ctx, openCandidates, kind, instruction, new Set(longest.map(({ title }) => title)));
+  await reviseProjectDoc(ctx, openCandidates, kind, instruction, {
+    sections: new Set(longest.map(({ title }) => title)),
+    isToShorten: true,
+  });
 }
 
 /** At least one. The list of the cast is none of them: other documents follow it. */

@@ -29,7 +29,6 @@ test("a relation may change, nobody has one to himself, and the author's own tab
 test("a card keeps what its new version passes over", () => {
   const card = "**身份：** 验药吏\n**弱点：** 怕火\n\n### 与其他人的关系\n- 裴素娥 → 韩仲：欠他三年";
   const reply = "## 裴素娥\n\n**弱点：** 怕水\n\n（其余内容保持不变）";
-  expect(
-    takeCardBody(reply, { name: "裴素娥", blurb: "", tier: "" }, { roster: ROSTER, current: `## 裴素娥\n\n${card}` }),
-  ).toBe(card.replace("怕火", "怕水"));
+  const options = { roster: ROSTER, current: `## 裴素娥\n\n${card}`, keepsRest: () => true };
+  expect(takeCardBody(reply, { name: "裴素娥", blurb: "", tier: "" }, options)).toBe(card.replace("怕火", "怕水"));
 });

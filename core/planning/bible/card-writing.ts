@@ -11,7 +11,8 @@ import {
   relationLineNames,
   upsertCharacterCard,
 } from "../../project/bible/character-cards.ts";
-import { withKeptRest } from "../../project/canon/kept-rest.ts";
+import { newSectionText, type ShorterText } from "../../project/canon/kept-rest.ts";
+import type { Keeps } from "../../project/canon/rest-question.ts";
 import { nameKey } from "../../project/ledgers/name-keys.ts";
 import { generatedDocument, withoutBold } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
@@ -27,11 +28,11 @@ const BARE_RELATION_RE = /^(?=[^\s#>|*0-9-][^\n：:]{0,30}[→↔][^\n]*[：:])/
 export const CARD_MAX_TOKENS = 2048;
 
 interface CardSurroundings {
+  /** Without it the rest of a much longer card goes. */
+  keepsRest?: Keeps<ShorterText> | undefined;
   roster?: readonly CastEntry[];
   /** The card that is there. */
   current?: string;
-  /** What the author asked for, if he did. */
-  wish?: string | undefined;
 }
 
 /**
@@ -41,7 +42,7 @@ interface CardSurroundings {
 export function takeCardBody(
   reply: string,
   entry: CastEntry,
-  { roster = [], current = "", wish }: CardSurroundings = {},
+  { roster = [], current = "", keepsRest }: CardSurroundings = {},
 ): string | undefined {
   const written = withoutOwnWords(reply, current);
   const { sections } = splitSections(generatedDocument(withListedRows(written, current), castEntryNames(entry)));
@@ -54,7 +55,8 @@ export function takeCardBody(
   const parts = sections.slice(at + 1, closing + 1).map(({ block }) => `#${block}`);
   const body = [afterFirstLine(card.block), ...parts].join("\n\n");
   const others = roster.flatMap(castEntryNames).filter((name) => !names.has(nameKey(name)));
-  return withKeptRest(afterFirstLine(current), withRelationLines(body, entry.name, new Set(others)), wish) || undefined;
+  const text = withRelationLines(body, entry.name, new Set(others));
+  return newSectionText(afterFirstLine(current), text, { title: entry.name, keepsRest }) || undefined;
 }
 
 const NAMED_RE = /^([^→↔：:—–]{1,24}?)\s*(?:[：:]|—{1,2}|–)\s*(?=\S)/;

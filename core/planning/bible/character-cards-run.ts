@@ -6,6 +6,7 @@
 import {
   dropPendingArchive,
   leavePendingArchive,
+  readUndecidedText,
   writePendingArchive,
 } from "../../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
@@ -34,6 +35,7 @@ import {
 } from "../../project/bible/character-cards.ts";
 import { fandomSettingsMentioning } from "../../project/bible/fandom-entries.ts";
 import { fandomRosterBlock } from "../../project/bible/fandom-roster.ts";
+import { afterFirstLine } from "../../text/markdown-sections.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
 import { CARD_MAX_TOKENS, cardHeadingOf, putCard, strangersIn, takeCardBody } from "./card-writing.ts";
 import { readWrittenStory } from "./written-story.ts";
@@ -79,9 +81,15 @@ export async function generateCharacterCards(
     return undefined;
   }
 
-  const written = await writeCards(ctx, project, current, roster, entries, options);
-  const { cards, failed, cancelled, stopped } = written;
-  const withCards = (text: string) => [...cards].reduce((doc, [heading, body]) => putCard(doc, heading, body), text);
+  const undecided = options.mode === "fill" ? await undecidedCards(ctx, entries) : new Map<string, string>();
+  if (undecided.size > 0) {
+    notify.info(`上次写好的 ${undecided.size} 张人物卡还没写进人物设定，先用这几张；想重写就点「重新生成」。`);
+  }
+  const left = entries.filter(({ name }) => !undecided.has(name));
+  const written = await writeCards(ctx, project, putCards(current, undecided), roster, left, options);
+  const { failed, cancelled, stopped } = written;
+  const cards = new Map([...undecided, ...written.cards]);
+  const withCards = (text: string) => putCards(text, cards);
   const proposed = withCards(current);
   if (proposed === current) {
     if (stopped) reportGenerateOnlyFailure(ctx, stopped);
@@ -113,8 +121,19 @@ export async function generateCharacterCards(
   }
   await dropPendingArchive(ctx, LABEL);
   notifyProjectChanged();
-  report(ctx, written, leftOver);
+  report(ctx, { ...written, cards }, leftOver);
   return undefined;
+}
+
+/** By name: those that are paid for, and that the page closed on before they stood in the document. */
+async function undecidedCards(ctx: ProjectContext, entries: readonly CastEntry[]): Promise<Map<string, string>> {
+  const text = await readUndecidedText(ctx, LABEL);
+  const cards = entries.map(({ name }) => [name, afterFirstLine(characterCardBlock(text, name) ?? "")] as const);
+  return new Map(cards.filter(([, body]) => body));
+}
+
+function putCards(text: string, cards: ReadonlyMap<string, string>): string {
+  return [...cards].reduce((doc, [heading, body]) => putCard(doc, heading, body), text);
 }
 
 async function writeCards(

@@ -55,6 +55,23 @@ describe("missing cards", () => {
     expect(copies(book)).toEqual([]);
   });
 
+  test("that the page closed on are offered again, and only the others are paid for", async () => {
+    const text = cast("林青", "苏瑶");
+    const book = await openBook({
+      files: { "characters.md": text, "pending-人物设定.raw.md": `${text}\n${card("林青", "苏瑶")}\n` },
+      replies: [card("苏瑶", "林青")],
+      answers: ["accept"],
+    });
+    await generateMissingCharacterCards(book.context);
+    expect(book.requests).toHaveLength(1);
+    expect(book.told()).toEqual([
+      "上次写好的 1 张人物卡还没写进人物设定，先用这几张；想重写就点「重新生成」。",
+      "人物设定已更新（2 张人物卡）。",
+    ]);
+    expect(book.read("characters.md")).toBe(`${text}\n${card("林青", "苏瑶")}\n\n${card("苏瑶", "林青")}\n`);
+    expect(copies(book)).toEqual([]);
+  });
+
   test("come as far as the author lets them", async () => {
     const book = await openBook({ files: { "characters.md": cast("甲一", "乙二", "丙三") }, answers: ["accept"] });
     book.provider.answer((_, index) => {
@@ -257,6 +274,21 @@ describe("another version of one card", () => {
     expect(book.requests[0]?.body.messages[1].content).toContain("改成复仇");
     expect(book.read("characters.md")).toBe(files["characters.md"].replace("## 林青\n\n旧。", card("林青", "苏瑶")));
     expect(book.told()).toEqual(["人物卡「林青」已更新。"]);
+  });
+
+  test.each([
+    [["留着", "accept"], "热", "人物卡「林青」已更新。"],
+    [[undefined], "冷", "已放弃写入；本次生成的人物卡原样保存到 "],
+  ])("may be a part of it: %j", async (answers, temper, told) => {
+    const before = files["characters.md"].replace("旧。", "- 性格：冷\n\n她在渡口长大，后来学了医。");
+    const book = await openBook({
+      files: { "characters.md": before },
+      replies: ["## 林青\n- 性格：热"],
+      answers: ["林青", "热情点", ...answers],
+    });
+    await regenerateCharacterCard(book.context, book.openCandidates);
+    expect(book.read("characters.md")).toBe(before.replace("冷", temper));
+    expect(book.told()).toEqual([expect.stringContaining(told)]);
   });
 
   test("is kept aside when it is somebody else's", async () => {

@@ -22,13 +22,15 @@ import {
 } from "../../craft/prompts/extraction.ts";
 import { buildForeshadowSeedPrompt } from "../../craft/prompts/ledger-seeds.ts";
 import { parseEntities, validateEntities, withKnownReturns, withReportedDeaths } from "../../project/bible/entities.ts";
-import { withKeptRest } from "../../project/canon/kept-rest.ts";
+import { newLedgerText } from "../../project/canon/kept-rest.ts";
 import { type CanonSectionOp, isNoChangeSection, mergeCanonSections } from "../../project/canon/section-patches.ts";
 import { parseForeshadowLedger, validateForeshadowLedger } from "../../project/ledgers/foreshadow-ledger.ts";
 import { nameKey } from "../../project/ledgers/name-keys.ts";
 import { formatRecapLines, toldWithinRequest } from "../../project/ledgers/recap.ts";
 import { eventTitles, parseTimeline, validateTimeline } from "../../project/ledgers/timeline.ts";
 import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
+import { speaksOfOld } from "../../text/left-as-is.ts";
+import { normalizeNewlines, splitLines } from "../../text/lines.ts";
 import { sectionSpans, splitSections } from "../../text/markdown-sections.ts";
 import { sectionBody } from "../../text/section-edits.ts";
 import { estimateTokens, takeWithinBudget } from "../../text/token-budget.ts";
@@ -236,13 +238,19 @@ type LedgerChange = Pick<ExtractionFlowOptions, "buildPrompt" | "normalize" | "g
 
 function rewriteLedger(ledger: ChapterLedger, chapters: ExtractionInput, current: string): LedgerChange {
   const { buildPrompt, normalize, count, validate, confirmOverwrite, emptyReason, refusal } = ledger;
+  const known = normalizeNewlines(current);
   return {
     ...(count(current) > 0 && { confirmOverwrite }),
     buildPrompt: () => buildPrompt({ ...chapters, current }),
-    normalize: (reply, now) => {
+    normalize: (reply, now, keeps) => {
       const text = normalize(reply, now);
       if (count(now) === 0 || count(text) === 0) return text;
-      return withKeptRest(now, text) + text.slice(text.trimEnd().length);
+      const isWhole = !chapters.chaptersNote && !splitLines(reply).some(speaksOfOld);
+      const last = Math.max(...ledger.chapters(text).map((chapter) => chapter ?? 0));
+      const isReached = (chapter?: number | null) => Boolean(chapter && chapter <= last);
+      // One without a chapter is the author's own plan, and what he has written since the request no model has seen.
+      const mayGo = (entry: string) => isWhole && known.includes(entry) && ledger.chapters(entry).some(isReached);
+      return newLedgerText(now, text, { mayGo, keeps }) + text.slice(text.trimEnd().length);
     },
     gate: {
       // Of its last entry a part would be missing.

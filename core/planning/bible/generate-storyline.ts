@@ -18,6 +18,7 @@ import { buildSynopsisPrompt } from "../../craft/prompts/story-bible.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
 import { hasSynopsisMainline, isStorylineForm, parseSynopsis } from "../../project/bible/storyline.ts";
 import { generatedSections } from "../../text/generated-document.ts";
+import { deadAfter, deadSection } from "../outline/written-digest.ts";
 import { loadPlotReference } from "../plot-engine/plot-reference.ts";
 import type { BibleArgs } from "./generate-characters.ts";
 import { buildSynopsisDirectionVariants, SYNOPSIS_CANDIDATES_MAX_TOKENS } from "./storyline-directions.ts";
@@ -39,7 +40,8 @@ export async function generateSynopsis(
     const current = await readTextForUpdate(project.fs, docPath(project, "synopsis"));
     const room = promptRoom(settings, "planning", settings.maxOutputTokens);
     const story = { text: `${project.rawDocs.premise}\n${current}` };
-    const writtenStory = (await readWrittenStory(project))();
+    const before = deadSection(deadAfter(project, 0));
+    const writtenStory = [before, (await readWrittenStory(project))()].filter(Boolean).join("\n\n");
     const prompt = promptWithinRoom(settings, project, room, story, (bible, settingCards) =>
       buildSynopsisPrompt({
         ...bible,
@@ -89,7 +91,7 @@ async function chooseDirection(
       const storyline = asSaved(text);
       const keepAside = async (messageFor: (path: string) => string) => {
         await rejectToRawFile(ctx, project, "synopsis", text, messageFor);
-        return true;
+        return "aside" as const;
       };
       if (!hasSynopsisMainline(parseSynopsis(storyline))) {
         return keepAside((path) => `采用的候选稿缺少「主线梗概」，已原样保存到 ${path}；故事主线保持不变。`);

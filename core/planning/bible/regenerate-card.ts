@@ -9,11 +9,14 @@ import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { normalizeInspiration, withProject } from "../../ai/command-kit.ts";
 import { reviewDocument } from "../../ai/generation/document-generation.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
-import { rejectToRawFile } from "../../ai/task-reports.ts";
+import { keepUnusedReply, rejectToRawFile } from "../../ai/task-reports.ts";
 import { buildCharacterCardPrompt } from "../../craft/prompts/story-bible.ts";
 import { usableDevPack } from "../../market/development-pack.ts";
 import { castEntryNames, castOverviewBody, parseCastOverview } from "../../project/bible/cast-overview.ts";
 import { characterCardBlock, characterCardTitles } from "../../project/bible/character-cards.ts";
+import type { ShorterText } from "../../project/canon/kept-rest.ts";
+import { askWhetherToKeep, type Keeps, questionOnShorter } from "../../project/canon/rest-question.ts";
+import { afterFirstLine } from "../../text/markdown-sections.ts";
 import { CARD_MAX_TOKENS, castEntryOf, putCard, strangersIn, takeCardBody } from "./card-writing.ts";
 import type { BibleArgs } from "./generate-characters.ts";
 import { readWrittenStory } from "./written-story.ts";
@@ -57,8 +60,8 @@ async function rewriteCard(
   const existingCard = characterCardBlock(current, name) ?? "";
   const pack = await usableDevPack(ctx, project);
   const label = `重生成人物卡 · ${name}`;
-  const bodyOf = (reply: string) =>
-    takeCardBody(reply, { ...entry, name }, { roster, current: existingCard, wish: instruction });
+  const bodyOf = (reply: string, keepsRest?: Keeps<ShorterText>, card = existingCard) =>
+    takeCardBody(reply, { ...entry, name }, { roster, current: card, keepsRest });
   const asSaved = (reply: string) => {
     const body = bodyOf(reply);
     return body ? `## ${name}\n\n${body}` : reply;
@@ -82,10 +85,11 @@ async function rewriteCard(
     save: async ({ text, truncated }) => {
       const keepAside = async (messageFor: (path: string) => string) => {
         await rejectToRawFile(ctx, project, "characters-cards", text, messageFor);
-        return true;
+        return "aside" as const;
       };
-      const body = bodyOf(text);
-      if (!body) {
+      const giveUp = () => keepAside((path) => `已放弃写入；本次生成的人物卡原样保存到 ${path}，人物设定未变。`);
+      const chosenBody = bodyOf(text);
+      if (!chosenBody) {
         return keepAside(
           (path) => `采用的候选稿里没有「## ${name}」人物卡（模型可能写错了名字），未写入；原样保存到 ${path}。`,
         );
@@ -98,10 +102,23 @@ async function rewriteCard(
           return keepAside((path) => `已放弃写入；截断的人物卡原样保存到 ${path}，人物设定未变。`);
         }
       }
-      const review = { kind: "characters", label: "人物设定", compared: current, canRegenerate: false } as const;
-      const answer = await reviewDocument(ctx, project, review, (doc) => putCard(doc, name, body));
-      if (answer !== "accept")
-        return keepAside((path) => `已放弃写入；本次生成的人物卡原样保存到 ${path}，人物设定未变。`);
+      // Without a wish he wants another card, whatever it holds.
+      const ask = () => askWhetherToKeep<ShorterText>(ctx, (each) => bodyOf(text, each), questionOnShorter);
+      const keepsRest = instruction ? await ask() : () => false;
+      if (!keepsRest) return giveUp();
+      const body = bodyOf(text, keepsRest) ?? chosenBody;
+      // The rest that he keeps wasn't in the version that he has chosen.
+      const isSeen = body === chosenBody;
+      if (!isSeen && body === afterFirstLine(existingCard).trim()) {
+        await keepUnusedReply(ctx, project, "characters-cards", text, `人物卡「${name}」`);
+        return "aside";
+      }
+      const compared = isSeen ? current : "";
+      const review = { kind: "characters", label: "人物设定", compared, canRegenerate: false } as const;
+      const answer = await reviewDocument(ctx, project, review, (doc) =>
+        putCard(doc, name, bodyOf(text, keepsRest, characterCardBlock(doc, name) ?? "") ?? body),
+      );
+      if (answer !== "accept") return giveUp();
       notifyProjectChanged();
       const strangers = roster.length > 0 ? strangersIn(body, roster) : [];
       if (strangers.length === 0) notify.info(`人物卡「${name}」已更新。`);

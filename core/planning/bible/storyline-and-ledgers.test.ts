@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from "vitest";
 import { type BookAtWork, openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.ts";
+import { ROOT } from "../../../testing/written-book.ts";
 import { storylineTemplate } from "../../project/bible/storyline.ts";
 import { applyStructureOp } from "../../project/restructure/structure-commands.ts";
 import { extractLedger } from "./extract-ledgers.ts";
@@ -169,6 +170,26 @@ describe("ledgers out of the chapters", () => {
       expect(book.read("entities.md")).toBe(`${text}\n${added}`);
     },
   );
+
+  test.each([
+    ["去掉", "林舟 韩七 船家 沈青 周九 渡口"],
+    [undefined, "那个人 林舟 韩七 船家 沈青 周九 渡口"],
+  ])("lose what a new list of the whole book lacks if the author lets it go: %s", async (answer, names) => {
+    const entry = (name: string, chapter: number | "") => `## ${name}\n- 类型：人物\n- 首现章：${chapter}\n`;
+    const known = [entry("那个人", 1), entry("林舟", 1), entry("韩七", 2), entry("船家", 3), entry("沈青", "")].join(
+      "\n",
+    );
+    const replies = [[entry("林舟", 1), entry("韩七", 2), entry("渡口", 2)].join("\n")];
+    const book = await openBook({ files: { "entities.md": known }, replies, answers: ["继续覆盖"] });
+    const addAnother = async () => {
+      await book.store.writeFile(`${ROOT}/entities.md`, `${known}\n${entry("周九", 1)}`);
+      return answer;
+    };
+    book.author.expect(addAnother, "accept", "accept");
+    await extractLedger(book.context, { ledgerTargets: ["entities"] });
+    expect(book.author.questions[1]?.text).toBe("AI 的新内容里没有「那个人」。要留着，还是去掉？");
+    expect(book.project.entities.map(({ title }) => title).join(" ")).toBe(names);
+  });
 
   test("learn who has died, also when they are too long to be written anew", async () => {
     const known = Array.from(

@@ -165,9 +165,9 @@ test("a request that is refused costs nothing of what an earlier one had brought
   expect(store.text("书/pending-设定回流.raw.md")).toBe("上次的回复");
 });
 
-test("the line of a removed card goes with it", async () => {
+test("the line of a removed card goes with it, and nobody is asked", async () => {
   const { context, store } = await desk(1, {}, "回流第 1~1 章（推荐）", "accept");
-  provider.answer(["===人物设定===\n## 移除：林青\n## 新增：苏瑶\n剑客"]);
+  provider.answer(["===人物设定===\n## 移除：林青\n## 新增：苏瑶\n剑客\n## 更新：人物总览\n- 苏瑶："]);
   await syncCanon(context);
   expect(store.text("书/characters.md")).toBe("# 人物设定\n\n## 人物总览\n\n- 苏瑶：\n\n## 苏瑶\n\n剑客\n");
 });
@@ -260,12 +260,12 @@ test("a long bible goes as its outline and the cards that the chapters name; the
   const chapter = "<!-- cid:aaaa0001 -->\n路人乙来了。\n";
   const files = { "书/characters.md": characters, "书/chapters/001-夜.md": chapter };
   const options = { files, settings: { modelPlanning: "unheard-of" } };
-  const { context, store } = await desk(1, options, "回流第 1~1 章（推荐）", "accept");
+  const { context, store } = await desk(1, options, "回流第 1~1 章（推荐）", "留着", "accept");
   provider.answer(["===人物设定===\n## 更新：路人乙\n守门人\n## 更新：路人丙\n编的\n## 移除：路人丁"]);
   await syncCanon(context);
   const user: string = provider.requests[0]?.body.messages[1].content;
   expect(user.match(/^## (?:林青|路人.)$/gm)).toEqual(["## 林青", "## 路人乙"]);
-  expect(store.text("书/characters.md")).toBe(characters.replace(`乙\n\n${long}`, `乙\n\n${long}\n守门人`));
+  expect(store.text("书/characters.md")).toBe(characters.replace(`乙\n\n${long}`, `乙\n\n${long}\n\n守门人`));
 });
 
 test("an imported book gets its first people with an overview, in the place of the empty form", async () => {

@@ -19,7 +19,7 @@ import { reviewDocument } from "../../ai/generation/document-generation.ts";
 import type { GenerationRequest } from "../../ai/generation/generation-types.ts";
 import { generateWithoutConfirm } from "../../ai/generation/one-shot.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { rejectToRawFile, reportGenerateOnlyFailure, reportUnmatched } from "../../ai/task-reports.ts";
+import { keepUnusedReply, rejectToRawFile, reportGenerateOnlyFailure, reportUnmatched } from "../../ai/task-reports.ts";
 import { buildCanonSyncPrompt } from "../../craft/prompts/canon-sync.ts";
 import {
   CAST_OVERVIEW_HEADING,
@@ -33,6 +33,7 @@ import {
 import { addMissingCastEntries, characterCardTitles } from "../../project/bible/character-cards.ts";
 import { withoutEmptyForm } from "../../project/bible/new-book-documents.ts";
 import { withoutNameNote } from "../../project/bible/person-names.ts";
+import type { ShorterText } from "../../project/canon/kept-rest.ts";
 import {
   hasForeshadowChanges,
   hasTimelineChanges,
@@ -41,6 +42,7 @@ import {
   unmatchedClues,
   unmatchedEvents,
 } from "../../project/canon/ledger-patches.ts";
+import { askWhetherToKeep, type Keeps, keepAll, questionOnShorter } from "../../project/canon/rest-question.ts";
 import {
   type CanonSectionOp,
   isNoChangeSection,
@@ -75,7 +77,7 @@ interface SyncTarget {
   rawName: string;
   /** Whether any change could be read of the patch. */
   hasChanges(patch: string): boolean;
-  apply(text: string, patch: string): string;
+  apply(text: string, patch: string, keepsRest?: Keeps<ShorterText>): string;
   /** Names of the changes for which the text has no place. */
   unmatched(text: string, patch: string): string[];
   gate?(next: string, before: string): string | undefined;
@@ -221,6 +223,8 @@ async function settleTargets(
     }
     let refused: SyncedDocument | undefined;
     const unmatched: string[] = [];
+    /** Names of documents of which the author has kept all that the reply leaves out, and which it tells nothing new. */
+    const unused: string[] = [];
     for (const { kind, label, rawName, apply, gate, ...target } of targets) {
       if (settled.has(kind)) continue;
       const part = parts.get(kind);
@@ -228,11 +232,16 @@ async function settleTargets(
       const review = { kind, label, gate, showUnchanged: kind === askedAgain };
       let before = "";
       const isUnread = patch !== undefined && !target.hasChanges(patch) && namesChanges(patch);
+      const current = await readTextForUpdate(project.fs, docPath(project, kind));
+      const merge = (text: string, keepsRest: Keeps<ShorterText>) =>
+        patch === undefined ? text : apply(text, patch, keepsRest);
+      const ask = () => askWhetherToKeep<ShorterText>(ctx, (each) => merge(current, each), questionOnShorter);
+      const keepsRest = (await ask()) ?? keepAll;
       const answer = isUnread
         ? { problem: "没有读出任何改动" }
         : await reviewDocument(ctx, project, review, (text) => {
             before = text;
-            return patch === undefined ? text : apply(text, patch);
+            return merge(text, keepsRest);
           });
       if (answer === "reject") {
         ctx.adapter.notify.info("已放弃本次回流；已接受的设定保留，回流游标不推进。");
@@ -257,11 +266,15 @@ async function settleTargets(
       settled.add(kind);
       if (patch !== undefined) unmatched.push(...target.unmatched(before, patch));
       const after = project.rawDocs[kind];
-      if (after === before) continue;
+      if (after === before) {
+        if (merge(before, () => false) !== before) unused.push(target.name);
+        continue;
+      }
       if (kind === "foreshadowing") await writeLedgerSnapshot(project, { ledgerText: after, ...ledgerProgress });
       notifyProjectChanged();
     }
     await reportUnmatched(ctx, project, "canon", reply, unmatched, LABEL);
+    if (unused.length > 0) await keepUnusedReply(ctx, project, "canon", reply, unused.join("、"));
     if (!refused) return targets;
     askedAgain = refused;
   }
@@ -298,12 +311,17 @@ function sectionChanges(patch: string): CanonSectionOp[] {
 function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: number): SyncTarget[] {
   const { foreshadowing, timeline, isShown, keepsOverview } = baselines;
   /** Leaves alone what the model has not read: it would write the section anew from its title. */
-  const mergeSections = (kind: "characters" | "world", text: string, changes: readonly CanonSectionOp[]) => {
+  const mergeSections = (
+    kind: "characters" | "world",
+    text: string,
+    changes: readonly CanonSectionOp[],
+    keepsRest?: Keeps<ShorterText>,
+  ) => {
     const find = sectionFinder(text);
     const ops = changes.filter((change) => change.op !== "remove" || isShown(kind, find(change)?.heading ?? ""));
-    const mergeBody = (old: string, next: string, heading: string) =>
-      isShown(kind, heading) && !(keepsOverview && heading === CAST_OVERVIEW_HEADING) ? next : old;
-    return mergeCanonSections(text, ops, { mergeBody });
+    const mergeBody = (old: string, _next: string, heading: string) =>
+      isShown(kind, heading) && !(keepsOverview && heading === CAST_OVERVIEW_HEADING) ? undefined : old;
+    return mergeCanonSections(text, ops, { mergeBody, keepsRest });
   };
   const targets: SyncTarget[] = [
     {
@@ -312,11 +330,11 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
       name: "人物",
       rawName: "canon",
       hasChanges: (patch) => sectionChanges(patch).length > 0,
-      apply: (text, patch) => {
+      apply: (text, patch, keepsRest) => {
         const before = withoutEmptyForm(text);
         const changes = sectionChanges(patch);
-        const merged = mergeSections("characters", before, withCardHeadings(before, changes));
-        const after = withoutRemovedCast(before, addMissingCastEntries(withFirstOverview(merged, changes)).doc);
+        const merged = mergeSections("characters", before, withCardHeadings(before, changes), keepsRest);
+        const after = withoutRemovedCast(before, addMissingCastEntries(withFirstOverview(merged, changes), before).doc);
         return after === before ? text : after;
       },
       unmatched: (text, patch) => {
@@ -332,7 +350,7 @@ function syncTargets(baselines: CanonBaselines, chapter: number, firstChapter: n
       name: "世界观",
       rawName: "canon",
       hasChanges: (patch) => sectionChanges(patch).length > 0,
-      apply: (text, patch) => mergeSections("world", text, sectionChanges(patch)),
+      apply: (text, patch, keepsRest) => mergeSections("world", text, sectionChanges(patch), keepsRest),
       unmatched: (text, patch) => updatesWithoutSection(text, sectionChanges(patch)),
     },
   ];

@@ -1,9 +1,7 @@
 /** Finds out which piece of the old text each piece of a reply is about. */
 import { oldVersions } from "../../text/old-versions.ts";
-import { readSectionWish, type SectionWish } from "./section-wish.ts";
 import { fieldOfRow, isRow, rowWithValue } from "./table-rows.ts";
 import { labelled, numberOf, type Piece, type Pieces, piecesOf, textOf, wordsOf } from "./text-pieces.ts";
-import { piecesCalled } from "./wished-pieces.ts";
 
 /** Written as the old text writes such a piece: below a heading, or behind a label. */
 export interface GivenPiece extends Piece {
@@ -11,7 +9,7 @@ export interface GivenPiece extends Piece {
   same?: Piece;
 }
 
-export function withCounterparts(old: Pieces, reply: Pieces, wish = readSectionWish()): GivenPiece[] {
+export function withCounterparts(old: Pieces, reply: Pieces): GivenPiece[] {
   const named = new Map<string, Piece>();
   for (const piece of old) if (piece.name && !named.has(piece.name)) named.set(piece.name, piece);
   const given: GivenPiece[] = reply.map((piece) => ({ ...inFormOf(named.get(piece.name), piece) }));
@@ -26,29 +24,21 @@ export function withCounterparts(old: Pieces, reply: Pieces, wish = readSectionW
       for (const [at, piece] of pieces.entries()) piece.same = alike[places[at] ?? -1];
     }
   }
-  if (!wish.adds) findByNumber(old, given, wish);
+  findByNumber(old, given);
   return given;
 }
 
-/** "2. 杀过一个人" is the second point, in whatever words, if the author calls it so, or the points beside it have kept theirs. */
-function findByNumber(old: Pieces, given: readonly GivenPiece[], { words }: SectionWish): void {
+/** "2. 杀过一个人" is the second point, in whatever words, if the points beside it have kept theirs, or the reply doesn't count from 1. */
+function findByNumber(old: Pieces, given: readonly GivenPiece[]): void {
   const taken = new Set(given.map(({ same }) => same));
-  const free = old.filter((piece) => !taken.has(piece) && piece.kind !== "part" && !isRow(piece.line));
+  const free = old.filter((piece) => !taken.has(piece));
   const numbered = new Map(free.map((piece) => [numberOf(piece.line), piece]));
-  const called = piecesCalled(old, words).filter((piece) => free.includes(piece));
-  const isOpen = ({ same, kind, line }: GivenPiece) => !same && kind !== "part" && !isRow(line);
-  const keepsNumber = ({ line, same }: GivenPiece) => {
-    const number = numberOf(line);
-    return number !== undefined && same !== undefined && number === numberOf(same.line);
-  };
-  const isOnlyOne = called.length === 1 && given.filter(isOpen).length === 1;
-  for (const [at, piece] of given.entries()) {
-    if (!isOpen(piece)) continue;
-    const number = numberOf(piece.line);
-    const alike = number === undefined ? undefined : numbered.get(number);
-    const isInPlace = given.slice(Math.max(0, at - 1), at + 2).some(keepsNumber);
-    if (alike && (isInPlace || called.includes(alike))) piece.same = alike;
-    else if (isOnlyOne && called[0]?.kind === piece.kind) piece.same = called[0];
+  const keepsNumber = ({ line, same }: GivenPiece) => same !== undefined && numberOf(line) === numberOf(same.line);
+  const counted = given.filter(({ line }) => numberOf(line) !== undefined);
+  const hasOwnCount = numberOf(counted[0]?.line ?? "") === 1;
+  for (const [at, piece] of counted.entries()) {
+    const isInPlace = !hasOwnCount || counted.slice(Math.max(0, at - 1), at + 2).some(keepsNumber);
+    if (!piece.same && isInPlace) piece.same = numbered.get(numberOf(piece.line));
   }
 }
 

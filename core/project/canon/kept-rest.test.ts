@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
 import { leastCpuTime } from "../../../testing/cpu-time.ts";
-import { withKeptRest } from "./kept-rest.ts";
+import { newLedgerText, newSectionText } from "./kept-rest.ts";
+
+/** He is asked, and answers 留着. */
+const withRest = (old: string, reply: string) => newSectionText(old, reply, { keepsRest: () => true });
 
 const FIELDS = "- 身份：船夫\n- 性格：话少，认死理\n- 目标：赎船";
 const CARD = `${FIELDS}
@@ -14,46 +17,46 @@ const CARD = `${FIELDS}
 在水帮做过账房。`;
 const LEDGERMAN = `${FIELDS}\n\n码头上人人叫他九爷。`;
 const RULES = "1. **引灯**：看得见别人的灯。\n2. **续灯**：短寿三日。\n3. **换灯**：双方在场。\n4. **焚灯**：失明。";
-const MONEY = "| 名 | 值 |\n|---|---|\n| 铜 | 一 |\n| 银 | 百 |\n| 油票 | 千 |";
+const MONEY = "| 名 | 值 |\n|---|---|\n| 铜 | 一 |\n| 银 | 百 |\n| 油票 | 千 |\n| 命票 | 一条命 |";
 const SEEDS = "1. 灯油（第1卷埋，第2卷收）\n2. 海图（第1卷埋，第3卷收）\n3. 当票（第2卷埋，第3卷收）";
+const CREED = `${FIELDS}\n\n1. 从不说谎。\n2. 从不杀人。\n3. 每月初七烧一盏灯。`;
 const FOE = "裴衡说话慢，从不把话说满。\n他清掉了三个同僚。\n他怕黑，书房通宵点灯。";
 
+const CAMPS = "**灯司**\n收灯税。\n\n**灯会**\n没有总部。\n\n**霍家**\n守北境，欠饷十一年。";
+const LAST = "卷末他把船烧了。";
+const CARPENTER = `林舟修了三年船，谁也没有告诉。\n\n老周在雨里等他。\n\n${LAST}`;
+const HABITS = "- 怕黑\n- 抽烟，一天两包\n- 左撇子";
+
 test.each([
-  ["all fields, and no sub-heading", "他改行", CARD, FIELDS.replace("船夫", "更夫"), CARD.replace("船夫", "更夫")],
-  [
-    "two fields of three",
-    "换身份和目标",
-    FIELDS,
-    "- 身份：更夫\n- 目标：退休",
-    FIELDS.replace("船夫", "更夫").replace("赎船", "退休"),
-  ],
-  ["what is too long", "外貌写短点", CARD, "### 外貌\n\n瘦。", CARD.replace("瘦，左耳缺了一块", "瘦")],
+  ["all fields, and no sub-heading", CARD, FIELDS.replace("船夫", "更夫"), CARD.replace("船夫", "更夫")],
+  ["two fields of three", FIELDS, "- 身份：更夫\n- 目标：退休", FIELDS.replace("船夫", "更夫").replace("赎船", "退休")],
+  ["a shorter sub-section", CARD, "### 外貌\n\n瘦。", CARD.replace("瘦，左耳缺了一块", "瘦")],
   [
     "a rule among its neighbours",
-    "续灯改成五日",
     RULES,
     "1. **引灯**：看得见别人的灯。\n2. **续灯**：短寿五日。",
     RULES.replace("三", "五"),
   ],
-  ["a rule with another number", "焚灯改成折寿", RULES, "1. 焚灯：折寿。", RULES.replace("失明", "折寿")],
-  ["one more rule", "加一条盗灯", RULES, "1. **盗灯**：点不过三夜。", `${RULES}\n5. **盗灯**：点不过三夜。`],
-  ["a row below the titles", "银改成五十", MONEY, "| 名 | 值 |\n|---|---|\n| 银 | 五十 |", MONEY.replace("百", "五十")],
+  ["a rule with another number", RULES, "1. 焚灯：折寿。", RULES.replace("失明", "折寿")],
+  ["one more rule", RULES, "1. **盗灯**：点不过三夜。", `${RULES}\n5. **盗灯**：点不过三夜。`],
+  ["a row below the titles", MONEY, "| 名 | 值 |\n|---|---|\n| 银 | 五十 |", MONEY.replace("百", "五十")],
+  ["one of several much alike", SEEDS, "2. 海图（第1卷埋，第2卷收）", SEEDS.replace("1卷埋，第3", "1卷埋，第2")],
+  ["a sentence on something else", FOE, "他从不坐船。", `${FOE}\n他从不坐船。`],
+  ["a point with its number", CREED, "2. 手上有一条人命。", CREED.replace("从不杀人", "手上有一条人命")],
+  ["a field for a row", MONEY, "- 油票：五十", MONEY.replace("千", "五十")],
+  ["one more field for a table", MONEY, "- 金：万", `${MONEY}\n| 金 | 万 |`],
+  ["a paragraph under its title", CAMPS, "**灯会**\n总部在酒窖里。", CAMPS.replace("没有总部", "总部在酒窖里")],
   [
-    "one of several much alike",
-    "海图第2卷就收",
-    SEEDS,
-    "2. 海图（第1卷埋，第2卷收）",
-    SEEDS.replace("1卷埋，第3", "1卷埋，第2"),
+    "paragraphs in their order",
+    CARPENTER,
+    `他是码头上的木匠。\n\n${LAST}`,
+    CARPENTER.replace(LAST, `他是码头上的木匠。\n\n${LAST}`),
   ],
-  [
-    "a field that nobody spoke of",
-    "性格改成话痨",
-    `${FIELDS}\n- 弱点：怕火`,
-    FIELDS.replace("话少，认死理", "话痨"),
-    `${FIELDS.replace("话少，认死理", "话痨")}\n- 弱点：怕火`,
-  ],
-  ["a sentence on something else", "裴衡怕水", FOE, "他从不坐船。", `${FOE}\n他从不坐船。`],
-])("a part leaves the rest: %s", (_, wish, old, reply, text) => expect(withKeptRest(old, reply, wish)).toBe(text));
+  ["one of several points", `### 性格\n\n${HABITS}`, "### 性格\n\n- 烟戒了", `### 性格\n\n${HABITS}\n- 烟戒了`],
+  ["a row for a field", FIELDS, "| 身份 | 更夫 |", FIELDS.replace("船夫", "更夫")],
+])("the rest of a text stays, and the part finds its place: %s", (_, old, reply, text) => {
+  expect(withRest(old, reply)).toBe(text);
+});
 
 const PRICE = "一天换三千块，行情随雨季上涨。贩子收七成。";
 const DOCTOR = "他手稳，话少，下了夜班在楼顶吃炒饭。他没有告诉任何人。\n\n他不信她的话。\n\n他怕没人接班。";
@@ -87,7 +90,7 @@ test.each([
     "a paragraph of several",
     DOCTOR,
     "他没有告诉任何人，只在楼顶喝酒。\n\n（另外两段不变）",
-    `${DOCTOR}\n他没有告诉任何人，只在楼顶喝酒。`,
+    `${DOCTOR}\n\n他没有告诉任何人，只在楼顶喝酒。`,
   ],
   [
     "a remark below the sentence",
@@ -98,7 +101,20 @@ test.each([
   ["what is to go, and nothing else", PRICE, "删去“贩子收七成。”，前一句保留。", PRICE],
   ["points that are to go", RULES, `删除：\n${RULES.split("\n").slice(2).join("\n")}`, RULES],
 ])("what says that it leaves something out takes nothing away: %s", (_, old, reply, text) => {
-  expect(withKeptRest(old, reply, "这里不要了")).toBe(text);
+  expect(withRest(old, reply)).toBe(text);
+});
+
+test.each([
+  ["（第一段不变）\n\n她走了。\n\n（第三段不变）", DOCTOR.replace("他不信她的话", "她走了")],
+  ["她走了。\n\n（后两段不变）", DOCTOR.replace(/^.*/, "她走了。")],
+  ["（前两段不变）\n\n她走了。", DOCTOR.replace("他怕没人接班", "她走了")],
+])("what is said to stay by its place leaves the other place to the new text: %j", (reply, text) => {
+  expect(newSectionText(DOCTOR, reply)).toBe(text);
+});
+
+test("points that are named by their numbers stay, and lines of dots are none", () => {
+  expect(newSectionText(RULES, "1. 看灯：夜里看灯。\n2-4. 不变")).toBe(RULES.replace(/^.*/, "1. 看灯：夜里看灯。"));
+  expect(withRest(HABITS, "- 怕黑\n- ……\n- 右撇子")).toBe(`${HABITS}\n- 右撇子`);
 });
 
 test.each([
@@ -108,126 +124,33 @@ test.each([
   "稿子被退过九次（批注：“开头保留，其余重写”），他一个字也没动。",
   "戏文年年改，只有最后一句不变。（观众等的就是那一句。）",
   "【时价】五千（其余属性不变）",
-])("a story may speak of what stays: %s", (reply) => expect(withKeptRest(PRICE, reply, "重写")).toBe(reply));
+])("a story may speak of what stays: %s", (reply) => expect(newSectionText(PRICE, reply)).toBe(reply));
 
 test.each([
-  ["fewer points, in new words", "精简到两行", CARD, "- 话少的船夫。\n- 攒钱赎船。"],
-  ["what alone is to stay", "只留身份", CARD, "- 身份：船夫"],
-  ["a card without its sub-headings", "下面两节删掉", CARD, FIELDS],
-  ["a field that he has done with", "性格这块作废", FIELDS, FIELDS.replace(/\n- 性格.*/, "")],
-  ["as many points as he wants", "改成两条", RULES, "1. **引灯**：看得见灯。\n2. **焚灯**：失明。"],
+  ["a point is gone, and the others are counted anew", RULES, RULES.replace(/\n2.*\n3/, "\n2").replace("4.", "3.")],
+  ["a part is gone", CARD, CARD.slice(0, CARD.indexOf("\n\n### 过往")).replace("船夫", "更夫")],
+  ["it stood between two copies", `${RULES}\n5. 灭灯：折寿。`, `${RULES.replace(/\n2.*/, "")}\n5. 灭灯：失聪。`],
+  ["all is told in new prose", FOE, "三个同僚是他清掉的，话他从不说满。他在人前不提灯。"],
+  ["a point is another one", "- 不说谎\n- 不杀人\n- 初七烧灯", "- 不说谎\n- 初七烧灯\n- 只收活人的指头"],
+  ["a paragraph is another one", LEDGERMAN, `${FIELDS}\n\n欠债的到他门前先数指头。`],
   [
-    "a card with another paragraph",
-    "写得狠一点",
-    LEDGERMAN,
-    `${FIELDS.replace("话少", "话毒")}\n\n欠债的到他门前先数指头。`,
+    "a part has other points",
+    `${FIELDS}\n\n### 口头禅\n\n- 不必谢\n- 拿钱来`,
+    `${FIELDS}\n\n### 口头禅\n\n- 天晴了\n- 走慢些`,
   ],
-  [
-    "a list with another point",
-    "写得狠一点",
-    "- 不说谎\n- 不杀人\n- 初七烧灯",
-    "- 不说谎\n- 初七烧灯\n- 只收活人的指头",
-  ],
-  ["another telling", "换个写法", FOE, "裴衡怕黑。\n三个同僚是他清掉的。\n话他从不说满。"],
-])("a whole text is all there is: %s", (_, wish, old, reply) => expect(withKeptRest(old, reply, wish)).toBe(reply));
-
-const CREED = `${FIELDS}\n\n1. 从不说谎。\n2. 从不杀人。\n3. 每月初七烧一盏灯。`;
-const TABLE =
-  "| 项目 | 内容 |\n| --- | --- |\n| 身份 | 誊抄匠 |\n| 秘密 | 怕镜子 |\n\n她抄过的都记得。\n\nTODO：她怕什么？";
-const REST = "\n\n（其余内容保持不变）";
-
-test.each([
-  [
-    "a paragraph",
-    "性格改成话痨，其他内容不要动",
-    LEDGERMAN,
-    FIELDS.replace("话少", "话多"),
-    LEDGERMAN.replace("话少", "话多"),
-  ],
-  [
-    "what stands below a table that loses a row",
-    "秘密删掉",
-    TABLE,
-    TABLE.slice(0, TABLE.indexOf("\n| 秘密")),
-    TABLE.replace("\n| 秘密 | 怕镜子 |", ""),
-  ],
-  [
-    "all but the field that was to go",
-    "目标去掉，性格改成话痨",
-    LEDGERMAN,
-    "- 身份：船夫\n- 性格：话痨",
-    LEDGERMAN.replace("话少，认死理\n- 目标：赎船", "话痨"),
-  ],
-  [
-    "all but the paragraph that was to go",
-    "九爷那段不要",
-    `${LEDGERMAN}\n\n### 外貌\n\n瘦。`,
-    FIELDS,
-    `${FIELDS}\n\n### 外貌\n\n瘦。`,
-  ],
-  [
-    "all but the point with this number",
-    "第2条删掉",
-    CREED,
-    CREED.replace("2. 从不杀人。\n3", "2"),
-    CREED.replace("2. 从不杀人。\n3", "2"),
-  ],
-  [
-    "the end of a volume",
-    "第2卷开头改成借高利贷",
-    `${VOLUME}\n\n卷末她烧了账本。`,
-    VOLUME.replace("卖了三天寿命", "借了高利贷"),
-    `${VOLUME.replace("卖了三天寿命", "借了高利贷")}\n\n卷末她烧了账本。`,
-  ],
-])("who says that the rest stays drops nothing else: %s", (_, wish, old, reply, text) => {
-  expect(withKeptRest(old, reply + REST, wish)).toBe(text);
+])("nobody is asked, and the new text stands as it was written, where %s", (_, old, reply) => {
+  expect(withRest(old, reply)).toBe(reply);
 });
 
-test("an instruction for one sentence takes no paragraph away", () => {
-  const reply = "删去“贩子收七成。”，前一句保留。";
-  expect(withKeptRest(PRICE, reply, "贩子那句去掉")).toBe(PRICE);
-});
-
-test("a paragraph that nobody spoke of stays, though the reply has all the fields", () => {
-  expect(withKeptRest(LEDGERMAN, FIELDS.replace("船夫", "更夫"), "他改行")).toBe(LEDGERMAN.replace("船夫", "更夫"));
-});
-
-const NEW_CARD = "- 身份：更夫\n- 性格：温柔\n\n他记得每个人的生辰。";
-test.each([
-  ["the card", "重写他这个人", NEW_CARD, NEW_CARD],
-  ["one field", "重写他的性格", "- 性格：温柔", CREED.replace("话少，认死理", "温柔")],
-])("who has something written anew gets it as it comes, and the rest stays: %s", (_, wish, reply, text) => {
-  expect(withKeptRest(CREED, reply, wish)).toBe(text);
-});
-
-const LIST = "- 身份：誊抄匠\n- 秘密：怕镜子\n\n她抄过的都记得。\n\nTODO：她怕什么？";
-test.each([
-  ["a list instead of it", "表格改成列表", TABLE, LIST, LIST],
-  ["a field", "身份改成老板", TABLE, "- 身份：老板", TABLE.replace("誊抄匠", "老板")],
-  ["one more field", "加上年龄", TABLE, "- 年龄：十九", TABLE.replace("怕镜子 |", "怕镜子 |\n| 年龄 | 十九 |")],
-  [
-    "a field for one of its cells",
-    "油票改成五十",
-    "| 名 | 值 | 用处 |\n|---|---|---|\n| 油票 | 100 灯钱 | 灯司 |",
-    "- 油票：50 灯钱",
-    "| 名 | 值 | 用处 |\n|---|---|---|\n| 油票 | 50 灯钱 | 灯司 |",
-  ],
-  ["a row for a list", "他改行", FIELDS, "| 身份 | 更夫 |", FIELDS.replace("船夫", "更夫")],
-])("a table stays one, unless the author wants a list: %s", (_, wish, old, reply, text) => {
-  expect(withKeptRest(old, reply, wish)).toBe(text);
-});
-
-test.each([
-  ["the author calls it so", "第2条改成手上有人命", "2. 手上有一条人命。"],
-  ["he does, and the reply has no number", "第二条改成手上有人命", "- 手上有一条人命。"],
-  ["the point above it has kept its own", "他不该这么干净", "1. 从不说谎。\n2. 手上有一条人命。"],
-])("a new text takes the place of the point with its number where %s", (_, wish, reply) => {
-  expect(withKeptRest(CREED, reply, wish)).toBe(CREED.replace("从不杀人", "手上有一条人命"));
+test("all that a ledger holds stays, down to the last field", () => {
+  const known = "# 时间线\n\n## 挂灯\n- 章：1\n- 地点：永巷\n- 事件：挂灯人来了\n- 备注：伏笔\n\n## 灭灯\n- 章：2";
+  const reply = "# 时间线\n\n## 挂灯\n- 章：\n- 地点：灯楼\n- 事件：（不变）\n\n## 点灯\n- 章：3\n- 地点：";
+  expect(newLedgerText(known, reply)).toBe(`${known.replace("永巷", "灯楼")}\n\n## 点灯\n- 章：3\n- 地点：`);
 });
 
 test("a label is set as the author sets his", () => {
   const reply = "**身份**：更夫\n- **性格：** 话少，认死理\n- **目标**：**赎**船";
-  expect(withKeptRest(FIELDS, reply, "他改行")).toBe("身份：更夫\n- 性格： 话少，认死理\n- 目标：**赎**船");
+  expect(newSectionText(FIELDS, reply)).toBe("身份：更夫\n- 性格： 话少，认死理\n- 目标：**赎**船");
 });
 
 test("thousands of lines in other words cost no noticeable time, nor does an endless one", async () => {
@@ -237,8 +160,8 @@ test("thousands of lines in other words cost no noticeable time, nor does an end
         String.fromCodePoint(0x4e00 + ((first + line * 31 + at * at * 7) % 997)),
       ).join(""),
     ).join("\n");
-  expect(await leastCpuTime(() => withKeptRest(lines(1), lines(500)))).toBeLessThan(1000);
-  expect(await leastCpuTime(() => withKeptRest(RULES, `1. ${"灯油".repeat(150_000)}`))).toBeLessThan(1000);
+  expect(await leastCpuTime(() => withRest(lines(1), lines(500)))).toBeLessThan(1000);
+  expect(await leastCpuTime(() => withRest(RULES, `1. ${"灯油".repeat(150_000)}`))).toBeLessThan(1000);
   const inOneLine = (first: number) => lines(first).replaceAll("\n", "。");
-  expect(await leastCpuTime(() => withKeptRest(inOneLine(1), `${inOneLine(500)}（后半句不变）`))).toBeLessThan(2000);
+  expect(await leastCpuTime(() => withRest(inOneLine(1), `${inOneLine(500)}（后半句不变）`))).toBeLessThan(2000);
 });

@@ -1,53 +1,99 @@
 /**
- * A model is to write a section's whole new text. Often it writes only what changes, and says of the rest that it stays, or says
- * nothing. Such words come in ever new forms; the two texts tell more:
+ * A section's new text takes the old one's place as the model wrote it. But some models write only what changes:
  *
  * 1. A line that says of itself that some of its old version stays is no new version: the old sentences that it doesn't tell anew
  *    are put back, before anything else is decided.
- * 2. A whole text takes the old one's place as the model wrote it: new prose, or most of the section, with copies of what hasn't
- *    changed, and with all that the author didn't speak of. Where he wants less, or everything anew, any text is whole that
- *    doesn't speak of the rest.
- * 3. Who says that the rest stays may drop nothing but what the author wanted gone. All else that is left out comes back.
- * 4. Any other text is a part. Its sub-headings, volumes, labels, rows, points and paragraphs take the places of their
- *    counterparts, new ones come behind, and the rest stays. So does all that the author has added to an entry of a ledger.
- * 5. A line that only says what stays, goes or is to change is no text.
+ * 2. Where the reply says in its midst that the rest stays, it stays: the pieces given take the places of their counterparts, and
+ *    new ones come behind their kind.
+ * 3. Where it says so in a last line alone, or the new text is much shorter than the old one, nobody can tell whether it is a part:
+ *    the author is asked (`rest-question.ts`).
+ * 4. A line that only says what stays, goes or is to change is no text.
  */
 import { splitLines } from "../../text/lines.ts";
 import { listItem, withoutMark } from "../../text/list-marks.ts";
 import { closestFinder } from "../../text/old-versions.ts";
-import { findBoldLabelBlocks } from "../bible/volume-blocks.ts";
-import { withCounterparts } from "./counterparts.ts";
+import { titleOf } from "../../text/reply-headings.ts";
+import { countWords } from "../../text/word-count.ts";
+import { type GivenPiece, withCounterparts } from "./counterparts.ts";
 import { withKeptSentences } from "./kept-sentences.ts";
 import {
   isOnSentence,
+  isRest,
   isToGo,
   leavesOutText,
+  piecesCalled,
   replyPieces,
   speaksOfOldText,
+  withoutClosing,
+  withoutGone,
   withoutRest,
   withoutWordsOnOld,
 } from "./reply-remarks.ts";
-import { readSectionWish, type SectionWish } from "./section-wish.ts";
+import type { Keeps } from "./rest-question.ts";
 import { isRow, newRow } from "./table-rows.ts";
 import { labelled, numberOf, type Piece, type Pieces, piecesOf, REST_MARK, textOf, wordsOf } from "./text-pieces.ts";
-import { isOneMoreSentence, isWhole, piecesLeftOut } from "./whole-text.ts";
-import { piecesToGo, speaksOf } from "./wished-pieces.ts";
 
-/** The section's new text. `wish` is what the author asked for, if he did. */
-export function withKeptRest(old: string, reply: string, wish?: string): string {
-  const hasVolumes = (text: string) => findBoldLabelBlocks(text).length > 0;
-  // A volume is no part of a text that has none.
-  if (hasVolumes(reply) && !hasVolumes(old)) return reply;
+/** Lengths in characters. */
+export interface ShorterText {
+  title: string;
+  before: number;
+  now: number;
+}
+
+/** Below three fifths of the old one's length a new text may be a part of it. */
+export function isMuchShorter({ before, now }: Omit<ShorterText, "title">): boolean {
+  return now < before * 0.6;
+}
+
+export function newSectionText(
+  old: string,
+  reply: string,
+  { title = "", keepsRest = () => false }: { title?: string; keepsRest?: Keeps<ShorterText> | undefined } = {},
+): string {
   const before = piecesOf(splitLines(old));
-  const after = writtenOut(before, replyPieces(old, reply));
-  const wanted = readSectionWish(wish);
-  const isPart = isOneMoreSentence(before, after, wanted);
-  return textOf(isPart ? withParts(before, after, wanted) : newText(before, after, wanted)).trim();
+  const after = writtenOut(before, withNamedPieces(before, replyPieces(old, reply)));
+  const written = textOf(withoutGone(withoutRest(after))).trim();
+  const withRest = textOf(withKept(before, after)).trim();
+  if (written === "" || speaksOfOldText(withoutClosing(after))) return withRest;
+  const lengths = { before: countWords(old), now: countWords(written) };
+  // As a last line 其余不变 may be no more than polite.
+  const isInDoubt = isMuchShorter(lengths) || speaksOfOldText(after);
+  return isInDoubt && withRest !== written && keepsRest({ title, ...lengths }) ? withRest : written;
+}
+
+/** All that a ledger holds stays, down to the last field. `keeps` decides on entries that the reply lacks, if they `mayGo`. */
+export function newLedgerText(
+  old: string,
+  reply: string,
+  { mayGo = () => false, keeps = () => true }: { mayGo?: (entry: string) => boolean; keeps?: Keeps<string[]> } = {},
+): string {
+  const before = piecesOf(splitLines(old));
+  const written = writtenOut(before, replyPieces(old, reply));
+  const told = new Set(withCounterparts(before, withoutRest(written)).map(({ same }) => same));
+  const open = before.filter((piece) => !told.has(piece) && mayGo(textOf([piece]).trim()));
+  const isAllKept = open.length === 0 || keeps(open.map(({ line }) => titleOf(line)));
+  return textOf(withKept(isAllKept ? before : before.filter((piece) => !open.includes(piece)), written)).trim();
+}
+
+/** （第一段不变） above a new second paragraph, 2-8. 不变 below a new first point: with the old ones written out, the text is whole. */
+function withNamedPieces(old: Pieces, reply: Pieces): Pieces {
+  if (!reply.some(isRest)) return reply;
+  const all = reply.map((piece) => (isRest(piece) ? piecesCalled(old, piece.line) : [piece]));
+  const named = all.flat();
+  const isWhole = all.every((pieces) => pieces.length > 0) && named.length === old.length;
+  return isWhole ? named : reply;
+}
+
+/** "- 性格：不变" and "### 外貌" above （不变） stand for the old pieces. */
+function leftAsItIs(old: Pieces, piece: Piece): Piece {
+  const isOnAll = piece.name !== "" && (isRest(piece) || (piece.below.length > 0 && piece.below.every(isRest)));
+  return (isOnAll && old.find(({ name }) => name === piece.name)) || piece;
 }
 
 /** 一天换五千块。（其余照旧） with the old sentences that it leaves out. */
-function writtenOut(old: Pieces, reply: Pieces): Piece[] {
-  if (!reply.some(leavesOutText)) return [...reply];
+function writtenOut(old: Pieces, written: Pieces): Piece[] {
+  const reply = written.map((piece) => leftAsItIs(old, piece));
+  if (!reply.some(leavesOutText)) return reply;
   const lines = old.filter(({ kind }) => kind !== "part");
   const closest = closestFinder(lines.map(wordsOf));
   // A few words are no version of a paragraph, but there may be one that has them.
@@ -73,61 +119,67 @@ function writtenOut(old: Pieces, reply: Pieces): Piece[] {
   });
 }
 
-function newText(old: Pieces, reply: Pieces, wish: SectionWish): Piece[] {
-  if (!isWhole(old, reply, wish)) return withParts(old, reply, wish);
-  const saysRestStays = speaksOfOldText(reply) && !wish.wantsLess;
-  const [first, ...others] = saysRestStays ? withLeftOut(old, reply, wish) : withoutRest(reply);
-  return first ? [{ ...first, gap: old[0]?.gap ?? first.gap }, ...others] : [];
-}
-
-/** The reply, with what it leaves out behind the piece that it followed. */
-function withLeftOut(old: Pieces, reply: Pieces, wish: SectionWish): Piece[] {
-  const written = withoutRest(reply);
-  const given = withCounterparts(old, written, wish);
-  const leftOut = piecesLeftOut(old, given);
-  const back = new Set(leftOut);
-  for (const piece of piecesToGo(old, leftOut, wish)) back.delete(piece);
-  const text = written.map((piece, at) => {
-    const same = given[at]?.same;
-    return same?.kind === piece.kind ? { ...piece, below: withLeftOut(same.below, piece.below, wish) } : piece;
-  });
-  const places = new Map(given.map(({ same }, at) => [same, text[at]]));
-  let above: Piece | undefined;
-  for (const piece of old) {
-    if (back.has(piece)) text.splice(above ? text.indexOf(above) + 1 : 0, 0, piece);
-    above = back.has(piece) ? piece : (places.get(piece) ?? above);
-  }
-  return text;
-}
-
-function withParts(old: Pieces, reply: Pieces, wish: SectionWish): Piece[] {
-  const given = withCounterparts(old, withoutRest(reply), wish);
+/** The pieces given take the places of their counterparts, new ones come behind their kind, and the rest stays. */
+function withKept(old: Pieces, reply: Pieces, stays: (piece: Piece) => boolean = () => true): Piece[] {
+  const given = withCounterparts(
+    old,
+    reply.filter((piece) => !isRest(piece)),
+  );
   const changes = new Map(given.map((piece) => [piece.same, piece]));
-  // A reply without a text leaves out everything.
-  const saysRestStays = given.length > 0 && speaksOfOldText(reply);
-  const toGo = saysRestStays ? piecesToGo(old, piecesLeftOut(old, given), wish) : [];
+  const isLeftOut = (piece: Piece) => !changes.has(piece) && !piece.isTableHead && stays(piece);
+  // Nothing is missing, and so its order is the new one.
+  if (!old.some(isLeftOut)) return given.flatMap(inPlace);
+
+  /** New pieces, by the old one above which the reply has them. */
+  const added = new Map<Piece | undefined, Piece[]>();
+  const next = new Map<Piece["kind"], Piece>();
+  for (const { same, ...piece } of [...given].reverse()) {
+    if (same) next.set(piece.kind, same);
+    else if (!isToGo(piece)) {
+      const place = next.get(piece.kind);
+      added.set(place, [asRowOf(old, piece), ...(added.get(place) ?? [])]);
+    }
+  }
+  const newAbove = (place?: Piece) =>
+    withoutGone(withoutRest(added.get(place) ?? [])).map((piece) => ({ ...piece, gap: gapAbove(old, piece) }));
   const text = old.flatMap((piece) => {
     const change = changes.get(piece);
-    return change ? inPlaceOf(piece, change, wish) : toGo.includes(piece) ? [] : [piece];
+    const kept = change ? inPlace(change) : isLeftOut(piece) || piece.isTableHead ? [piece] : [];
+    return [...newAbove(piece), ...kept];
   });
-  for (const written of given.filter(({ same }) => !same)) {
-    const piece = asRowOf(old, written);
+  for (const piece of newAbove()) {
     const isAlike = ({ kind, line }: Piece) => kind === piece.kind && isRow(line) === isRow(piece.line);
     const behindItsKind = text.findLastIndex(isAlike) + 1;
     const aboveParts = text.filter(({ kind }) => kind !== "part").length;
-    text.splice(behindItsKind || aboveParts, 0, ...asNewPiece(piece, wish));
+    text.splice(behindItsKind || aboveParts, 0, piece);
   }
   return isCounted(old) ? countedAnew(text) : text;
 }
 
+/** As the author parts what is of its kind. One more paragraph needs a blank line, or it would join the one above. */
+function gapAbove(old: Pieces, { kind, gap }: Piece): number {
+  const [, second] = old.filter((piece) => piece.kind === kind);
+  return second?.gap ?? (kind === "point" ? gap : 1);
+}
+
 /** Nothing for a piece that is to go. */
-function inPlaceOf(old: Piece, next: Piece, wish: SectionWish): Piece[] {
+function inPlace({ same: old, ...next }: GivenPiece): Piece[] {
   if (isToGo(next)) return [];
+  if (!old) return withoutGone(withoutRest([next]));
   const line = next.kind === "part" ? next.line : inStyleOf(old.line, next.line);
-  // Of an entry in a ledger the model is asked for certain fields alone.
-  const isEntry = old.line.startsWith("## ");
-  const below = (isEntry ? withParts : newText)(old.below, next.below, wishFor(old, wish));
-  return [{ ...next, line, gap: old.gap, below }];
+  // An empty field in a ledger's entry says nothing, and all that the author has noted there stays.
+  if (old.line.startsWith("## ")) {
+    const told = next.below.filter((field) => labelled(field.line)?.value !== "");
+    return [{ ...next, line, gap: old.gap, below: withKept(old.below, told) }];
+  }
+  // Of a part that it gives a reply may leave out fields. But its sentences are all that there are to be, and so are its points,
+  // unless there is only one.
+  const isToldAnew = ({ kind, name }: Piece) => {
+    const told = next.below.filter((piece) => piece.kind === kind && !piece.name).length;
+    return name === "" && told > Number(kind === "point");
+  };
+  const stays = next.below.some(isRest) ? undefined : (piece: Piece) => !isToldAnew(piece);
+  return [{ ...next, line, gap: old.gap, below: withKept(old.below, next.below, stays) }];
 }
 
 /** "- 害怕：镜子" is one more row where a table has all the fields. */
@@ -137,17 +189,6 @@ function asRowOf(old: Pieces, piece: Piece): Piece {
   const hasList = old.some(({ line }) => listItem(line) !== undefined);
   if (!row || !field || hasList || piece.kind !== "point" || isRow(piece.line)) return piece;
   return { ...piece, line: newRow(row.line, field.label, field.value) };
-}
-
-/** 外貌重写 leaves the other parts as they are. */
-function wishFor(part: Piece, wish: SectionWish): SectionWish {
-  return { ...wish, anew: wish.anew.filter((words) => speaksOf(words, part)) };
-}
-
-function asNewPiece(piece: Piece, wish: SectionWish): Piece[] {
-  if (isToGo(piece)) return [];
-  const gap = Math.max(piece.gap, Number(piece.kind === "part"));
-  return [{ ...piece, gap, below: newText([], piece.below, wish) }];
 }
 
 const MARK_RE = /^\s*(?:[-*•]\s+|[（(]?[0-9]{1,3}[.、．)）](?![0-9])\s*)?/;

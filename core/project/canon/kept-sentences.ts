@@ -6,12 +6,12 @@
 import { pairsOf } from "../../text/character-pairs.ts";
 import { closestFinder } from "../../text/old-versions.ts";
 import { SENTENCE_CLOSERS, SENTENCE_END_MARKS } from "../../text/sentences.ts";
+import { trimEndOf } from "../../text/trim-end.ts";
 
 const ENDS = `${SENTENCE_END_MARKS}\n`;
 const SENTENCE_RE = new RegExp(`[^${ENDS}]*[${ENDS}]+[${SENTENCE_CLOSERS}]*|[^${ENDS}]+`, "g");
 const CLAUSE_RE = /[^，,；;]*[，,；;]|[^，,；;]+/g;
-/** 手稳，话少…… is cut short, and has no end of its own. */
-const OPEN_ENDS_RE = /^[\s…—]+|[\s…—，,；;。]+$/g;
+const END_MARKS = " \t\n　，,；;。";
 
 export function withKeptSentences(old: string, given: string): string {
   const sentences = sentencesOf(old);
@@ -45,7 +45,8 @@ export function withKeptSentences(old: string, given: string): string {
 
 const sentencesOf = (text: string): string[] => text.match(SENTENCE_RE) ?? [text];
 const clausesOf = (sentence: string): string[] => sentence.match(CLAUSE_RE) ?? [sentence];
-const withoutOpenEnds = (text: string) => text.replace(OPEN_ENDS_RE, "");
+/** 手稳，话少…… is cut short, and has no end of its own. */
+const withoutOpenEnds = (text: string) => trimEndOf(text.replace(/^[\s…—]+/, ""), `…—${END_MARKS}`);
 
 /** Whether a text has half of a clause. */
 function toldBy(text: string): (clause: string) => boolean {
@@ -62,6 +63,6 @@ function toldBy(text: string): (clause: string) => boolean {
 function toldAnew(old: string, next: string): string {
   const text = withoutOpenEnds(next);
   if (old.includes(text)) return old;
-  const [mark = ""] = /[\s，,；;。]*$/.exec(old) ?? [];
+  const mark = old.slice(trimEndOf(old, END_MARKS).length);
   return /[！？!?”]$/.test(text) ? text : text + mark;
 }

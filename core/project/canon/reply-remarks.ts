@@ -2,6 +2,7 @@
  * What a reply says of the old text, instead of writing it: that it stays, or goes. （其余不变） is no text, and "### 外貌" above
  * （已删除） no new one.
  */
+import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import {
   isLeftAsIs,
   isRestLeftAsIs,
@@ -23,21 +24,23 @@ export function replyPieces(old: string, reply: string): Piece[] {
   const replyLines = splitLines(reply);
   const own = new Set(ownLines);
   const withOwnTitle = ownTitles(ownLines);
-  // （其余小节不变） speaks of the document where the section has no parts.
-  const hasParts = [...ownLines, ...replyLines].some((line) => headingLevel(line) > 0);
-  const otherSections = hasParts ? /人物|角色/ : /小节|人物|角色/;
   const read = (line: string): string[] => {
     if (own.has(line)) return [line];
     if (/^\s*[-*_]{3,}\s*$/.test(line)) return [];
     const parts = textBehindRemark(line);
     if (parts) return parts;
     const text = withoutAsides(line);
-    const isRemark = text === line ? speaksOfOld(line) || isValueLeft(line) : speaksOfOld(text) || !hasWords(text);
+    const isRemark = text === line ? isOnRest(line) : speaksOfOld(text) || !hasWords(text);
     const isOnOld = isRemark || isInstruction(line, old);
     if (!isOnOld) return [withOwnTitle(withoutChangeMark(line))];
-    return otherSections.test(line) ? [] : [line.replace(/\S/, `${REST_MARK}$&`)];
+    return [line.replace(/\S/, `${REST_MARK}$&`)];
   };
-  return piecesOf(replyLines.flatMap(read));
+  const lines = replyLines.flatMap(read);
+  const end = lines.findLastIndex((line) => line.trim() && !line.trim().startsWith(REST_MARK)) + 1;
+  const closing = lines.slice(end).filter((line) => line.trim());
+  // Alone below a title they stand for what is there. Else they speak of all that is above them, not of the last part.
+  const isOnPart = isTitle(lines[end - 1] ?? "") || closing.some((line) => /[段句]/.test(line));
+  return isOnPart ? piecesOf(lines) : [...piecesOf(lines.slice(0, end)), ...piecesOf(closing)];
 }
 
 /** "## 外貌" as "### 外貌", and "- **身份**：剑客" as "- 身份：剑客", where the author writes them so. */
@@ -63,6 +66,9 @@ function textBehindRemark(line: string): [remark: string, text: string] | undefi
   const isChange = /[改换]/.test(remark) && /[句段前后尾]/.test(remark) && tellsChange(remark);
   return isAddition || isChange ? [REST_MARK + remark, text] : undefined;
 }
+
+/** （其余不变）, "- ……", "2-8. 不变", "- 性格：不变" */
+const isOnRest = (line: string) => speaksOfOld(line) || isLeftAsIs(withoutMark(line)) || isValueLeft(line);
 
 /** "- 性格：不变", "- 性格：冷（不变）" */
 function isValueLeft(line: string): boolean {
@@ -110,6 +116,22 @@ function withoutAsides(line: string, old = ""): string {
   });
 }
 
+const UNITS: ReadonlyMap<string, Piece["kind"]> = new Map([["段", "prose"]]);
+const CALLED_RE = new RegExp(
+  `([前后末])面?(${NUMERAL_PATTERN})?([段条点项])|第?(${NUMERAL_PATTERN})(?:[.、]?\\s?[~～—–至到、和-]{1,2}\\s?第?(${NUMERAL_PATTERN}))?\\s?([段条点项.、])`,
+);
+
+/** The old pieces of which a remark speaks by their places: （第三段不变）, （后两段不变）, 2-8. 不变 */
+export function piecesCalled(old: Pieces, remark: string): Pieces {
+  const [, side, count = "一", unit = "", first = "", last = first, otherUnit = ""] = CALLED_RE.exec(remark) ?? [];
+  const kind = UNITS.get(unit || otherUnit) ?? "point";
+  const alike = old.filter((piece) => piece.kind === kind && !piece.isTableHead);
+  const many = parseChineseNumber(count) ?? 0;
+  if (side) return side === "前" ? alike.slice(0, many) : alike.slice(-many);
+  const [from, to] = [first, last].map((number) => parseChineseNumber(number) ?? 0);
+  return from && to ? alike.slice(from - 1, to) : [];
+}
+
 /** Whether it says, or something below it, that some of its own old version stays. */
 export function leavesOutText(piece: Piece): boolean {
   const isOpen = isRest(piece) ? isOnSentence(piece) : withoutWordsOnOld(piece.line) !== piece.line;
@@ -122,7 +144,12 @@ export const isRest = (piece?: Piece) => piece?.kind === "rest";
 export const isOnSentence = (piece?: Piece) => isRest(piece) && /句|[本此该]段/.test(piece?.line ?? "");
 
 export function withoutRest(pieces: Pieces): Piece[] {
-  return pieces.filter((piece) => !isRest(piece));
+  return pieces.filter((piece) => !isRest(piece)).map((piece) => ({ ...piece, below: withoutRest(piece.below) }));
+}
+
+/** Without the last lines on the rest, which may be no more than polite. */
+export function withoutClosing(pieces: Pieces): Pieces {
+  return pieces.slice(0, pieces.findLastIndex((piece) => !isRest(piece)) + 1);
 }
 
 /** "- 弱点：（已删除）", or that alone below its heading. */
@@ -130,18 +157,14 @@ export function isToGo({ line, below }: Piece): boolean {
   return isToldGone(line) || isToldGone(labelled(line)?.value ?? "") || (below.length > 0 && below.every(isToGo));
 }
 
+/** （其他小节不变） speaks of the document. */
+const isOnOthers = ({ line }: Piece) => /小节|人物|角色/.test(line);
+
 export function speaksOfOldText(pieces: Pieces): boolean {
-  return pieces.some((piece) => isRest(piece) || isToGo(piece) || speaksOfOldText(piece.below));
+  return pieces.some((piece) => (isRest(piece) && !isOnOthers(piece)) || isToGo(piece) || speaksOfOldText(piece.below));
 }
 
-/**
- * Without a last line on the rest, which may be that of the document if it names no paragraph. Alone below a heading it stands for
- * what is there.
- */
-export function withoutClosing(pieces: Pieces): Piece[] {
-  const last = pieces.at(-1);
-  if (!last) return [];
-  const others = pieces.slice(0, -1);
-  if (isRest(last)) return others.length > 0 && !last.line.includes("段") ? others : [...pieces];
-  return [...others, { ...last, below: withoutClosing(last.below) }];
+/** Without the pieces that only say that something is to go. */
+export function withoutGone(pieces: Pieces): Piece[] {
+  return pieces.filter((piece) => !isToGo(piece)).map((piece) => ({ ...piece, below: withoutGone(piece.below) }));
 }

@@ -101,6 +101,14 @@ test("a note behind the name of somebody who is there costs no change; a new nam
   expect(merge("## 更新：苏瑶（上）\n新", true)).toBe(doc);
 });
 
+test("who has a note behind his name may be called without it, unless there are two of them", () => {
+  const doc = "## 长老（药堂）\n\n旧\n";
+  const merge = (text: string) => mergeCanonSections(text, parseCanonSectionPatches("## 更新：长老\n新"));
+  expect(merge(doc)).toBe(doc.replace("旧", "新"));
+  const both = `${doc}\n## 长老（刑堂）\n\n旧\n`;
+  expect(merge(both)).toBe(both);
+});
+
 test("updates that have no section are named, and nothing else", () => {
   const patch = "## 更新：苏瑶（将军）\n新\n## 更新：无名氏\n新\n## 移除：路人\n## 新增：周九\n新\n## 更新：无\n无";
   expect(updatesWithoutSection("## 苏瑶\n\n旧\n", parseCanonSectionPatches(patch))).toEqual(["无名氏"]);
@@ -130,7 +138,8 @@ test.each([
 ])("the author's line between two sections stays, a model's own doesn't come in: %j", (old, next, text) => {
   const doc = `## 甲\n\n${old}\n\n---\n\n## 乙\n\n二\n`;
   const patch = `## 更新：甲\n${next}\n\n---\n\n## 更新：乙\n四\n\n---`;
-  expect(mergeCanonSections(doc, parseCanonSectionPatches(patch))).toBe(`## 甲\n\n${text}\n\n---\n\n## 乙\n\n四\n`);
+  const merged = mergeCanonSections(doc, parseCanonSectionPatches(patch), { keepsRest: () => true });
+  expect(merged).toBe(`## 甲\n\n${text}\n\n---\n\n## 乙\n\n四\n`);
 });
 
 test("the last section can go while another one comes", () => {
@@ -141,7 +150,7 @@ test("the last section can go while another one comes", () => {
 
 test.each([
   ["（原有内容不变）\n- 关系：师徒\n- 外号：药渍", "- 身份：伙计\n- 关系：师徒\n- 外号：药渍"],
-  ["原内容保留，补充：\n他怕火——从小就怕。", "- 身份：伙计\n- 关系：无\n他怕火——从小就怕。"],
+  ["原内容保留，补充：\n他怕火——从小就怕。", "- 身份：伙计\n- 关系：无\n\n他怕火——从小就怕。"],
   ["他说原有的规矩不变。", "他说原有的规矩不变。"],
   [
     "（其余不变）\n- 关系：阿芷（师徒）\n- 关系：老秤（债主）",

@@ -13,8 +13,9 @@ import { insertSection, removeSections, replaceSectionBody, sectionBody } from "
 import { withWholeCastLines } from "../bible/cast-lines.ts";
 import { CAST_OVERVIEW_HEADING } from "../bible/cast-overview.ts";
 import { CHANGE_VERBS, withChangeHeadings } from "../ledgers/change-headings.ts";
-import { nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "../ledgers/name-keys.ts";
-import { withKeptRest } from "./kept-rest.ts";
+import { itemsWithNote, nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "../ledgers/name-keys.ts";
+import { newSectionText, type ShorterText } from "./kept-rest.ts";
+import type { Keeps } from "./rest-question.ts";
 
 export interface CanonSectionOp {
   /** "upsert" for a heading without a verb: it changes the section that is there, or adds one. */
@@ -25,12 +26,12 @@ export interface CanonSectionOp {
 }
 
 export interface MergeSectionsOptions {
-  /** The section's new text from the old one; the old one to leave the section alone, nothing for the text as it came. */
+  /** Without it the rest of a much longer section goes. */
+  keepsRest?: Keeps<ShorterText> | undefined;
+  /** The section's new text, where it isn't the one that came; the old one leaves the section alone. */
   mergeBody?(old: string, next: string, heading: string): string | undefined;
   /** Entries of a ledger have their fields right below the heading. */
   isLedger?: boolean;
-  /** What the author asked for, if he did. */
-  wish?: string;
 }
 
 const NO_CHANGE_RE =
@@ -129,7 +130,12 @@ export function sectionFinder(doc: string, isLedger = false): (op: CanonSectionO
   const titleOf = ({ heading }: SectionSpan) => withoutBold(heading);
   const find = titleFinder(sections, titleOf);
   const findNoted = isLedger ? find : notedTitleFinder(sections, titleOf);
-  return ({ op, name }) => (op === "update" || op === "remove" ? findNoted(name) : find(name));
+  return ({ op, name }) => {
+    if (op !== "update") return op === "remove" ? findNoted(name) : find(name);
+    // 更新：江船长 is about 江船长（老江）, if there is no other one.
+    const [noted, another] = isLedger ? [] : itemsWithNote(sections, titleOf, name);
+    return findNoted(name) ?? (another ? undefined : noted);
+  };
 }
 
 /** Names of the updates that `mergeCanonSections` has no section for. What is to be removed may well be gone. */
@@ -163,7 +169,7 @@ function withInnerChanges(op: CanonSectionOp, find: ReturnType<typeof sectionFin
 export function mergeCanonSections(
   doc: string,
   ops: readonly CanonSectionOp[],
-  { mergeBody, isLedger = false, wish }: MergeSectionsOptions = {},
+  { mergeBody, isLedger = false, keepsRest }: MergeSectionsOptions = {},
 ): string {
   const find = sectionFinder(doc, isLedger);
   const changes = new Map<SectionSpan, CanonSectionOp>();
@@ -173,7 +179,8 @@ export function mergeCanonSections(
     if (section) {
       if (op.op !== "add" && !changes.has(section)) changes.set(section, op);
     } else if (op.op === "add" || op.op === "upsert") {
-      added.push(`## ${joinLines(op.name)}${isLedger ? "\n" : "\n\n"}${op.body}`);
+      const heading = `## ${joinLines(op.name)}`;
+      added.push(isLedger ? `${heading}\n${op.body}` : `${heading}\n\n${newSectionText("", op.body)}`);
     }
   }
   let text = doc;
@@ -185,8 +192,9 @@ export function mergeCanonSections(
       const written = sectionBody(text, section);
       const rule = closingRule(written);
       const old = written.slice(0, written.length - rule.length);
-      const next = isLedger ? body : withKeptRest(old, body, wish);
-      text = replaceSectionBody(text, section, (mergeBody?.(old, next, section.heading) ?? next) + rule);
+      const next =
+        mergeBody?.(old, body, section.heading) ?? newSectionText(old, body, { title: section.heading, keepsRest });
+      text = replaceSectionBody(text, section, next + rule);
     }
   }
   return added.length > 0 ? insertSection(text, text.length, added.join("\n\n")) : text;

@@ -4,6 +4,7 @@
  */
 import { fieldLine } from "../../text/field-lines.ts";
 import { withoutBold } from "../../text/generated-document.ts";
+import { lettersOf } from "../../text/letters.ts";
 import { listItem, withoutMark } from "../../text/list-marks.ts";
 import { headingLevel, titleOf } from "../../text/reply-headings.ts";
 import { findBoldLabelBlocks } from "../bible/volume-blocks.ts";
@@ -47,7 +48,10 @@ export function piecesOf(lines: readonly string[]): Piece[] {
       const piece = { ...readPiece(line), gap, below: [] };
       const level = piece.kind === "part" ? partLevel(line) : POINT_LEVEL + Number(/^\s/.test(line));
       open = open.filter((outer) => outer.level < level);
-      open.at(-1)?.below.push(piece);
+      const outer = open.at(-1);
+      outer?.below.push(piece);
+      // What stands below a point is about it.
+      if (outer?.piece) outer.piece.name ||= lettersOf(withoutMark(outer.piece.line));
       open.push({ level, piece, below: piece.below });
       gap = 0;
     }
@@ -55,20 +59,21 @@ export function piecesOf(lines: readonly string[]): Piece[] {
   return all;
 }
 
-/** Without the lines that stand for the old text. */
 export function textOf(pieces: Pieces): string {
-  const written = pieces.filter(({ kind }) => kind !== "rest");
-  return written.map(({ gap, line, below }) => `${"\n".repeat(gap)}${line}\n${textOf(below)}`).join("");
+  return pieces.map(({ gap, line, below }) => `${"\n".repeat(gap)}${line}\n${textOf(below)}`).join("");
 }
+
+const CHINESE_MARK_RE = /^[一二三四五六七八九十]{1,3}、/;
 
 /** What it says, without marks and blanks. */
 export function wordsOf({ line, below }: Piece): string {
-  return lettersOf(withoutMark(line) + textOf(below));
+  return lettersOf(withoutMark(line).replace(CHINESE_MARK_RE, "") + textOf(below));
 }
 
-/** "1. 身份：剑客" and "**身份**：剑客" have a label, too. */
+/** "1. 身份：剑客" and "**身份**：剑客" have a label, too. 卷末，老周认了： has none. */
 export function labelled(line: string): { label: string; value: string } | undefined {
-  return fieldLine(`- ${withoutMark(withoutBold(line))}`) ?? undefined;
+  const field = fieldLine(`- ${withoutMark(withoutBold(line))}`);
+  return field && !/[，,]/.test(field.label) ? field : undefined;
 }
 
 const NUMBER_RE = /^[（(]?([0-9]{1,3})[.、．)）](?![0-9])/;
@@ -83,7 +88,9 @@ export function numberOf(line: string): number | undefined {
 function partLevel(line: string): number {
   if (findBoldLabelBlocks(line).length > 0) return 3;
   const level = headingLevel(line);
-  return level > 1 ? level : 0;
+  // **照夜司** alone stands above what is told of it.
+  const isBoldTitle = line.startsWith("**") && titleOf(line) !== "";
+  return level > 1 ? level : isBoldTitle ? POINT_LEVEL - 1 : 0;
 }
 
 function isPoint(line: string): boolean {
@@ -94,11 +101,6 @@ function isPoint(line: string): boolean {
 function goesOn({ kind, line: above }: Piece, line: string): boolean {
   if (TABLE_RULE_RE.test(line)) return isRow(above);
   return kind !== "part" && kind !== "rest" && /^\s/.test(line) && !line.trim().startsWith(REST_MARK) && !isPoint(line);
-}
-
-/** A title's letters alone: 第3卷：沉岛 is 第3卷沉岛. */
-export function lettersOf(title: string): string {
-  return title.replace(/[^\p{L}\p{N}]/gu, "");
 }
 
 function readPiece(line: string): Omit<Piece, "gap" | "below"> {
