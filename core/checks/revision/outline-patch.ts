@@ -2,7 +2,7 @@
  * The outline is too long to be written anew: a revision returns whole volumes. Here they are read and put into the outline
  * as it stands, so that every written text stays with its chapter.
  */
-import { plannedChapter } from "../../planning/outline/planned-chapter.ts";
+import { plannedChapter, withOmittedPlan } from "../../planning/outline/planned-chapter.ts";
 import {
   hasSameSigns,
   inheritIds,
@@ -10,8 +10,9 @@ import {
   pairChapters,
   type Stretch,
 } from "../../project/outline/chapter-identity.ts";
-import type { ListRevision } from "../../project/outline/listed-chapters.ts";
+import type { ChapterList, ListRevision } from "../../project/outline/listed-chapters.ts";
 import { chapterNumbersIn } from "../../project/outline/omitted-chapters.ts";
+import { chapterRevisions } from "../../project/outline/omitted-lines.ts";
 import type { ChapterListEntry } from "../../project/outline/outline-blocks.ts";
 import { parseOutline, serializeOutline } from "../../project/outline/outline-document.ts";
 import { readHeading } from "../../project/outline/outline-headings.ts";
@@ -24,7 +25,7 @@ import {
 } from "../../project/outline/outline-model.ts";
 import { outlineReplyLines, VOLUME_NUMBER_RE } from "../../project/outline/outline-reply.ts";
 import { revisedChapters } from "../../project/outline/revised-chapters.ts";
-import { isBareSummary } from "../../project/outline/scene-beats.ts";
+import { isEmptyVolumeNote } from "../../project/outline/volume-note.ts";
 import { parseChineseNumber } from "../../text/chinese-number.ts";
 import { splitLines } from "../../text/lines.ts";
 import { withKnownTitles } from "../../text/reply-headings.ts";
@@ -48,7 +49,18 @@ export function parseOutlinePatch(
   const isInVolumes = firstVolume >= 0 && firstVolume < firstChapter;
   const current = headingLevels(currentText);
   const hasVolumes = current.firstChapter >= 0 && current.firstVolume >= 0;
-  return isInVolumes || !hasVolumes ? parseOutline(patch, { keepsNumbers }) : undefined;
+  const revised = parseOutline(patch, { keepsNumbers });
+  if (isInVolumes || !hasVolumes) return revised;
+  return firstVolume < 0 ? inTheirVolume(revised, parseOutline(currentText)) : undefined;
+}
+
+/** Chapters without any volume are of the one that has them, or of the only one. */
+function inTheirVolume(patch: Outline, current: Outline): Outline | undefined {
+  const chapters = outlineChapters(patch);
+  const found = new Set(pairChapters([{ old: outlineChapters(current), now: chapters }]).values());
+  const theirs = current.volumes.filter((volume) => volume.chapters.some((chapter) => found.has(chapter)));
+  const [home, another] = current.volumes.length === 1 ? current.volumes : theirs;
+  return home && !another ? { ...patch, volumes: [{ title: home.title, chapters }] } : undefined;
 }
 
 /** "## 第二卷" is 第二卷 承, where no other volume has that number. */
@@ -75,7 +87,7 @@ function headingLevels(text: string): { firstVolume: number; firstChapter: numbe
 }
 
 /**
- * Of a volume the reply may say no more than （已删除「断桥」一章，其余章节保持不变）, or （章节不变） below its new name. The chapters that
+ * Of a volume the reply may say no more than its new 卷走向, （已删除「断桥」一章，其余章节保持不变）, or （章节不变） below its new name. The chapters that
  * stay are then those of the outline.
  */
 export function withUnlistedChapters(patch: Outline, outline: Outline, revision: ListRevision): Outline {
@@ -90,7 +102,8 @@ export function withUnlistedChapters(patch: Outline, outline: Outline, revision:
     const old = same ?? (another ? undefined : numbered);
     if (!old) return volume;
     const [chapters = []] = revisedChapters([{ old: old.chapters, now: [] }], revision, { keepsOpen: true });
-    return old === same && chapters.length === old.chapters.length ? volume : { ...volume, chapters };
+    const isSame = old === same && chapters.length === old.chapters.length;
+    return isSame && (!volume.note || isEmptyVolumeNote(volume.note)) ? volume : { ...volume, chapters };
   };
   if (patch.volumes.length > 0) return { ...patch, volumes: patch.volumes.map(withChapters) };
   const volumes = outline.volumes.map(({ title }) => withChapters({ title, chapters: [] }));
@@ -102,12 +115,18 @@ interface OutlinePatch extends OutlineMerge {
   settleIds(old: readonly ChapterListEntry[]): void;
 }
 
-/** With `keepScenes` a chapter whose plot stays as it was keeps its scenes and foreshadowing, too, if the reply has none. */
-export function mergeOutlinePatch(current: Outline, patch: Outline, { keepScenes = false } = {}): OutlinePatch {
+/** `wish` is what the author asked for, `lists` what the reply has of each volume. */
+export function mergeOutlinePatch(
+  current: Outline,
+  patch: Outline,
+  { wish = "", lists = [] }: { wish?: string; lists?: readonly ChapterList[] } = {},
+): OutlinePatch {
+  const [old, now] = [lists.flatMap((list) => list.old), lists.flatMap((list) => list.now)];
+  const revisionOf = chapterRevisions(old, now, wish);
   const revised = { ...patch, volumes: withOmittedBriefs(patch.volumes, current) };
   const merge = mergeVolumesIntoOutline(withoutMovedChapters(current, patch), revised);
   placeNewVolumes(merge);
-  return { ...merge, settleIds: (old) => settleIds(merge.outline, current, old, keepScenes) };
+  return { ...merge, settleIds: (entries) => settleIds(merge.outline, current, entries, revisionOf) };
 }
 
 /** Where a volume goes was not taken out of it by a reply that only gives its rhythm. */
@@ -179,20 +198,28 @@ function volumeNumber(title: string): number {
 type OldChapter = ChapterListEntry & Partial<OutlineChapter>;
 
 /** Models leave out the lines that say how far a chapter is planned, what it is for and how it ends, and often its scenes. */
-function settleIds(outline: Outline, current: Outline, old: readonly ChapterListEntry[], keepScenes: boolean): void {
+function settleIds(
+  outline: Outline,
+  current: Outline,
+  old: readonly ChapterListEntry[],
+  revisionOf: ReturnType<typeof chapterRevisions>,
+): void {
   // The outline may have had other ids than the files, or none.
   const ids = new Map(outlineChapters(current).map(({ id, index }) => [id, old[index - 1]?.id]));
   for (const chapter of outlineChapters(outline)) if (chapter.id) chapter.id = ids.get(chapter.id) ?? chapter.id;
   const pairs = inheritIds(pairVolumes(outline.volumes, current, old), { byPlace: true });
-  for (const [chapter, before] of pairs) {
-    if (!isKnownAgain(chapter, before)) continue;
-    // Without it the reply's own aim and hook still stand in the summary.
-    if (!chapter.fidelity && before.fidelity) Object.assign(chapter, plannedChapter(chapter, before.fidelity));
-    if (!chapter.purpose && before.purpose) chapter.purpose = before.purpose;
-    if (!chapter.hook && before.hook) chapter.hook = before.hook;
-    if (keepScenes && before.summary && isBareSummary(chapter.summary, before.summary)) {
-      chapter.summary = before.summary;
-    }
+  for (const volume of outline.volumes) {
+    volume.chapters = volume.chapters.map((chapter) => {
+      const before = pairs.get(chapter);
+      if (!before || !isKnownAgain(chapter, before)) return chapter;
+      // Without it the reply's own aim and hook still stand in the summary.
+      const revised = withOmittedPlan(
+        plannedChapter(chapter, before.fidelity),
+        { summary: "", ...before },
+        revisionOf(before),
+      );
+      return { ...revised, index: chapter.index, id: chapter.id };
+    });
   }
 }
 

@@ -86,7 +86,9 @@ export async function runOutlineRevision(
           `接着写未完成（${reason}），为避免丢失章卷未写入；已生成部分原样保存到 ${path}。`,
       });
       if (reply === undefined) return undefined;
-      const answer = { text: reply, copy: streamSlot(request), sent: request.user };
+      // A request that the program has put together forbids much, and speaks of no note of his.
+      const wish = options.label ? "" : instruction;
+      const answer = { text: reply, copy: streamSlot(request), sent: request.user, wish };
       return preparePatch(ctx, project, answer, await readOutline(), instruction);
     },
     async (plan) => {
@@ -101,7 +103,7 @@ export async function runOutlineRevision(
 function commitHooks(
   ctx: ProjectContext,
   project: Project,
-  { finalRaw }: PreparedOutline,
+  { baselineRaw, finalRaw }: PreparedOutline,
   { beforeCommit, onCommitted }: OutlineRevisionOptions,
 ): OutlineCommitHooks {
   const { notify } = ctx.adapter;
@@ -116,7 +118,8 @@ function commitHooks(
       });
     },
     syncForeshadow: (change) => syncOutlineForeshadowFromBeats(ctx, project, outlineChapters(outline), change),
-    doneNotice: () => notify.info("大纲已按你的要求修改。"),
+    doneNotice: () =>
+      notify.info(finalRaw === baselineRaw ? "AI 本次未做任何改动，大纲保持不变。" : "大纲已按你的要求修改。"),
     recheck: () => autoOutlineRecheck(ctx, project, outline),
     cancelNotice: () => notify.info("已取消结构影响确认，大纲保持不变。"),
   };
@@ -190,14 +193,14 @@ async function pickVolume(ctx: ProjectContext, outline: Outline): Promise<string
 async function preparePatch(
   ctx: ProjectContext,
   project: Project,
-  answer: { text: string; copy: string; sent: string },
+  answer: { text: string; copy: string; sent: string; wish: string },
   currentText: string,
   instruction: string,
   /** Whether the author keeps what the reply leaves out, once he has been asked. */
   decided?: boolean,
 ): Promise<PreparedOutline | undefined> {
   const { notify } = ctx.adapter;
-  const { text: reply, copy, sent } = answer;
+  const { text: reply, copy, sent, wish } = answer;
   const present = parseOutline(currentText);
   // Whichever chapter the reply means is known by its id from here on.
   for (const chapter of outlineChapters(present)) chapter.id ??= newChapterId();
@@ -205,8 +208,7 @@ async function preparePatch(
   const omissions = readOmissions(reply, titles);
   const written = await writtenChapterIndexes(project, { strict: true });
   const revision = { ...omissions, instruction, written };
-  const mayLackChapters = omissions.kept.length > 0 || omissions.removed.length > 0;
-  const listed = parseOutlinePatch(omissions.text, currentText, { keepsNumbers: true, mayLackChapters });
+  const listed = parseOutlinePatch(omissions.text, currentText, { keepsNumbers: true, mayLackChapters: true });
   const patch = listed && withUnlistedChapters(listed, present, revision);
   const unread = patch ? takeUnreadVolumes(patch, sent) : [];
   if (unread.length > 0) notify.warn(`AI 改写了没给它看的「${unread.join("」「")}」，这部分没有采用。`);
@@ -229,9 +231,7 @@ async function preparePatch(
     const volume = patch.volumes[at];
     if (volume) volume.chapters = chapters;
   }
-  // Models drop the scenes of chapters that they only copy. Whoever speaks of scenes may want them gone.
-  const keepScenes = !/节拍|场景|伏笔/.test(instruction);
-  const { outline, skippedEmpty, settleIds } = mergeOutlinePatch(current, patch, { keepScenes });
+  const { outline, skippedEmpty, settleIds } = mergeOutlinePatch(current, patch, { wish, lists });
   if (!outline.title.trim()) outline.title = project.meta.title;
   if (skippedEmpty.length > 0) {
     notify.warn(`AI 输出的「${skippedEmpty.join("」「")}」没有任何章节，已按未改动处理（防止整卷章节被抹空）。`);

@@ -3,7 +3,13 @@ import { personaDocs } from "../../../testing/persona-docs.ts";
 import { readOmissions } from "../../project/outline/omitted-chapters.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import { outlineChapters } from "../../project/outline/outline-model.ts";
-import { mergeOutlinePatch, outlineNamedIn, parseOutlinePatch, withNewTitles } from "./outline-patch.ts";
+import {
+  mergeOutlinePatch,
+  outlineNamedIn,
+  parseOutlinePatch,
+  withNewTitles,
+  withUnlistedChapters,
+} from "./outline-patch.ts";
 import { buildRevisionPrompt, type RevisionKind } from "./revision-prompt.ts";
 import { assessRevisionRisk } from "./revision-risk.ts";
 import { mergeSectionPatchDraft } from "./section-revision.ts";
@@ -93,13 +99,11 @@ test.each([
     "进城，被追，翻墙，出城，再没有回头，也没有人记得他来过。",
     "**【第1卷：起】**\n进城。",
     false,
-    undefined,
+    "进城，被追，翻墙，出城，再没有回头，也没有人记得他来过。\n\n**【第1卷：起】**\n进城。",
   ],
 ])("a story line keeps what a revision doesn't name: %s", (_, old, text, truncated, expected) => {
-  const current = mainline(old);
-  expect(mergeSectionPatchDraft(current, { text, truncated }, "synopsis")).toBe(
-    expected ? mainline(expected) : current,
-  );
+  const merged = mergeSectionPatchDraft(mainline(old), { text, truncated }, "synopsis", undefined, () => true);
+  expect(merged).toBe(mainline(expected));
 });
 
 const PARTS = "### 身份\n船夫\n### 性格\n贪财\n### 外貌\n驼背\n### 目标\n还债";
@@ -194,6 +198,7 @@ test.each([
   ],
   ["a number written otherwise", "## 第2卷 落\n### 第4章：出城", ["开端 a", "追兵 b", "翻墙 c", "出城 d"]],
   ["titles in bold", "## **第二卷 落**\n### **第4章 出城**", ["开端 a", "追兵 b", "翻墙 c", "出城 d"]],
+  ["chapters without their volume", "### 开端\n### 翻墙\n### 追兵", ["开端 a", "翻墙 c", "追兵 b", "出城 d"]],
   ["volumes without chapters", "## 第一卷 起\n本卷走向：乱", []],
   ["chapters outside any volume", "### 开端\n### 追兵\n## 第二卷 落\n### 出城", []],
 ])("every text stays with its chapter: %s", (_, reply, chapters) => expect(merged(reply)).toEqual(chapters));
@@ -268,6 +273,8 @@ test.each([
   ["### 翻墙\n他没有翻墙。\n……（后续章节略）", ["all"]],
   ["（前三章已写成，保持不变）\n### 渡口\n船没来。", ["written"]],
   ["### 开端\n同原文\n### 追兵（不变）", []],
+  ["### 夜渡\n细度：细纲\n（本章内容不变）", []],
+  ["### 第6~8章\n细度：细纲\n（保持不变）\n### 渡口\n船没来。", [6, 7, 8]],
   ["### 翻墙\n他没有翻墙。\n\n**修改说明**\n- 改了翻墙；\n- 其余章节未动。", ["noted"]],
   ["（现有章节保持不变）\n### 渡口\n船没来。", ["all"]],
 ])("which of the chapters that it lacks a reply says stay: %j", (reply, kept) => {
@@ -287,6 +294,30 @@ test.each([
   expect(readOmissions(line, ["夜渡", "灯（重写）"])).toMatchObject({ text, renamed });
 });
 
+test.each([
+  ["细度：细纲（不变）\n- 目的：不变\n- **伏笔**：不变", ""],
+  ["细度：细纲\n（梗概、钩子均不变）", ""],
+  ["船没来。\n- 伏笔：埋玉佩（不变）", "\n船没来。\n- 伏笔：埋玉佩"],
+])("what is said to stay in a chapter is none of its lines: %j", (lines, left) => {
+  expect(readOmissions(`### 夜渡\n${lines}`)).toMatchObject({ text: `### 夜渡${left}`, kept: [] });
+});
+
+test("only whole chapters are called new, and not those that have an old title", () => {
+  const headings = [
+    "渡口（新增）",
+    "新增：沉船",
+    "第8章（新增）：水下",
+    "夜渡（略有新增）",
+    "凿船（新增，原“夜渡”）",
+    "新增的坟",
+    "盐车（新增）",
+    "第3章（新增）",
+  ];
+  const reply = headings.map((heading) => `### ${heading}`).join("\n");
+  // 盐车 may come from another volume, and bring its text along.
+  expect(readOmissions(reply, ["盐车", "第3章"]).added).toEqual(["渡口", "沉船", "水下", "第3章"]);
+});
+
 test("a bare heading above one that stays is no remark on it", () => {
   expect(readOmissions("### 第1章\n### 第2章（不变）").text).toBe("### 第1章\n### 第2章");
 });
@@ -304,14 +335,26 @@ test("a hook below the summary takes the place of the old one, and what a volume
   expect(outlineChapters(result)[0]).toMatchObject({ summary: "夜里进城。", hook: "局面失控｜火起了" });
 });
 
+test("a reply with no more than where a volume goes changes that alone", () => {
+  const { text, ...omissions } = readOmissions("## 第一卷 起\n卷走向：他要出城。\n（各章不变）");
+  const current = parseOutline(outline);
+  const listed = parseOutlinePatch(text, outline, { mayLackChapters: true }) ?? expect.fail();
+  const patch = withUnlistedChapters(listed, current, { ...omissions, instruction: "补上卷走向", written: new Set() });
+  const [volume] = mergeOutlinePatch(current, patch).outline.volumes;
+  expect(volume?.note?.brief).toBe("他要出城。");
+  expect(volume?.chapters).toEqual(current.volumes[0]?.chapters);
+});
+
 test.each([
-  ["copied without its scenes", "进城。", true, "进城。\n- 节拍：验身 ｜ 约800字"],
-  ["given another plot", "夜里进城。", true, "夜里进城。"],
-  ["to lose its scenes", "进城。", false, "进城。"],
-])("the scenes of a chapter %s", (_, summary, keepScenes, expected) => {
+  ["copied without its scenes", "进城。", "加一章，埋个伏笔", "进城。\n- 节拍：验身 ｜ 约800字"],
+  ["copied with a clue alone", "进城。\n- 伏笔：埋铜钥", "加一章", "进城。\n- 伏笔：埋铜钥\n- 节拍：验身 ｜ 约800字"],
+  ["told in other words", "夜里，他进城！", "改成夜里", "夜里，他进城！\n- 节拍：验身 ｜ 约800字"],
+  ["given another plot", "他渡河。", "改成水路", "他渡河。"],
+  ["to lose its scenes", "进城。", "节拍太碎，都去掉", "进城。"],
+])("the scenes of a chapter %s", (_, summary, wish, expected) => {
   const current = parseOutline(outline.replace("进城。\n", "进城。\n- 节拍：验身 ｜ 约800字\n"));
   const patch = parseOutlinePatch(`## 第一卷 起\n### 开端\n${summary}`, outline) ?? expect.fail();
-  const { outline: result, settleIds } = mergeOutlinePatch(current, patch, { keepScenes });
+  const { outline: result, settleIds } = mergeOutlinePatch(current, patch, { wish });
   settleIds(outlineChapters(current).map(({ index, title, id = "" }) => ({ index, title, id })));
   expect(outlineChapters(result)[0]?.summary).toBe(expected);
 });

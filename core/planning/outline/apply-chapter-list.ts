@@ -1,13 +1,15 @@
 /** Has a volume's chapters planned and puts them into the outline, where every other volume keeps its lines. */
 import { writePendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { writtenChapterIndexes } from "../../../src/platform/book/chapter-store.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { runGenerationAuto } from "../../ai/generation/run-generation.ts";
 import { rejectToRawFile, reportFailure } from "../../ai/task-reports.ts";
+import { updateGenerationTrace } from "../../chapters/trace/generation-traces.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { toldChapters } from "../../project/ledgers/recap.ts";
-import { formatFidelityLines, replaceChapterSummary } from "../../project/outline/chapter-header.ts";
-import { hasSameSigns, inheritIds, isKnownAgain, titleOf } from "../../project/outline/chapter-identity.ts";
+import { haveSamePlan, inheritIds, planOf, titleOf } from "../../project/outline/chapter-identity.ts";
 import { readOmissions } from "../../project/outline/omitted-chapters.ts";
+import { chapterRevisions } from "../../project/outline/omitted-lines.ts";
 import { keepsOpenChapters, unclearListNotice } from "../../project/outline/open-chapters-question.ts";
 import {
   type ChapterBlock,
@@ -21,6 +23,7 @@ import {
 } from "../../project/outline/outline-blocks.ts";
 import { parseOutline } from "../../project/outline/outline-document.ts";
 import type { Fidelity, OutlineChapter, VolumeNote } from "../../project/outline/outline-model.ts";
+import { revisedBlock } from "../../project/outline/outline-revision.ts";
 import { revisedChapters, unclearLists } from "../../project/outline/revised-chapters.ts";
 import { setVolumeNote } from "../../project/outline/structure-ops.ts";
 import { parseVolumeChapterList } from "../../project/outline/volume-plan.ts";
@@ -64,6 +67,9 @@ interface ListedChapter extends PlannedChapter {
 /** `declined`: the author has seen it and changed his mind. `failed`: it never came to that, and he may try again. */
 export type ChapterListOutcome = { kind: "committed"; chapters: number } | { kind: "declined" } | { kind: "failed" };
 
+/** A reply that arrived isn't in the outline yet, and one that was stopped may get there. */
+const TRACE_STATUS = { committed: "accepted", declined: "rejected", failed: "failed" } as const;
+
 export async function applyVolumeChapterList(
   material: PlanMaterial,
   located: LocatedVolume,
@@ -91,6 +97,7 @@ export async function applyVolumeChapterList(
   // In a long book it takes a while until the comparison shows, which then has a copy of its own by this name.
   await writePendingArchive(ctx, label, result.text);
   const keepRaw = async (message: (path: string) => string): Promise<ChapterListOutcome> => {
+    updateGenerationTrace(project.root, traceKey, TRACE_STATUS.failed);
     await rejectToRawFile(ctx, project, rawName, result.text, message, label);
     return { kind: "failed" };
   };
@@ -129,7 +136,9 @@ export async function applyVolumeChapterList(
         : `${change}，其后各卷的章序会顺移、文件将批量改名（正文按稳定 id 跟随，不会丢）。`,
     );
   }
-  return reviewChapterList(material, located, task, plan, { planned: planned.length, total });
+  const outcome = await reviewChapterList(material, located, task, plan, { planned: planned.length, total });
+  updateGenerationTrace(project.root, traceKey, TRACE_STATUS[outcome.kind]);
+  return outcome;
 }
 
 interface CurrentOutline {
@@ -137,9 +146,10 @@ interface CurrentOutline {
   present: ChapterListEntry[];
   /** Of the volume. */
   old: OutlineChapter[];
+  written: ReadonlySet<number>;
 }
 
-/** As it is now: while the model wrote, the author may have saved another chapter's summary. */
+/** As it is now: while the model wrote, the author may have saved another chapter's summary, or its first text. */
 async function currentOutline(
   project: Project,
   { expected, volumeIndex, start }: LocatedVolume,
@@ -150,12 +160,12 @@ async function currentOutline(
     throw new Error("大纲在本次操作期间被外部修改，请重新执行。");
   }
   const old = volumeBlockAt(blocks, volumeIndex).chapters.map((block, at) => readChapter(block, start + at));
-  return { blocks, present, old };
+  return { blocks, present, old, written: await writtenChapterIndexes(project, { strict: true }) };
 }
 
 /** What the reply makes of the volume, with the outline that it is for. */
 async function readChapters(
-  { ctx, project, written }: PlanMaterial,
+  { ctx, project }: PlanMaterial,
   located: LocatedVolume,
   { instruction, range }: ChapterListTask,
   reply: string,
@@ -172,22 +182,32 @@ async function readChapters(
   const now = withoutPrevious(listed, before.old.slice(0, from));
   // Where none can be read beside such words, the changes are in a form that nobody knows.
   if (now.length === 0 && removed.length === 0) return { chapters: [], outline: before };
-  const revision = { ...omissions, instruction, written };
   const listFor = ({ old }: CurrentOutline) => [{ old: old.slice(from, range?.last), now }];
+  const revisionOf = ({ written }: CurrentOutline) => ({ ...omissions, instruction, written });
+  const revision = revisionOf(before);
   if (unclearLists(listFor(before), revision).length > 0) return { chapters: [], outline: before, isUnclear: true };
   const keepsOpen = await keepsOpenChapters(ctx, listFor(before), revision);
   // He may have taken his time.
   const outline = await currentOutline(project, located);
-  return { chapters: revisedChapters(listFor(outline), revision, { keepsOpen }).flat(), outline };
+  return { chapters: revisedChapters(listFor(outline), revisionOf(outline), { keepsOpen }).flat(), outline };
 }
 
 /** Some models begin with the chapters that they are to go on from. */
 function withoutPrevious(listed: readonly OutlineChapter[], previous: readonly OutlineChapter[]): OutlineChapter[] {
-  // 第9章 behind others without titles is none of them.
-  const isSame = (chapter: OutlineChapter, before: OutlineChapter) =>
-    titleOf(chapter) ? isKnownAgain(chapter, before) : hasSameSigns(chapter, before);
-  const isNew = (chapter: OutlineChapter) => !previous.some((before) => isSame(chapter, before));
-  return listed.slice(Math.max(0, listed.findIndex(isNew)));
+  // Another 夜渡 with a plan of its own is a new one.
+  const isCopy = (chapter: OutlineChapter, before: OutlineChapter) => {
+    const [plan, oldPlan] = [planOf(chapter), planOf(before)];
+    if (!titleOf(chapter) || titleOf(chapter) !== titleOf(before)) return plan !== "" && plan === oldPlan;
+    return !plan || !oldPlan || haveSamePlan(chapter, before);
+  };
+  const copies = listed.findIndex((chapter) => !previous.some((before) => isCopy(chapter, before)));
+  // The titles of the last ones, in their order, are those chapters in whatever words.
+  const titles = listed.map(titleOf);
+  const last = previous.slice(-listed.length).map(titleOf);
+  const told = last.findIndex(
+    (_, at) => at < last.length - 1 && last.slice(at).every((title, place) => title && title === titles[place]),
+  );
+  return listed.slice(Math.max(0, copies, told < 0 ? 0 : last.length - told));
 }
 
 interface SplicedOutline {
@@ -200,7 +220,7 @@ interface SplicedOutline {
 
 async function spliceChapters(
   material: PlanMaterial,
-  { blocks, present }: CurrentOutline,
+  { blocks, present, written }: CurrentOutline,
   { volumeIndex, start }: LocatedVolume,
   { range, note, instruction }: ChapterListTask,
   planned: readonly ListedChapter[],
@@ -209,10 +229,14 @@ async function spliceChapters(
   const volume = volumeBlockAt(blocks, volumeIndex);
   const from = (range?.first ?? 1) - 1;
   const old = volume.chapters.slice(from, range?.last);
-  const isRevision = instruction !== undefined;
   // For a revision he says himself what is to change.
-  const keptPlans = isRevision ? new Set<ChapterBlock>() : knownByPlanAlone(material, old, start + from);
-  volume.chapters.splice(from, old.length, ...chapterBlocks(blocks, planned, old, { isRevision, keptPlans }));
+  const keptPlans =
+    instruction === undefined ? knownByPlanAlone({ project, written }, old, start + from) : new Set<ChapterBlock>();
+  volume.chapters.splice(
+    from,
+    old.length,
+    ...chapterBlocks(blocks, planned, old, { instruction, keptPlans, first: start + from }),
+  );
   if (note) setVolumeNote(blocks, volumeIndex, note);
   return {
     plan: await prepareSaveOutline(ctx, project, blocks, present),
@@ -227,7 +251,7 @@ async function spliceChapters(
  * makes of that is invented. `first` is the number of the first of the chapters.
  */
 function knownByPlanAlone(
-  { project, written }: PlanMaterial,
+  { project, written }: Pick<PlanMaterial, "project" | "written">,
   chapters: readonly ChapterBlock[],
   first: number,
 ): Set<ChapterBlock> {
@@ -244,19 +268,25 @@ function chapterBlocks(
   blocks: OutlineBlocks,
   planned: readonly ListedChapter[],
   old: readonly ChapterBlock[],
-  { isRevision, keptPlans }: { isRevision: boolean; keptPlans: ReadonlySet<ChapterBlock> },
+  {
+    instruction,
+    keptPlans,
+    first,
+  }: { instruction: string | undefined; keptPlans: ReadonlySet<ChapterBlock>; first: number },
 ): ChapterBlock[] {
-  const present = inheritIds([{ old: old.map((block) => ({ ...readChapter(block), block })), now: planned }], {
-    byPlace: true,
-    used: chapterIdsInOrder(blocks),
-  });
+  const chapters = old.map((block, at) => ({ ...readChapter(block, first + at), block }));
+  const present = inheritIds([{ old: chapters, now: planned }], { byPlace: true, used: chapterIdsInOrder(blocks) });
+  const listed = planned.filter(({ isUntouched }) => !isUntouched);
+  const revisionOf = chapterRevisions(chapters, listed, instruction ?? "");
   return planned.map((revised) => {
     const before = present.get(revised);
     if (before && revised.isUntouched) return before.block;
-    const block = newChapterBlock(revised.title, revised.id);
-    if (before && keptPlans.has(before.block)) return { ...block, body: before.block.body };
-    const chapter = before && isRevision ? withOmittedPlan(revised, before) : revised;
-    return { ...block, body: replaceChapterSummary(formatFidelityLines(chapter), chapter.summary) };
+    if (before && keptPlans.has(before.block)) {
+      return { ...newChapterBlock(revised.title, revised.id), body: before.block.body };
+    }
+    const chapter =
+      before && instruction !== undefined ? withOmittedPlan(revised, before, revisionOf(before)) : revised;
+    return revisedBlock(before?.block, { ...chapter, id: revised.id });
   });
 }
 

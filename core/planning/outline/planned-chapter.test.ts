@@ -1,17 +1,23 @@
 import { expect, test } from "vitest";
+import { chapterRevisions } from "../../project/outline/omitted-lines.ts";
 import { type PlannedChapter, plannedChapter, withOmittedPlan } from "./planned-chapter.ts";
 
 const OLD: PlannedChapter = {
   ...{ title: "夜", fidelity: "ready", purpose: "进城", hook: "悬念未解｜门响了" },
-  summary: "他进了城。\n- 节拍：进城 ｜ 目标：找人",
+  summary: "他进了城。\n- 节拍：进城 ｜ 目标：找人\n> 马是借的。",
 };
+
+function revise(revised: PlannedChapter, old: PlannedChapter, wish = "改一改"): PlannedChapter {
+  const chapter = { index: 1, ...old };
+  return withOmittedPlan(revised, old, chapterRevisions([chapter], [revised], wish)(chapter));
+}
 
 test.each([
   ["as the reply has it", { summary: "", fidelity: "detail", purpose: "进城" } as const],
   ["read as its summary", { summary: "- 目的：进城" }],
 ])("a chapter that was to be worked out and came back with its aim alone: %s", (_, plan) => {
   const aim = { title: "夜", summary: "", fidelity: "purpose", purpose: "进城" };
-  expect(plannedChapter({ index: 1, title: "夜", ...plan }, "detail")).toEqual(aim);
+  expect(plannedChapter({ title: "夜", ...plan }, "detail")).toEqual(aim);
 });
 
 test.each<[string, PlannedChapter, Partial<PlannedChapter>]>([
@@ -26,14 +32,14 @@ test.each<[string, PlannedChapter, Partial<PlannedChapter>]>([
     { ...OLD, title: "雨夜" },
   ],
   [
-    "the summary came back without its beats",
+    "the summary came back without its beats and notes",
     { title: "夜", summary: "他进了城。\n- 伏笔：埋铜钥", fidelity: "detail" },
-    { fidelity: "ready", summary: "他进了城。\n- 伏笔：埋铜钥\n- 节拍：进城 ｜ 目标：找人" },
+    { fidelity: "ready", summary: "他进了城。\n- 伏笔：埋铜钥\n- 节拍：进城 ｜ 目标：找人\n> 马是借的。" },
   ],
   [
-    "beats don't fit another summary",
+    "beats don't fit another summary, notes are the author's",
     { title: "夜", summary: "他出了城。", fidelity: "detail" },
-    { fidelity: "detail", summary: "他出了城。", purpose: "进城" },
+    { fidelity: "detail", summary: "他出了城。\n> 马是借的。", purpose: "进城" },
   ],
   [
     "it is another chapter",
@@ -41,5 +47,23 @@ test.each<[string, PlannedChapter, Partial<PlannedChapter>]>([
     { title: "灯", summary: "", purpose: "点灯" },
   ],
 ])("what a revision leaves out of a chapter: %s", (_, revised, result) => {
-  expect(withOmittedPlan(revised, OLD)).toMatchObject(result);
+  expect(revise(revised, OLD)).toMatchObject(result);
+});
+
+test.each([
+  ["节拍太碎，都去掉。结尾别动", "他进了城。\n> 马是借的。"],
+  ["最后加一章，收掉铜钥的伏笔", OLD.summary],
+])("lines that the author wants gone, and no others, go with a reply that lacks them: %s", (wish, summary) => {
+  const { summary: left } = revise({ title: "夜", summary: "他进了城。", fidelity: "ready" }, OLD, wish);
+  expect(left).toBe(summary);
+});
+
+test("an old chapter that keeps its hook in the summary has it once", () => {
+  const old = { title: "夜", summary: "他进了城。\n- 钩子：门响了\n备注：写雨" };
+  const copy = plannedChapter({ title: "夜", summary: "他进了城。\n- 钩子：门响了" }, "detail");
+  expect(revise(copy, old)).toEqual(old);
+  expect(revise({ ...copy, hook: "灯灭了" }, old)).toEqual({
+    ...{ title: "夜", fidelity: "detail", hook: "灯灭了" },
+    summary: "他进了城。\n备注：写雨",
+  });
 });

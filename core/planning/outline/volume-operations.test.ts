@@ -3,6 +3,7 @@ import { openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.
 import type { ScriptedAuthor } from "../../../testing/scripted-author.ts";
 import type { ScriptedReply } from "../../../testing/scripted-provider.ts";
 import { BOOK, textsByChapter } from "../../../testing/written-book.ts";
+import { getGenerationTrace } from "../../chapters/trace/generation-traces.ts";
 import { PLACEHOLDER_CHAPTER_SUMMARY } from "../../project/outline/outline-model.ts";
 import { reviseOutlineVolume, reviseVolumeDiversity } from "./revise-volume.ts";
 import { priorChapterLines } from "./volume-frame.ts";
@@ -76,6 +77,13 @@ test("a list that begins with the chapters before it brings them in once", async
   const { context, store } = await desk({ replies, answers: ["accept"] });
   await extendOutlineRange(context, { volumeIndex: 0, rangeCount: 2 });
   expect(Object.values(textsByChapter(store))).toEqual(["正文一", "正文二", "正文三", "", ""]);
+});
+
+test("a new chapter may have the title of an old one", async () => {
+  const replies = [TWO_CHAPTERS.replace("渡口", "追兵")];
+  const { context, read } = await desk({ replies, answers: ["accept"] });
+  await extendOutlineRange(context, { volumeIndex: 0, rangeCount: 2 });
+  expect(read("outline.md")).toMatch(/第4章 追兵[^#]*船没来。[^#]*### 第5章 对岸/);
 });
 
 test("a plan that is given up takes its clues along", async () => {
@@ -170,6 +178,7 @@ test.each([
   expect(read("outline.md")).toBe(BOOK["outline.md"]);
   expect(told()).toEqual([notice]);
   expect(leftovers()).toHaveLength(copies);
+  expect(getGenerationTrace("雨夜", "volume:1")?.status).toBe("rejected");
 });
 
 test("a chapter that has only a clue below its aim is told by the aim", () => {
@@ -232,6 +241,7 @@ test("a change of the chapters under the model's hands keeps the reply, and the 
   expect(book.read("outline.md")).toBe(edited);
   expect(book.told()[0]).toBe("无法规划大纲联动：大纲在本次操作期间被外部修改，请重新执行。");
   expect(book.leftovers()).toEqual([expect.stringMatching(/^outline-volume-/)]);
+  expect(getGenerationTrace("雨夜", "volume:1")?.status).toBe("failed");
 });
 
 test("chapters before any volume: he picks the volume that he means", async () => {
@@ -433,6 +443,18 @@ test("chapters that are planned anew from the second on leave the written ones a
   await extendOutlineRange(context, { volumeIndex: 0, from: 2, rangeCount: 2 });
   expect(textsByChapter(store)).toMatchObject(texts);
   expect(read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(["开端", "追兵", "翻墙", "渡口", "对岸"]);
+});
+
+test("a chapter that he begins while its volume is planned anew stays, with its text", async () => {
+  const path = "chapters/003-翻墙.md";
+  const book = await desk({ files: { [path]: undefined }, answers: ["accept"] });
+  book.provider.answer(() => {
+    void book.store.writeFile(`雨夜/${path}`, BOOK[path]);
+    return `### 开端\n他进城。\n\n### 追兵\n有人追来。\n\n${TWO_CHAPTERS}`;
+  });
+  await regenerateOutlineVolume(book.context, { volumeIndex: 0 });
+  expect(textsByChapter(book.store)).toMatchObject({ cccccccc: "正文三" });
+  expect(book.read("outline.md")?.match(/(?<=### 第\d章 )\S+/g)).toEqual(["开端", "追兵", "翻墙", "渡口", "对岸"]);
 });
 
 test("a volume in which nobody can tell the chapters apart stays, and the reply is kept", async () => {

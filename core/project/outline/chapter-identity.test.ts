@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { randomFrom } from "../../../testing/random.ts";
-import { type ChapterSigns, inheritIds, pairChapters } from "./chapter-identity.ts";
+import { type ChapterSigns, haveSamePlan, inheritIds, pairChapters } from "./chapter-identity.ts";
 
 /** "b夜:进城" has the id b, the title 夜 and the plan 进城. */
 function chapters(text: string): ChapterSigns[] {
@@ -59,6 +59,24 @@ test.each([
     "a c -",
   ],
   ["a plan without the note below it", "夜:进城 夜:翻墙\n>马是借的 夜:出城", "夜:进城 夜:出城 灯:翻墙", "a c b"],
+  [
+    "titles changed places, and a note was left out",
+    "夜:林舟混进城里\n写雨 灯:官兵追到渡口\n慢一点",
+    "灯:林舟混进城里 夜:官兵追到渡口",
+    "a b",
+  ],
+  [
+    "places and titles changed, the plans told anew",
+    "夜:林舟混进城里 灯:官兵追到渡口 桥:船翻了",
+    "渡:官兵连夜追到渡口 城:林舟趁夜混进城里 桥:船翻了",
+    "b a c",
+  ],
+  [
+    "the same around one that stays",
+    "夜:林舟混进城里 桥:船翻了 灯:官兵追到渡口",
+    "渡:官兵连夜追到渡口 桥:船翻了 城:林舟趁夜混进城里",
+    "c b a",
+  ],
   ["neither titles nor plans", "第1章 第2章 第3章", "第1章 第2章", "a b"],
   ["a number in another form", "第一百零三章夜宴:一 ：灯:二", "灯:三 夜宴:四", "b a"],
   ["into another volume", "甲 乙 | 丙", "甲 | 乙 丙", "a | b c"],
@@ -77,6 +95,11 @@ test.each([
   ["a scene more", "夜:进城 夜:出城", "夜:出城\n-\u3000节拍：翻墙 夜:进城", "b a"],
 ])("what the author types takes no other chapter's place: %s", (_, before, after, expected) => {
   expect(pairsOf(before, after, { byPlace: false })).toBe(expected);
+});
+
+test("a plan that begins with a single character is not that of every chapter", () => {
+  const [one, other] = ["雨。\n林舟混进城里。", "船翻了。"].map((summary) => ({ title: "", summary }));
+  expect(one && other && haveSamePlan(one, other)).toBe(false);
 });
 
 test("wherever a new chapter comes in, all others stay what they were", () => {

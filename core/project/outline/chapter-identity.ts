@@ -2,12 +2,14 @@
  * Which chapter of a changed outline is which one of the outline before. The author types over a heading together with its
  * id, and a model returns none; written texts, notes and ledgers go where this says.
  */
+import { lettersOf } from "../../text/letters.ts";
+import { closestFinder, tellTheSame } from "../../text/old-versions.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { isChapterId, newChapterId } from "./chapter-id.ts";
 import { splitNumberedTitle } from "./outline-headings.ts";
 import { PLACEHOLDER_CHAPTER_SUMMARY } from "./outline-model.ts";
-import { plotOf } from "./scene-beats.ts";
 import type { ChapterIdSource } from "./structure-ops.ts";
+import { plotLines } from "./summary-lines.ts";
 
 /** What a chapter is known by. */
 export interface ChapterSigns {
@@ -28,10 +30,22 @@ export function titleOf({ title }: ChapterSigns): string {
   return collapseBlanks(splitNumberedTitle(title).name);
 }
 
+function plotOf({ summary = "" }: ChapterSigns): string[] {
+  return summary.trim() === PLACEHOLDER_CHAPTER_SUMMARY ? [] : plotLines(summary);
+}
+
 /** What happens in the chapter, else what it is for: scenes and foreshadowing get written and left out along the way. */
-export function planOf({ summary = "", purpose = "" }: ChapterSigns): string {
-  const plot = summary.trim() === PLACEHOLDER_CHAPTER_SUMMARY ? "" : plotOf(summary);
-  return collapseBlanks(plot) || collapseBlanks(purpose);
+export function planOf(chapter: ChapterSigns): string {
+  return plotOf(chapter).join("") || lettersOf(chapter.purpose ?? "");
+}
+
+const SHORTEST_LEAD = 6;
+
+/** How the plot begins. The author's notes may stand right below that, and a model leaves them out. */
+function leadOf(chapter: ChapterSigns): string {
+  const [lead = ""] = plotOf(chapter);
+  // 过渡章 is said of many.
+  return lead.length < SHORTEST_LEAD ? "" : lead;
 }
 
 /** "" where there is neither. */
@@ -41,7 +55,15 @@ function titleAndPlanOf(chapter: ChapterSigns): string {
 
 /** False for a chapter that only stands in the other one's place. */
 export function isKnownAgain(now: ChapterSigns, old: ChapterSigns): boolean {
-  return titleOf(now) === titleOf(old) || (planOf(now) !== "" && planOf(now) === planOf(old));
+  return titleOf(now) === titleOf(old) || haveSamePlan(now, old);
+}
+
+/** Polished, or with a note more, it is the same. */
+export function haveSamePlan(one: ChapterSigns, other: ChapterSigns): boolean {
+  const [plan, otherPlan] = [planOf(one), planOf(other)];
+  if (Math.min(plan.length, otherPlan.length) < 2) return plan !== "" && plan === otherPlan;
+  const [lead, otherLead] = [leadOf(one) || plan, leadOf(other) || otherPlan];
+  return plan === otherPlan || tellTheSame(plan, otherPlan) || tellTheSame(lead, otherLead);
 }
 
 /** True for a copied block that nobody has typed into yet. */
@@ -107,7 +129,7 @@ export function pairChapters<Old extends ChapterSigns, Now extends ChapterSigns>
   const isOnlyOne = (old: readonly Old[], now: readonly Now[]) => old.length === 1 && now.length === 1;
   pairBySign(book, titleAndPlanOf, isOnlyOne);
   // 待补 stands in many chapters: what is left of them when others are found says nothing.
-  for (const signOf of [planOf, titleOf]) {
+  for (const signOf of [planOf, leadOf, titleOf]) {
     if (!open.old.size || !open.now.size) return pairs;
     const all = { old: bySign(book.old, signOf), now: bySign(book.now, signOf) };
     pairBySign(book, signOf, (_old, _now, sign) => isOnlyOne(all.old.get(sign) ?? [], all.now.get(sign) ?? []));
@@ -131,10 +153,31 @@ export function pairChapters<Old extends ChapterSigns, Now extends ChapterSigns>
     // Where a chapter that was between two of a title has moved, they are still in their order.
     pairBySign(stretch, titleOrNone, (old, now, title) => areAsMany(old, now) && !found.has(title));
     if (byPlace === "counted") continue;
+    const pairRetold = ({ old, now }: Stretch<Old, Now>) => {
+      for (const [chapter, before] of retold(old.filter(isOpen.old), now.filter(isOpen.now))) pair(chapter, before);
+    };
+    for (const place of places) pairRetold(place);
+    pairRetold(stretch);
     for (const { old, now } of places) pairInOrder(now.filter(isOpen.now), old.filter(isOpen.old));
     pairBySign(stretch, titleOf, (_old, _now, title) => !found.has(title));
   }
   return pairs;
+}
+
+/** Two have changed places, with new titles and in new words. Where all tell much the same, each stays where it is. */
+function retold<Old extends ChapterSigns, Now extends ChapterSigns>(old: readonly Old[], now: readonly Now[]) {
+  if (!old.length || !now.length) return [];
+  const [before, after] = [old.map(planOf), now.map(planOf)];
+  const [closestOld, closestNow] = [closestFinder(before), closestFinder(after)];
+  return now.flatMap((chapter, at): [Now, Old][] => {
+    const inPlace = old[at];
+    const place = inPlace && haveSamePlan(chapter, inPlace) ? at : (closestOld(after[at] ?? "") ?? -1);
+    const original = old[place];
+    // 待补 stands in many, and says nothing.
+    const isCopy = after[at] === before[place];
+    const isSame = original && !isCopy && haveSamePlan(chapter, original) && closestNow(before[place] ?? "") === at;
+    return isSame ? [[chapter, original]] : [];
+  });
 }
 
 /** Of blocks with one id: he copied one and typed over the other. */

@@ -12,7 +12,7 @@ const chapters = (text: string): OutlineChapter[] =>
 /** The number of the old chapter that each listed one is, "-" for a new one; "?" behind one that may be another. */
 function originals(before: string, listed: string, instruction?: string): string {
   const [old, now] = [chapters(before), chapters(listed)];
-  const revision = { kept: [], removed: [], renamed: [], instruction, written: new Set([1, 2]) };
+  const revision = { kept: [], removed: [], renamed: [], added: [], instruction, written: new Set([1, 2]) };
   const { originals: found, unclear } = findOriginals({ old, now }, revision);
   return now.map((chapter) => `${found.get(chapter)?.index ?? "-"}${unclear.includes(chapter) ? "?" : ""}`).join(" ");
 }
@@ -30,6 +30,7 @@ test.each([
   ["its number before the title", NIGHTS, "第3章夜:新", "快一点", "3"],
   ["its number alone", BARE, "第3章:新", "快一点", "3"],
   ["a number alone, for one with a title", "甲:一 乙:二 丙:三", "第2章:新", "快一点", "2"],
+  ["a number that a new one has, too", BARE, "第1章:一 第2章灯:新 第2章:改", "加一章灯", "1 - 2"],
   ["a number behind the last one", "灯:一 第2章:二", "第3章:新", "再加一章", "-"],
   ["a number beside the one that he names", BARE, "第4章:新", "第3章后面加一章", "1?"],
   ["numbers that only count the list", BARE, "第1章:一 第2章:三 第3章:新", "去掉一章", "1 3 4"],

@@ -5,14 +5,16 @@
  */
 import { closestFinder, tellTheSame } from "../../text/old-versions.ts";
 import { hasSameSigns, pairChapters, planOf, type Stretch, titleOf } from "./chapter-identity.ts";
+import { mayReplace, namedIn, placeIn } from "./chapter-wish.ts";
 import { chapterNumbersIn, type Omissions } from "./omitted-chapters.ts";
-import { splitNumberedTitle } from "./outline-headings.ts";
+import { splitNumberedTitle, withoutNumber } from "./outline-headings.ts";
 import type { OutlineChapter } from "./outline-model.ts";
 
 /** A volume's chapters, and those that the model lists for it. These still have the numbers that it gave them. */
 export type ChapterList = Stretch<OutlineChapter, OutlineChapter>;
 
-export interface ListRevision extends Pick<Omissions, "kept" | "removed" | "renamed"> {
+export interface ListRevision extends Pick<Omissions, "kept" | "removed" | "renamed" | "added"> {
+  lead?: string;
   /** What the author wants changed. Nothing where he has the volume planned anew. */
   instruction?: string | undefined;
   /** Numbers of the chapters that have a text. */
@@ -28,6 +30,18 @@ interface FoundOriginals {
   unclear: readonly OutlineChapter[];
 }
 
+/** 渡口（新增） is none of the old chapters, whatever its place. */
+export function addedChapters(
+  now: readonly OutlineChapter[],
+  { added }: Pick<ListRevision, "added">,
+): ReadonlySet<OutlineChapter> {
+  const names = now.map(({ title }) => withoutNumber(title));
+  // Of 第3章（新增） and 第3章 the titles don't tell which is which.
+  const isOnlyOne = (name: string) => names.indexOf(name) === names.lastIndexOf(name);
+  const marked = new Set(added.map(withoutNumber).filter(isOnlyOne));
+  return new Set(now.filter((_, at) => marked.has(names[at] ?? "")));
+}
+
 export function findOriginals({ old, now }: ChapterList, revision: ListRevision): FoundOriginals {
   const signs = withRenamed({ old, now }, pairChapters([{ old, now }]), revision);
   const numbers = givenNumbers({ old, now }, signs, revision);
@@ -35,7 +49,8 @@ export function findOriginals({ old, now }: ChapterList, revision: ListRevision)
   // 第11章 of a volume of ten is a new one.
   const list = { old, now: now.filter((chapter) => (numbers.get(chapter) ?? 0) <= last) };
   const numbered = withNumbered(list, signs, numbers, revision);
-  const known = pairChapters([list], { byPlace: "counted", known: numbered });
+  const replaced = withReplaced(list, numbered, revision);
+  const known = pairChapters([list], { byPlace: "counted", known: replaced });
   if (isWholeList(list, known, revision)) {
     const all = pairChapters([list], { byPlace: true, known });
     if (all.size === old.length) return { originals: all, unclear: [] };
@@ -91,11 +106,13 @@ function openRows({ old, now }: ChapterList, known: Originals): OpenRow[] {
 function withFirstTitles({ old, now }: ChapterList, known: Originals, { written }: ListRevision): Originals {
   const texts = old.filter(({ index }) => written.has(index));
   const found = new Set(known.values());
-  // Where one with a title is missing, or none has one, the list may begin behind them.
-  if (!texts.some(titleOf) || texts.some((chapter) => titleOf(chapter) && !found.has(chapter))) return known;
+  // Where one with a title is missing, the list may begin behind them.
+  if (texts.some((chapter) => titleOf(chapter) && !found.has(chapter))) return known;
+  // Where none has one, what ends the list may all be new.
+  const haveTitles = texts.some(titleOf);
   const pairs = new Map(known);
   for (const row of openRows({ old: texts, now }, known)) {
-    const areInPlace = row.isLast ? row.now.length >= row.old.length : row.now.length === row.old.length;
+    const areInPlace = row.isLast ? haveTitles && row.now.length >= row.old.length : row.now.length === row.old.length;
     if (!areInPlace) continue;
     for (const [at, before] of row.old.entries()) if (row.now[at]) pairs.set(row.now[at], before);
   }
@@ -161,12 +178,34 @@ function withNumbered(
   const found = new Set(known.values());
   const open = new Map(old.flatMap((chapter) => (found.has(chapter) ? [] : [[chapter.index, chapter]])));
   const pairs = new Map(known);
-  for (const chapter of now) {
-    const before = open.get(numbers.get(chapter) ?? 0);
-    if (!before || known.has(chapter)) continue;
-    const [title, oldTitle] = [titleOf(chapter), titleOf(before)];
-    if (!title || title === oldTitle || (!oldTitle && instruction !== undefined)) pairs.set(chapter, before);
-  }
+  const pairWhere = (isSame: (chapter: OutlineChapter, before: OutlineChapter) => boolean) => {
+    for (const chapter of now) {
+      const before = open.get(numbers.get(chapter) ?? 0);
+      if (!before || pairs.has(chapter) || !isSame(chapter, before)) continue;
+      pairs.set(chapter, before);
+      open.delete(before.index);
+    }
+  };
+  pairWhere((chapter, before) => !titleOf(chapter) || titleOf(chapter) === titleOf(before));
+  if (instruction === undefined) return pairs;
+  // Beside a 第7章 without a title, 第7章 夜渡 is a new one.
+  pairWhere((_chapter, before) => !titleOf(before));
+  return pairs;
+}
+
+/** 第6章换个走法，标题也换: the reply has this chapter alone, and says that all others stay. */
+function withReplaced(
+  { old, now }: ChapterList,
+  known: Originals,
+  { kept, instruction = "" }: ListRevision,
+): Originals {
+  if (!kept.some((one) => one !== "noted") || placeIn(instruction, old)) return known;
+  const found = new Set(known.values());
+  const named = old.filter((chapter) => !found.has(chapter)).filter(namedIn(instruction));
+  const open = now.filter((chapter) => !known.has(chapter));
+  if (!mayReplace(instruction, named.length, open.length)) return known;
+  const pairs = new Map(known);
+  for (const [at, before] of named.entries()) if (open[at]) pairs.set(open[at], before);
   return pairs;
 }
 

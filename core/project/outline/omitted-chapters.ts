@@ -5,8 +5,8 @@
 
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import { withoutBold } from "../../text/generated-document.ts";
-import { areOthersLeftAsIs, isLeftAsIs, withoutLeftNote } from "../../text/left-as-is.ts";
-import { splitLines } from "../../text/lines.ts";
+import { areOthersLeftAsIs, isLeftAsIs, speaksOfOld, withoutLeftNote } from "../../text/left-as-is.ts";
+import { splitLines, writtenBelow } from "../../text/lines.ts";
 import { withoutChangeNotes } from "../../text/reply-frame.ts";
 import { readHeadingChapterId } from "./chapter-id.ts";
 import { chapterTitleOf, readHeading, splitNumberedTitle } from "./outline-headings.ts";
@@ -42,6 +42,10 @@ export interface Omissions {
   removed: (number | string)[];
   /** Chapters with new titles of which the reply names the old one. */
   renamed: RenamedChapter[];
+  /** Titles of the chapters that the reply calls new. */
+  added: string[];
+  /** What stands above its first chapter: （第1~5章不变） tells where that belongs. */
+  lead: string;
 }
 
 interface RenamedChapter {
@@ -51,34 +55,48 @@ interface RenamedChapter {
   name: string;
 }
 
-/** 卷走向：（不变） What a volume's note leaves out stays as it is. */
-const NOTE_RE = /^\s*(?:卷走向|节奏相位|原作进度|卷灵感)\s?[：:]/;
+/** 卷走向：（不变）, "- 钩子：不变". What a volume's note or a chapter leaves out stays as it is. */
+const FIELD_RE = /^[\s*+-]*(?:卷走向|节奏相位|原作进度|卷灵感|细度|目的|钩子|伏笔)\**\s?[：:]\**/;
+const DEPTH_RE = /^[\s*+-]*细度\**\s?[：:]/;
+const OWN_RE = /[本该此]章/;
 const REST_RE = /[其剩]余|其[他它]|别的|余下|剩下|[后以][续面下]|之后|未[列提涉]|…|\.{3}/;
 
 /** `titles` are those that stand in the outline now: what one of them says is the author's own, whatever it sounds like. */
 export function readOmissions(reply: string, titles: readonly string[] = []): Omissions {
   const own = new Set(titles);
-  const lines = splitLines(reply)
-    .filter((line) => !(NOTE_RE.test(line) && isLeftAsIs(line.replace(NOTE_RE, ""))))
-    .map((line) => (line.startsWith("#") ? withoutBold(line) : line));
+  const told = splitLines(reply).filter((line) => !(FIELD_RE.test(line) && isLeftAsIs(line.replace(FIELD_RE, ""))));
+  const lines = withoutBareDepths(
+    told.map((line) => {
+      if (line.startsWith("#")) return withoutBold(line);
+      return FIELD_RE.test(line) ? withoutLeftNote(line) : line;
+    }),
+  );
+  const linesBelow = writtenBelow(lines);
   const notesStart = withoutChangeNotes(lines).length;
   const removedTitles: string[] = [];
   const kept: Omissions["kept"] = [];
   const renamed: RenamedChapter[] = [];
+  const added: string[] = [];
   const written: string[] = [];
+  const firstChapter = lines.findIndex((line) => /^###+\s/.test(line) && !isOmittedHeading(line, ""));
   let above = "";
   for (const [at, line] of lines.entries()) {
-    const below = lines.slice(at + 1).find((other) => other.trim()) ?? "";
+    const below = linesBelow[at] ?? "";
     const title = removedTitle(line, below);
     if (title) removedTitles.push(title);
-    const isRemark = isOmission(line) || isOmittedHeading(line, below);
+    const isBelowHeading = above.startsWith("###") && !line.startsWith("#");
+    const isRemark = isOmission(line) || isOmittedHeading(line, below) || (isBelowHeading && speaksOfOld(line));
     // 同原文 below a chapter's heading is about that one.
-    if (isRemark && (line.includes("章") || !above.startsWith("###")))
-      kept.push(...keptChapters(line, at >= notesStart));
+    const isOnOthers = (!OWN_RE.test(line) && (line.includes("章") || !isBelowHeading)) || speaksOfRest(line);
+    if (isRemark && isOnOthers) kept.push(...keptChapters(line, at >= notesStart));
     if (line.trim()) above = line;
     if (isRemark || title !== undefined || GONE_RE.test(line)) continue;
     const heading = line.startsWith("#") ? readNotedHeading(line, own) : { text: line };
-    if (heading.before) renamed.push({ title: titleIn(heading.text), ...heading.before });
+    const newTitle = titleIn(heading.text);
+    // What comes from another volume is new in this one alone.
+    const isOld = own.has(newTitle) && splitNumberedTitle(newTitle).name !== "";
+    if (heading.before) renamed.push({ title: newTitle, ...heading.before });
+    else if (!isOld && ADDED_RE.test(line) && !ADDED_RE.test(heading.text)) added.push(newTitle);
     written.push(heading.text);
   }
   return {
@@ -86,7 +104,21 @@ export function readOmissions(reply: string, titles: readonly string[] = []): Om
     kept,
     removed: [...removedChapters(lines.filter(isOmission).join("\n")), ...removedTitles],
     renamed,
+    added,
+    lead: lines.slice(0, Math.max(0, firstChapter)).join("\n"),
   };
+}
+
+/** （本章插在「焚信」之后，其余章节不变） */
+function speaksOfRest(line: string): boolean {
+  return line.split(/[，,；;。]/).some((part) => part.includes("章") && REST_RE.test(part) && !OWN_RE.test(part));
+}
+
+/** Every chapter that a model lists has such a line, also one of which it says no more than 内容不变. */
+function withoutBareDepths(lines: readonly string[]): string[] {
+  const linesBelow = writtenBelow(lines);
+  const isBare = (below = "") => /^(?:#|$)/.test(below) || speaksOfOld(below) || GONE_RE.test(below);
+  return lines.filter((line, at) => !(DEPTH_RE.test(line) && isBare(linesBelow[at])));
 }
 
 function keptChapters(remark: string, isNote: boolean): Omissions["kept"] {
@@ -110,16 +142,22 @@ function removedTitle(line: string, below: string): string | undefined {
   return title && GONE_RE.test(below) ? title : undefined;
 }
 
-/** "### 第6~8章" above nothing but 保持不变 */
+/** "### 第6~8章" above nothing but 保持不变, or "### 第6~8章（保持不变）" */
 function isOmittedHeading(line: string, below: string): boolean {
-  const title = /^#+\s*(第.*章)\s*$/.exec(line)?.[1];
-  return title !== undefined && NUMBERS_ONLY_RE.test(title) && !below.startsWith("#") && isLeftAsIs(below);
+  const [, title = "", note = ""] = /^#+\s*(第[^（(：:]*章)([^章]*)$/.exec(line) ?? [];
+  if (!NUMBERS_ONLY_RE.test(title)) return false;
+  // "### 第6章（不变）" is an entry of the list.
+  const said = note.split(/[\s（()）：:]+/).findLast(Boolean);
+  if (said) return chapterNumbersIn(title).size > 1 && isLeftAsIs(said);
+  return !below.startsWith("#") && isLeftAsIs(below);
 }
 
 /** What a model notes in a heading about its own work: （修改版）, （新增）, 【改】 */
 const STATUS =
   "(?:本章|此章|本次)?(?:已|有|略有|略作)?(?:新[增加写]?|保留|修改|修订|精修|改动|改写|重写|调整|微调|润色|优化|更新|扩写|精简|改)(?:过|后|版|稿|章节?|一章)?";
 const STATUS_RE = new RegExp(`^${STATUS}$`);
+/** 略有新增 is said of an old one. */
+const ADDED_RE = /(?<!有)新[增加]/;
 /** "### 新增：沉船", "### 第8章 新增：沉船", "### 新增第8章 沉船" */
 const LABEL_RE = new RegExp(
   `^(#+ (?:第[^《》：:]{1,12}章\\s*)?)(?:${STATUS}(?:\\s?[：:]\\s*(?=\\S)|\\s?(?=第\\s?${NUMERAL_PATTERN}\\s?章))|新增\\s+(?=\\S))`,
@@ -130,6 +168,9 @@ const RENAMED_TITLE_RE = /^(#+ )([^→]*)→\s*(?=\S)/;
 const MARKED_TITLE_RE = /^(#+ [^【】（()）]*)[【（(]([^【】（()）]+)[】）)][\s：:]*(\S.*)$/s;
 /** "### 凿船（修改，原第7章 夜渡）" */
 const NOTED_TITLE_RE = /^(#.*\S)\s?[（(【[]([^（()）【】[\]]+)[）)】\]]\s*$/s;
+
+/** "### 渡口（已写成）": whoever plans a volume anew is shown what is written in it, and copies that into the list. */
+const WRITTEN_RE = /^(?:本章|此章|正文)?(?:已经?|既|原)(?:写|有|定|完|成).{0,4}$/;
 
 type OldChapter = Omit<RenamedChapter, "title">;
 
@@ -145,7 +186,10 @@ function readNotedHeading(line: string, own: ReadonlySet<string>): { text: strin
   const [, heading = "", note = ""] = NOTED_TITLE_RE.exec(noted) ?? [];
   const parts = note.split(/[，,；;]/).map((part) => part.trim());
   const old = parts.map((part) => oldChapterIn(part, own));
-  const isNote = parts.every((part, at) => old[at] || STATUS_RE.test(part) || isLeftAsIs(part));
+  const isOwn = own.has(titleIn(heading));
+  const isNote = parts.every(
+    (part, at) => old[at] || STATUS_RE.test(part) || isLeftAsIs(part) || (isOwn && WRITTEN_RE.test(part)),
+  );
   if (!heading || !isNote) return { text: titled, before };
   // 夜渡（修改）（原第6章）
   const inner = readNotedHeading(heading, own);

@@ -6,7 +6,7 @@ import { detectLineEnding, splitLines } from "../../text/lines.ts";
 import { splitChapterFidelity } from "./chapter-header.ts";
 import { readHeadingChapterId, withHeadingChapterId } from "./chapter-id.ts";
 import { chapterTitleOf, freeTextLines, numberedTitle, readHeading } from "./outline-headings.ts";
-import { type OutlineChapter, outlineChapters, PLACEHOLDER_CHAPTER_SUMMARY } from "./outline-model.ts";
+import { type OutlineChapter, outlineChapters, withoutPlaceholder } from "./outline-model.ts";
 
 /** One chapter: its heading line and the lines up to the next heading. */
 export interface ChapterBlock {
@@ -162,8 +162,7 @@ export function plannedChapters(blocks: OutlineBlocks): (OutlineChapter & Chapte
 
 export function readChapter({ title, id, body }: ChapterBlock, index = 0): OutlineChapter & ChapterListEntry {
   const { body: lines, ...header } = splitChapterFidelity(body);
-  const summary = lines.join("\n").trim();
-  return { index, title, id, ...header, summary: summary === PLACEHOLDER_CHAPTER_SUMMARY ? "" : summary };
+  return { index, title, id, ...header, summary: withoutPlaceholder(lines.join("\n")) };
 }
 
 export function chapterNotFound(id: string): Error {

@@ -143,6 +143,11 @@ test.each([
   expect(isPlaceholderOutline(parseOutline(text))).toBe(expected),
 );
 
+test.each(["\n\n", ""])("what stands beside the words that ask for a plan is the plan: %j", (between) => {
+  const text = `## 第一卷\n### 守楼\n${PLACEHOLDER_CHAPTER_SUMMARY}${between}林舟守在楼顶。`;
+  expect(outlineChapters(parseOutline(text))[0]?.summary).toBe("林舟守在楼顶。");
+});
+
 test("a long outline reads in no time, however its lines are made", async () => {
   const body = `${" ".repeat(50_000)}x\n### 甲${" ".repeat(50_000)}<!-- cid:aaaaaaaa\n细度${"__".repeat(20_000)}：\n`;
   expect(await cpuTime(() => parseOutline(`## 卷\n${body.repeat(5)}`))).toBeLessThan(500);

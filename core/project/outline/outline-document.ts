@@ -4,7 +4,7 @@ import { joinLines } from "../../text/one-line.ts";
 import { formatFidelityLines, splitChapterFidelity } from "./chapter-header.ts";
 import { readHeadingChapterId, withHeadingChapterId } from "./chapter-id.ts";
 import { chapterTitleOf, freeTextLines, numberedTitle, readHeading } from "./outline-headings.ts";
-import type { Outline, OutlineChapter, OutlineVolume } from "./outline-model.ts";
+import { type Outline, type OutlineChapter, type OutlineVolume, withoutPlaceholder } from "./outline-model.ts";
 import { formatVolumeNote, isEmptyVolumeNote, parseVolumeNote } from "./volume-note.ts";
 
 /** The volume of chapters that stand before any volume heading. */
@@ -31,7 +31,9 @@ export function parseOutline(text: string, { keepsNumbers = false, isLeveled = f
   const close = () => {
     if (chapter) {
       const { body, ...header } = splitChapterFidelity(pending);
-      Object.assign(chapter, header, { summary: body.join("\n").trim() });
+      const written = body.join("\n").trim();
+      // By that line alone a new book is known.
+      Object.assign(chapter, header, { summary: withoutPlaceholder(written) || written });
     } else if (volume) {
       const note = parseVolumeNote(pending, { labelsOnly: true });
       if (!isEmptyVolumeNote(note)) volume.note = note;

@@ -42,6 +42,11 @@ export interface Outline {
 
 export const PLACEHOLDER_CHAPTER_SUMMARY = "（在这里写这一章的情节梗概，或让 AI 生成大纲）";
 
+/** Whoever writes the plan may leave that line, and go on behind it, below or above. */
+export function withoutPlaceholder(summary: string): string {
+  return summary.replace(PLACEHOLDER_CHAPTER_SUMMARY, "").trim();
+}
+
 /** In reading order; of the record as of the file's blocks. */
 export function outlineChapters<Chapter>(outline: {
   readonly volumes: readonly { readonly chapters: readonly Chapter[] }[];

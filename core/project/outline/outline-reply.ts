@@ -36,6 +36,13 @@ const NOTHING_RE = /^\s*(?:-\s*)?(?:\*\*)?(?:伏笔|钩子)(?:\*\*)?\s?[：:](?:
 /** Stands above the chapters, and is none of them. */
 const LIST_TITLE_RE = /^#+ (?:本卷)?章节(?:列表|目录|安排)$/;
 
+const COUNT = "[0-9一二三四五六七八九十]{1,4}\\s?章";
+/** Said of the whole list: 以上共 8 章，节奏逐步收紧。 （本卷共8章） 总计：12 章。 But 以上三章的线索在此合拢 is a plan's. */
+const SUM_RE = new RegExp(
+  `^(?:以上(?:\\s?[0-9]{1,4}\\s?章|[^，。]{0,3}[共计为是][^，。]{0,10}${COUNT})|(?:[本全各两0-9一二三四五六七八九十]{1,3}\\s?卷|全书)?(?:一?共|[总合共]计|总章数)\\s?[：:]?\\s?约?\\s?${COUNT}(?!\\p{L}))`,
+  "u",
+);
+
 export const VOLUME_NUMBER_RE = /第\s?[0-9０-９一二三四五六七八九十百千]+\s?卷/;
 
 export function withPlainBeats(lines: readonly string[]): string[] {
@@ -57,11 +64,25 @@ export function withoutSummaryLabel(text: string): string {
   return text.replace(SUMMARY_LABEL_RE, "");
 }
 
+/** It stands below the last chapter, or the last volume. */
+function withoutSum(lines: readonly string[]): readonly string[] {
+  const last = lines.findLastIndex((line) => line.trim() !== "");
+  const said = withoutBold(lines[last] ?? "").replace(/^[\s>（(]*(?:(?:备?注|说明)[：:]\s?)?/, "");
+  return SUM_RE.test(said) ? lines.slice(0, last) : lines;
+}
+
 const BELOW_TITLE_RE = /^(\s{1,8})-\s+(?:\*\*)?(?:梗概|钩子)(?:\*\*)?\s?[：:]/;
 
-/** "1. **渡口**" above its indented plan is a chapter, too, where no other has a heading. */
+/** As a request lists what is there. */
+const PLAIN_TITLE_RE =
+  /^第\s?[0-9〇零一二两三四五六七八九十百千]{1,9}\s?章[\s：:]{1,3}[^\s，。！？；：:][^，。！？；：:]{0,30}$/;
+
+/** "1. **渡口**" above its indented plan is a chapter, too, and 第3章 渡口 above its plan, where no other has a heading. */
 function withListedChapters(lines: readonly string[]): readonly string[] {
   if (lines.some((line) => line.startsWith("###"))) return lines;
+  const isPlanned = (line: string, at: number) =>
+    PLAIN_TITLE_RE.test(line) && Boolean(lines[at + 1]?.trim()) && !PLAIN_TITLE_RE.test(lines[at + 1] ?? "");
+  if (lines.filter(isPlanned).length > 1) return lines.map((line, at) => (isPlanned(line, at) ? `### ${line}` : line));
   let indent = "";
   return lines.map((line, at) => {
     const title = /^(?:-|\d{1,3}\.)\s*([^\s：:][^：:]{0,40})$/.exec(withoutBold(line))?.[1];
@@ -81,7 +102,8 @@ export function outlineReplyLines(reply: string): string[] {
   const written = splitLines(tidyReply(withTabledOutline(reply)))
     .filter((line) => !NOTHING_RE.test(line) && !LIST_TITLE_RE.test(line))
     .map((line) => line.replace(HOOK_LABEL_RE, "$1- 钩子：").replace(NOTE_LABEL_RE, "$1："));
-  const lines = withPlainBeats(foldedLines(withListedChapters(withoutChangeNotes(written)), FOLDING)).map((line) =>
+  const told = withoutSum(withoutChangeNotes(written));
+  const lines = withPlainBeats(foldedLines(withListedChapters(told), FOLDING)).map((line) =>
     withoutSummaryLabel(readHeadingChapterId(line).text)
       .replace(/^(#{2,4} 第[^《》：:]{1,12}章)\s*[：:]\s*/, "$1 ")
       .replace(/^(#{2,4} (?:第[^《》]{1,12}章\s*)?)《([^《》]+)》$/, "$1$2"),

@@ -68,7 +68,8 @@ function revisedIntro(intro: string[], note: VolumeNote = emptyVolumeNote()): st
   return isEmptyVolumeNote(revised) ? [] : ["", ...formatVolumeNote(revised)];
 }
 
-function revisedBlock(old: ChapterBlock | undefined, chapter: OutlineChapter): ChapterBlock {
+/** `old` is the chapter as it stands in the file; undefined for a new one. */
+export function revisedBlock(old: ChapterBlock | undefined, chapter: Omit<OutlineChapter, "index">): ChapterBlock {
   const title = joinLines(chapter.title);
   const block = old?.title === title ? old : newChapterBlock(title, chapter.id ?? "");
   // "# 附录" within a chapter is the author's, but no part of the summary that the plan was read from.

@@ -5,12 +5,21 @@
  *    it stands.
  * 2. What it is silent about stays or goes as the reply says. Where that says neither, the author decides: on the plans, and
  *    on written chapters where nothing else is missing.
- * 3. What is new stands behind its neighbour in the list, else behind the written chapters.
+ * 3. What is new stands behind its neighbour in the list. Without one it goes by its number, else behind what is written or is
+ *    said to stay.
  */
+import { newChapterId } from "./chapter-id.ts";
 import { hasSameSigns, isKnownAgain, pairChapters, titleOf } from "./chapter-identity.ts";
-import { type ChapterList, findOriginals, type ListRevision, type Originals } from "./listed-chapters.ts";
+import { asksForFewer, namedIn, placeIn } from "./chapter-wish.ts";
+import {
+  addedChapters,
+  type ChapterList,
+  findOriginals,
+  type ListRevision,
+  type Originals,
+} from "./listed-chapters.ts";
 import { chapterNumbersIn } from "./omitted-chapters.ts";
-import { withoutNumber } from "./outline-headings.ts";
+import { splitNumberedTitle, withoutNumber } from "./outline-headings.ts";
 import type { OutlineChapter } from "./outline-model.ts";
 import { splitChapterSummary } from "./scene-beats.ts";
 
@@ -31,9 +40,9 @@ export function revisedChapters(
   revision: ListRevision,
   { keepsOpen }: { keepsOpen: boolean },
 ): OutlineChapter[][] {
-  return readLists(lists, revision).map(({ now, originals, silent, open }) => {
-    const staying = silent.filter((chapter) => keepsOpen || !open.includes(chapter));
-    return inPlace(now, originals, staying, revision);
+  return readLists(lists, revision).map((list) => {
+    const staying = list.silent.filter((chapter) => keepsOpen || !list.open.includes(chapter));
+    return inPlace(list, staying, revision);
   });
 }
 
@@ -55,13 +64,17 @@ function readLists(lists: readonly ChapterList[], revision: ListRevision): ReadL
 }
 
 function readList(list: ChapterList, revision: ListRevision): ReadList {
-  const { now } = list;
   const { instruction = "", written } = revision;
-  const { originals, unclear } = findOriginals(list, revision);
+  const added = addedChapters(list.now, revision);
+  const mayBeOld = list.now.filter((chapter) => !added.has(chapter));
+  const { originals, unclear } = findOriginals({ ...list, now: mayBeOld }, revision);
+  // Without an id of their own they would get the texts of chapters that are gone from their places.
+  const now = list.now.map((chapter) => (added.has(chapter) ? { ...chapter, id: newChapterId() } : chapter));
   const named = new Set(originals.values());
   const isGone = removedIn(list.old, revision);
   const missing = list.old.filter((chapter) => !named.has(chapter) && !isGone(chapter));
-  const told = new Set(missing.filter(namedIn(instruction)));
+  // 第5章和第6章之间加一章 names two that are to stay.
+  const told = new Set(asksForFewer(instruction) ? missing.filter(namedIn(instruction)) : []);
   const hasMost = originals.size > missing.length;
   const isPart = !hasMost && originals.size === now.length && revision.instruction !== undefined;
   const kept = revision.kept.filter((one) => one !== "noted" || isPart);
@@ -70,9 +83,7 @@ function readList(list: ChapterList, revision: ListRevision): ReadList {
   const isMeant = kept.length === 0 && (hasMost || (hasCopies && told.size === missing.length));
   const silent = isMeant ? missing.filter((chapter) => !told.has(chapter)) : missing;
   // 其余章节保持不变 is also said below a whole list that lacks what he wanted gone.
-  const unsaid = silent.filter(
-    (chapter) => (hasMost && told.has(chapter)) || !isSaidToStay(chapter, { kept, written }),
-  );
+  const unsaid = silent.filter((chapter) => told.has(chapter) || !isSaidToStay(chapter, { kept, written }));
   const plans = unsaid.filter(({ index }) => !written.has(index));
   // A list that knows none of them is of what comes next.
   const isForPlans = plans.length > 0 || originals.size === 0 || !instruction;
@@ -93,26 +104,20 @@ function isSaidToStay({ index }: OutlineChapter, { kept, written }: Pick<ListRev
   return kept.some((one) => (one === "written" ? written.has(index) : typeof one === "string" || one === index));
 }
 
-function namedIn(instruction: string): (chapter: OutlineChapter) => boolean {
-  const numbers = chapterNumbersIn(instruction);
-  // A title of one character is a part of many words.
-  return ({ index, title }) => numbers.has(index) || (title.trim().length > 1 && instruction.includes(title.trim()));
-}
-
 /**
  * A new chapter goes with the one before it in the list, the first ones with the next. What ends the list of a volume that is
  * planned anew comes behind all that is written.
  */
 function inPlace(
-  now: readonly OutlineChapter[],
-  originals: Originals,
+  { now, originals }: ReadList,
   staying: readonly OutlineChapter[],
-  { written, instruction }: ListRevision,
+  revision: ListRevision,
 ): OutlineChapter[] {
+  const { written, instruction } = revision;
   const [first] = now.flatMap((chapter) => originals.get(chapter) ?? []);
   const end = instruction === undefined ? now.findLastIndex((chapter) => originals.has(chapter)) + 1 : now.length;
   const lastWritten = staying.findLast(({ index }) => written.has(index));
-  let place = first?.index ?? (lastWritten ? lastWritten.index + 1 : Number.POSITIVE_INFINITY);
+  let place = first?.index ?? placeOfNew(now, staying, revision);
   const entries = now.map((chapter, at) => {
     const old = originals.get(chapter);
     if (old) place = old.index;
@@ -124,6 +129,24 @@ function inPlace(
     entries.splice(next < 0 ? entries.length : next, 0, { chapter, place: chapter.index });
   }
   return entries.map(({ chapter }) => chapter);
+}
+
+/** For a list of new chapters alone: where he wants it, its number, else behind all that is written, or that the reply says stays. */
+function placeOfNew(
+  [first]: readonly OutlineChapter[],
+  staying: readonly OutlineChapter[],
+  revision: ListRevision,
+): number {
+  const { instruction = "", lead = "" } = revision;
+  const place = placeIn(instruction, staying) ?? placeIn(lead, staying);
+  if (place) return place;
+  const { number } = splitNumberedTitle(first?.title ?? "");
+  // 第1章 may only count the list.
+  if (staying[0] && number > staying[0].index) return number;
+  const told = Math.max(0, ...chapterNumbersIn(lead));
+  if (told) return told + 1;
+  const before = staying.findLast((one) => revision.written.has(one.index) || isSaidToStay(one, revision));
+  return before ? before.index + 1 : Number.POSITIVE_INFINITY;
 }
 
 /** What the model left out of a bare title stays; there may still be clues or beats below it. */

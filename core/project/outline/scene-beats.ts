@@ -1,5 +1,4 @@
 /** The structured lines a chapter summary may carry among its prose: scene beats and foreshadow markers. */
-import { collapseBlanks } from "../../text/one-line.ts";
 
 export interface Beat {
   /** The scene in one sentence, with every part of the line that fits no field. */
@@ -141,19 +140,6 @@ export function splitChapterSummary(summary: string): SummaryParts {
     return !markers;
   });
   return { prose: prose.length < lines.length ? prose.join("\n").trim() : summary, beats, foreshadow };
-}
-
-/** What happens in the chapter alone, without what the author noted there in points or quotes. */
-export function plotOf(summary: string): string {
-  const prose = splitChapterSummary(summary).prose.trim();
-  const plot = prose.replace(/^[->].*\n?/gm, "").trim();
-  // 本章要点： has its points below it.
-  return !plot || /[：:]$/.test(plot) ? prose : plot;
-}
-
-/** True for a summary that only leaves out the old one's scenes, or its notes as well. */
-export function isBareSummary(summary: string, old: string): boolean {
-  return [splitChapterSummary(old).prose, plotOf(old)].map(collapseBlanks).includes(collapseBlanks(summary));
 }
 
 /** Without the foreshadow names: a chapter's foreshadowing stands on its own marker lines. */

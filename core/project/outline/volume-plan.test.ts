@@ -68,6 +68,7 @@ test.each([
   ["no heading", "林舟进城。", []],
   ["in bold, with a line between", "### **第1章 雨夜**\n林舟进城。\n\n---\n\n### **追兵**\n来了。", ["雨夜", "追兵"]],
   ["numbers of their own", "### 第1章：雨夜\n林舟进城。\n### 第 2 章 追兵\n### 第三章、翻墙", ["雨夜", "追兵", "翻墙"]],
+  ["plain lines", "第1章 雨夜\n林舟进城。\n\n第2章 追兵\n来了。", ["雨夜", "追兵"]],
   ["counted", "### 1. 雨夜\n林舟进城。\n### 2. 追兵", ["雨夜", "追兵"]],
   ["a heading for all of them", "### 章节列表\n\n### 雨夜\n林舟进城。", ["雨夜"]],
   ["a remark behind them", "### 雨夜\n林舟进城。\n## 说明\n以上共一章。", ["雨夜"]],
@@ -77,9 +78,30 @@ test.each([
   expect(chapters[0]?.summary ?? "林舟进城。").toBe("林舟进城。");
 });
 
-test("a hook has the name that the request gives it, and a clue that is none, or a total, is no part of the plan", () => {
+test("a hook has the name that the request gives it, and a clue that is none is no part of the plan", () => {
   const chapters = parseVolumeChapterList("第一卷", "### 收信\n他进城。\n- **章末钩子**：悬念未解｜谁寄的\n- 伏笔：无");
   expect(chapters.map(({ summary }) => summary)).toEqual(["他进城。\n- 钩子：悬念未解｜谁寄的"]);
-  const plan = parseVolumePlan("## 第一卷 起\n全书共 12 章的谜由此起。\n建议章数：6\n\n**总计**：12 章。");
-  expect(plan).toEqual([{ title: "第一卷 起", brief: "全书共 12 章的谜由此起。", suggestedCount: 6 }]);
+});
+
+test.each(["**总计**：12 章。", "两卷合计 16 章，节奏逐步收紧。"])(
+  "a total is no part of a volume's plan: %s",
+  (total) => {
+    const plan = parseVolumePlan(`## 第一卷 起\n全书共 12 章的谜由此起。\n建议章数：6\n\n${total}`);
+    expect(plan).toEqual([{ title: "第一卷 起", brief: "全书共 12 章的谜由此起。", suggestedCount: 6 }]);
+    const prose = "两卷合计十章经文，他只背下一半。";
+    expect(parseVolumePlan(`## 第一卷 起\n${prose}`)[0]?.brief).toBe(prose);
+  },
+);
+
+test.each([
+  "以上共 8 章，节奏逐步收紧。",
+  "（本卷共8章）",
+  "以上为本卷8章细纲。",
+  "**共 8 章。**",
+  "注：以上 8 章已照应全部伏笔。",
+])("what a model says of its whole list is no part of the last chapter: %s", (closing) => {
+  const plan = "本卷共有的章法，他都忘了。\n以上三章的线索在此合拢。";
+  const summaryOf = (reply: string) => parseVolumeChapterList("第一卷", reply)[0]?.summary;
+  expect(summaryOf(`### 收信\n${plan}\n\n${closing}`)).toBe(plan);
+  expect(summaryOf(`### 收信\n${plan}`)).toBe(plan);
 });

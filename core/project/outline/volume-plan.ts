@@ -20,8 +20,6 @@ export interface VolumePlan {
 const COUNT_RE = /^建议章数\s*[:：]([^（(]*)/;
 const PHASE_RE = /^节奏相位\s*[:：]\s*(.*)$/s;
 const CANON_PROGRESS_RE = /^原作进度\s*[:：](.*)$/s;
-/** 总计：12 章。 Said of the whole plan, it stands below the last volume. */
-const TOTAL_RE = /^(?:总计|合计|共计|总章数|全书(?:共|总计|合计))\s?[：:]?\s?约?\s?[0-9]+\s?章(?!\p{L})/u;
 const CHAPTER_COUNT_RE = new RegExp(
   `^约?\\s*(${NUMERAL_PATTERN})\\s*(?:章?[~～\\-—–至到]\\s*(${NUMERAL_PATTERN})\\s*)?章?(?:左右)?[。，,；;]?$`,
 );
@@ -62,7 +60,7 @@ function readVolumePlan(title: string, lines: readonly string[]): VolumePlan {
     if (count) plan.suggestedCount ??= readChapterCount(count[1] ?? "") || undefined;
     else if (phase) plan.phase ??= RHYTHM_PHASES.find((known) => phase[1]?.startsWith(known));
     else if (progress) plan.canonProgress ||= progress[1]?.trim() || undefined;
-    return !count && !phase && !progress && !TOTAL_RE.test(plain);
+    return !count && !phase && !progress;
   });
   return { ...plan, brief: brief.join("\n").trim() };
 }

@@ -1,0 +1,78 @@
+/** What the author's wish says of single chapters: which ones it is about, whether they are to go, where a new one belongs. */
+import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
+import { titleOf } from "./chapter-identity.ts";
+import { chapterNumbersIn } from "./omitted-chapters.ts";
+import type { OutlineChapter } from "./outline-model.ts";
+
+type NamedChapter = Pick<OutlineChapter, "index" | "title">;
+
+/** By number or title. A title of one character is a part of many words. */
+export function namedIn(wish: string): (chapter: NamedChapter) => boolean {
+  const numbers = chapterNumbersIn(wish);
+  return (chapter) => numbers.has(chapter.index) || (titleOf(chapter).length > 1 && wish.includes(titleOf(chapter)));
+}
+
+/** True for a chapter that the wish leaves alone: 第9章删掉断臂 takes nothing out of the others. */
+export function leftAloneBy(wish: string, chapters: readonly NamedChapter[]): (chapter: NamedChapter) => boolean {
+  const isNamed = namedIn(wish);
+  const isForAll = !chapters.some(isNamed);
+  return (chapter) => !isForAll && !isNamed(chapter);
+}
+
+/**
+ * For each chapter the wish without what it says of others: 第1章改成夜里，第2章删掉. In 第1章，第2章都删掉 the comma only parts
+ * their names.
+ */
+export function saidOf(wish: string, chapters: readonly NamedChapter[]): (chapter: NamedChapter) => string {
+  const parts = wish
+    .split(/(?<=[^章][，,]|[。；;！!\n])/)
+    .map((said) => ({ said, isOnOthers: leftAloneBy(said, chapters) }));
+  return (chapter) => parts.flatMap(({ said, isOnOthers }) => (isOnOthers(chapter) ? [] : said)).join("");
+}
+
+/** 其他的不要动 and 埋伏笔的章不删 take nothing away. */
+const REMOVAL_RE = /(?<!不要?|别|勿)(?:删|去掉|拿掉|砍)|不要(?!再?[动改碰变删去拿砍])|取消/;
+const MERGER_RE = /合并|合[成为]|并[成入到为进]|少/;
+const SPLIT_RE = /拆|分[成为]/;
+const ADDITION_RE = /[增添插]|[加补][0-9一两二三四五六七八九十几个]|新[增写]|多写?[0-9一两]/;
+
+export function asksForRemoval(wish: string): boolean {
+  return REMOVAL_RE.test(wish);
+}
+
+/** Of two chapters that become one, the list lacks the other. */
+export function asksForFewer(wish: string): boolean {
+  return asksForRemoval(wish) || MERGER_RE.test(wish);
+}
+
+/** How many chapters take the place of those that the wish names: as many, or others where one is split or two are joined. */
+export function mayReplace(wish: string, named: number, listed: number): boolean {
+  if (SPLIT_RE.test(wish)) return named === 1 && listed > 1;
+  if (MERGER_RE.test(wish)) return named > 1 && listed === 1;
+  return named === listed && !ADDITION_RE.test(wish) && !asksForRemoval(wish);
+}
+
+/** 第4章后面, 「断桥」之前, 第3章和第4章之间, 第二卷开头: the number that a new chapter gets there. */
+export function placeIn(wish: string, chapters: readonly NamedChapter[]): number | undefined {
+  if (/卷的?(?:最前|前面|开[头篇]|首)/.test(wish)) return chapters[0]?.index;
+  const text = wish.replace(NUMBER_RE, (_, number: string) => `第${parseChineseNumber(number)}章`);
+  const [, between] = BETWEEN_RE.exec(text) ?? [];
+  if (between) return Number(between) + 1;
+  if (/之间|中间/.test(text)) {
+    const [before, behind] = chapters.filter(namedIn(wish));
+    return before && behind && before.index + 1;
+  }
+  for (const chapter of chapters) {
+    for (const name of [`第${chapter.index}章`, titleOf(chapter)]) {
+      const at = name.length > 1 ? text.indexOf(name) : -1;
+      const [, side] = at < 0 ? [] : (SIDE_RE.exec(text.slice(at + name.length)) ?? []);
+      if (side) return side === "后" ? chapter.index + 1 : chapter.index;
+    }
+  }
+  return undefined;
+}
+
+const NUMBER_RE = new RegExp(`第\\s?(${NUMERAL_PATTERN})\\s?章`, "g");
+/** 5和6之间 */
+const BETWEEN_RE = /([0-9]{1,4})章?\s?[、和与跟到]\s?第?[0-9]{1,4}章?(?:之间|中间)/;
+const SIDE_RE = /^[》」”"]?[这那]?一?章?[的之以]?([前后])(?![半后])/;

@@ -1,0 +1,97 @@
+import { expect, test } from "vitest";
+import { chapterRevisions, withOmittedLines } from "./omitted-lines.ts";
+
+const OLD = [
+  "林舟混进城，守卫没认出他。",
+  "这里要写得压抑",
+  "- 节拍1：验身 ｜ 约800字",
+  "- 伏笔：埋 铜钥、玉佩",
+  "> 马是借的。",
+  "【待定】要不要下雨",
+].join("\n");
+
+const other = { index: 2, title: "渡口", summary: "船没来。\n> 渡口的灯要写" };
+
+/** The reply has the other chapter as it was, or without the note. */
+function revise(summary: string, old: string, wish: string, copiesNotes = false): string {
+  const chapter = { index: 1, title: "入城", summary: old };
+  const now = [{ summary }, copiesNotes ? other : { summary: "船没来。" }];
+  return withOmittedLines(summary, old, chapterRevisions([chapter, other], now, wish)(chapter));
+}
+
+test.each([
+  ["copied with its plot alone", "林舟混进城，守卫没认出他。", "最后加一章", OLD],
+  ["its clues in another notation", "林舟混进城，守卫没认出他。\n- 伏笔：埋玉佩\n- 伏笔：埋铜钥", "标题改短", OLD],
+  ["its beat without a number", "林舟混进城，守卫没认出他。\n- 节拍：验身｜约800字", "最后加一章", OLD],
+  ["another mark in its plot", "林舟混进城！守卫没认出他。", "最后加一章", OLD.replace("城，", "城！")],
+  [
+    "a clue more",
+    "林舟混进城，守卫没认出他。\n- 伏笔：埋铜钥、玉佩、断刀",
+    "埋下断刀",
+    OLD.replace("埋 铜钥、玉佩", "埋铜钥、玉佩、断刀"),
+  ],
+  ["its plot in two lines", "林舟混进城，\n守卫没认出他。", "最后加一章", OLD.replace("城，", "城，\n")],
+  [
+    "polished",
+    "夜里，林舟混进城，守卫竟没认出他。",
+    "文字好一点",
+    OLD.replace(/^.*/, "夜里，林舟混进城，守卫竟没认出他。"),
+  ],
+  [
+    "another plot, with its clues",
+    "船翻了，他游过护城河。\n- 伏笔：埋铜钥、玉佩",
+    "改成水路",
+    "船翻了，他游过护城河。\n- 伏笔：埋 铜钥、玉佩\n> 马是借的。\n【待定】要不要下雨",
+  ],
+  [
+    "told anew, where he wanted something of another one",
+    "他换了身份，夜里才过城门。",
+    "第2章改成水路",
+    OLD.replace(/^.*/, "他换了身份，夜里才过城门。"),
+  ],
+  ["another plot", "船翻了，他游过护城河。", "改成水路", "船翻了，他游过护城河。\n> 马是借的。\n【待定】要不要下雨"],
+  ["copied, where he wants another one gone", "林舟混进城，守卫没认出他。", "第1章写到夜里，第2章删掉", OLD],
+  ["copied, where he forbids to take anything out", "林舟混进城，守卫没认出他。", "节奏快些，伏笔不删", OLD],
+  ["a line less, as he wanted", "林舟混进城，守卫没认出他。", "梗概只留一句", OLD.replace("这里要写得压抑\n", "")],
+])("a chapter that comes back %s", (_, summary, wish, expected) => {
+  expect(revise(summary, OLD, wish)).toBe(expected);
+});
+
+test.each([
+  ["told of in the wish, by one who copies notes", "第1章就说马是哪来的", true, OLD.replace("> 马是借的。\n", "")],
+  ["told of in the wish, by one who copies none", "第1章就说马是哪来的", false, OLD],
+  ["called by its own word", "待定的都删掉", false, OLD.replace("\n【待定】要不要下雨", "")],
+])("a note is left out where it is %s", (_, wish, copiesNotes, expected) => {
+  const summary = OLD.split("\n").filter((line) => expected.includes(line));
+  const given = copiesNotes ? summary : summary.filter((line) => !/^[>【]/.test(line));
+  expect(revise(given.join("\n"), OLD, wish, copiesNotes)).toBe(expected);
+});
+
+test.each([
+  ["scenes that changed places", "他进城。\n- 节拍：验身\n- 节拍：投店", "他进城。\n- 节拍：投店\n- 节拍：验身"],
+  [
+    "a scene less, and a new one behind",
+    "他进城。\n- 节拍：验身\n- 节拍：投店",
+    "他进城。\n- 节拍：投店\n- 节拍：夺刀",
+  ],
+  ["numbered points that changed places", "1. 他进城\n2. 他投店", "1. 他投店\n2. 他进城"],
+  ["another name for a line", "他进城。\n- 爽点：夺刀", "他进城。\n- 低谷：夺刀"],
+  ["two paragraphs as one", "他进城。\n\n他在客栈遇见沈青。", "他进城，在客栈遇见了沈青。"],
+])("what he wanted changed is as the reply has it: %s", (_, old, summary) => {
+  expect(revise(summary, old, "第1章改一改")).toBe(summary);
+});
+
+test("a clue that the reply has in another chapter now has moved there", () => {
+  const [first, second] = [
+    { index: 1, title: "入城", summary: "林舟混进城。\n- 伏笔：收铜钥" },
+    { index: 2, title: "渡口", summary: "船没来。" },
+  ];
+  const now = [{ summary: "林舟混进城。" }, { summary: "船没来。\n- 伏笔：收铜钥" }];
+  const revisionOf = chapterRevisions([first, second], now, "铜钥晚一点再收");
+  expect(withOmittedLines("林舟混进城。", first.summary, revisionOf(first))).toBe("林舟混进城。");
+});
+
+test("a chapter that comes back a second time is as it was", () => {
+  const once = revise("林舟混进城，守卫没认出他。\n- 伏笔：埋断刀", OLD, "埋下断刀");
+  expect(revise("林舟混进城，守卫没认出他。\n- 伏笔：埋 断刀", once, "最后加一章")).toBe(once);
+});

@@ -1,0 +1,42 @@
+/** A chapter's summary line by line: what happens in it, and what the author has written down below that. */
+import { withoutBold } from "../../text/generated-document.ts";
+import { lettersOf } from "../../text/letters.ts";
+import { listItem, withoutMark } from "../../text/list-marks.ts";
+import { collapseBlanks } from "../../text/one-line.ts";
+import { withoutSummaryLabel } from "./outline-reply.ts";
+import { splitChapterSummary } from "./scene-beats.ts";
+
+export interface SummaryLine {
+  text: string;
+  /** Without the marks that the reader of a reply takes off. */
+  words: string;
+  /** What two notations of it have in common; "" for a blank line. */
+  letters: string;
+  /** What the line is called: 节拍, 伏笔, 备注. Else the mark before it, "" for the plot, and "¶" for a paragraph below that. */
+  kind: string;
+}
+
+const LABELLED_RE = /^([^\s，。：:]{1,8}?)[0-9一二三四五六七八九十]*\s?[：:](.*)$/s;
+
+export function summaryLines(summary: string): SummaryLine[] {
+  const lines = summary.split("\n").map((text) => {
+    const line = withoutSummaryLabel(withoutBold(text).trim());
+    const words = collapseBlanks(withoutMark(line));
+    const [, label = "", told = words] = LABELLED_RE.exec(words) ?? [];
+    const mark = listItem(line) === undefined ? /^[>（(【]/.exec(line)?.[0] : "-";
+    return { text, words, letters: lettersOf(told) || lettersOf(words), kind: label || (mark ?? "") };
+  });
+  const start = lines.findIndex(({ letters, kind }) => letters && !kind);
+  const end = start < 0 ? -1 : lines.findIndex(({ letters }, at) => at > start && !letters);
+  return lines.map((line, at) => (end >= 0 && at > end && line.letters && !line.kind ? { ...line, kind: "¶" } : line));
+}
+
+/** What happens in the chapter, without what the author noted below it. Some plan in points, or give each line a name. */
+export function plotLines(summary: string): string[] {
+  // Of thousands of chapters at a time, most lines are marked.
+  const plain = summary.replace(/^[->].*\n?/gm, "");
+  const plot = summaryLines(plain).filter(({ letters, kind }) => letters && !kind);
+  // 他要做三件事： has them below it.
+  if (plot.length > 0 && !/[：:]\s*$/.test(plot.at(-1)?.text ?? "")) return plot.map(({ letters }) => letters);
+  return splitChapterSummary(summary).prose.split("\n").map(lettersOf).filter(Boolean);
+}
