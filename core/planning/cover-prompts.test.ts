@@ -5,8 +5,9 @@ import { commandGenerateCoverPrompt, parseCoverPromptCandidates, truncateCharact
 const PICTURE = "竖版构图，3:4，少年持剑立于雪山之巅";
 
 test("a reply gives each picture once, without what stands around it", () => {
-  const reply = `1. 「${PICTURE}」\n2. ${PICTURE}\n3. 封面\n4. 竖版构图，3:4，\n   灯下的背影`;
-  expect(parseCoverPromptCandidates(reply)).toEqual([PICTURE, "竖版构图，3:4， 灯下的背影"]);
+  const formLast = ["黑衣少年立在城楼上，身后火光冲天，竖版构图，3:4", "黑衣少年立在城楼上的竖版构图，3:4"];
+  const reply = `1. 「${PICTURE}」\n2. 国漫：${PICTURE}\n3. 封面\n4. 竖版构图，3:4，\n   灯下的背影\n5. ${formLast.join("\n6. ")}`;
+  expect(parseCoverPromptCandidates(reply)).toEqual([PICTURE, "竖版构图，3:4， 灯下的背影", ...formLast]);
 });
 
 test("a large cast is cut, and the model told so", () => {

@@ -134,8 +134,10 @@ export function parseCoverPromptCandidates(reply: string): string[] {
   return [...new Set(prompts)].filter((prompt) => prompt.length >= MIN_PROMPT_LENGTH);
 }
 
+/** 国漫： in front of the description. 黑衣少年立于城楼的竖版构图 has its picture there. */
+const STYLE_NAME_RE = /^[^，。；,;]{0,20}[^\p{L}，。；,;](?=竖版构图)/u;
+
 function cleanCoverPrompt(text: string): string {
-  // In front of the description there may be the name of its style.
-  const unnumbered = withoutMark(text.slice(Math.max(0, text.indexOf("竖版构图"))));
+  const unnumbered = withoutMark(text.replace(STYLE_NAME_RE, ""));
   return collapseBlanks(trimEndOf(unnumbered.replace(/^[「『"“”'‘’]+/, "").trimEnd(), "」』\"“”'‘’"));
 }

@@ -49,6 +49,21 @@ test.each([
     "## 问题与改法\n### 问题 1（major）\n- 问题：对手太闲，只下命令\n- 为什么：不怕他\n- 怎么改：买药\n\n### 问题 2\n- 问题：太散\n- 为什么：线多",
   ],
   [
+    "sections in bold, with issues in bold",
+    "**结论**\nrevise\n**问题**\n**问题 1（major）**\n- 问题：慢\n**三个最可能写崩的点**\n1. 案子雷同",
+    "## 结论\nrevise\n## 问题\n### 问题 1（major）\n- 问题：慢\n## 三个最可能写崩的点\n1. 案子雷同",
+  ],
+  [
+    "issues without a title above them all",
+    "## 结论\nrevise\n## 问题 1（major）\n- 问题：慢\n- 怎么改：提前\n## 问题 2（blocker）\n- 问题：断",
+    "## 结论\nrevise\n## 问题与改法\n### 问题 1（major）\n- 问题：慢\n- 怎么改：提前\n### 问题 2（blocker）\n- 问题：断",
+  ],
+  [
+    "what to make up for first, which stays below its title",
+    "## 最该补的三件事\n**1. 让药铺重开**\n- 为什么：读者等着",
+    "## 最该补的三件事\n### 问题 1\n- 问题：让药铺重开\n- 为什么：读者等着",
+  ],
+  [
     "rules whose fields are lines below headings",
     "## 世界规则（3~5 条）\n### 规则一\n- 规则：方子留底\n- 代价或压力：私毁流放\n### 规则二\n1. 规则：误诊同罪\n2. 钩子：谁认",
     "## 世界规则（3~5 条）\n- 规则：方子留底；代价或压力：私毁流放\n- 规则：误诊同罪；钩子：谁认",

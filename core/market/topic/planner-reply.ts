@@ -4,7 +4,7 @@
  */
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import type { Folding } from "../../text/folded-lines.ts";
-import { replyLines, withEntryHeadings } from "../../text/generated-document.ts";
+import { replyLines, tidyReply, withEntryHeadings } from "../../text/generated-document.ts";
 import { splitLines } from "../../text/lines.ts";
 import { withPlainMarks } from "../../text/list-marks.ts";
 import { headingLevel } from "../../text/reply-headings.ts";
@@ -40,7 +40,8 @@ const CANDIDATE_WORD_RE = /^(#{1,4} ?\**|\*\*)(?:方案|(?:故事)?引擎)\s?(?=
 const BRACKETED_FIELD_RE = /^【([^【】：:\s]{1,14})】\s?[：:]?\s?(?=\S)/;
 
 export function plannerReply(reply: string): string {
-  const labelled = splitLines(withPlainMarks(reply)).map((line) =>
+  // Before entries get headings of their own: where a reply has none, its lines in bold are the titles.
+  const labelled = splitLines(tidyReply(withPlainMarks(reply))).map((line) =>
     line.replace(CANDIDATE_WORD_RE, "$1候选 ").replace(BRACKETED_FIELD_RE, "- $1："),
   );
   const listed = withoutPlannerTables(labelled.join("\n"));

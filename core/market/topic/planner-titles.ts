@@ -4,7 +4,7 @@
  */
 import { NUMERAL_PATTERN } from "../../text/chinese-number.ts";
 import { withoutBold } from "../../text/generated-document.ts";
-import { splitLines } from "../../text/lines.ts";
+import { splitLines, writtenBelow } from "../../text/lines.ts";
 import { withoutMark } from "../../text/list-marks.ts";
 import { headingLevel, titleOf } from "../../text/reply-headings.ts";
 import { trimEndOf } from "../../text/trim-end.ts";
@@ -30,6 +30,7 @@ const ENTRY_COUNT_RE = new RegExp(`^(?:世界规则|规则|配角)\\s?${NUMERAL_
  */
 function withNamedEntries(text: string): string {
   const lines = splitLines(text);
+  const linesBelow = writtenBelow(lines);
   let section: (typeof ENTRY_SECTIONS)[number] | undefined;
   let sectionLevel = 0;
   let indent = "";
@@ -48,7 +49,7 @@ function withNamedEntries(text: string): string {
       indent = "  ";
       return line;
     }
-    const below = lines.slice(at + 1).find((other) => other.trim()) ?? "";
+    const below = linesBelow[at] ?? "";
     const listed = /^\s/.test(below) ? withoutBold(LIST_TITLE_RE.exec(line)?.[1] ?? "") : "";
     // A rule is a sentence, in bold as well.
     const bold = boldTitle(line);
@@ -110,20 +111,29 @@ const WEIGHT_RE = new RegExp(
   "i",
 );
 
-/** What a red team finds, each below a heading of its own: models set what is wrong in the heading, or in bold. */
+const isIssuesTitle = (line: string) =>
+  headingLevel(line) > 0 && /问题(?!\s*[0-9一二三四五六七八九十])/.test(titleOf(line));
+
+/**
+ * What a red team finds, each below a heading of its own: models set what is wrong in the heading, or in bold. Without the title
+ * above them all, only the first would be found.
+ */
 function withIssueHeadings(text: string): string {
   let count = 0;
   let section = 2;
   /** The line before this one is the heading of an issue. */
   let isOpen = false;
   const lines = splitLines(text);
+  const linesBelow = writtenBelow(lines);
+  // Other replies give reasons, too, below titles of their own. Only a red team says 怎么改.
+  const isTitled = !/怎么改|改法/.test(text) || lines.some(isIssuesTitle);
   const found = lines.flatMap((line, at) => {
     // What is wrong is a sentence, in bold as well.
     const written = titleOf(line) || withoutMark(boldTitle(withoutMark(line)));
     const [, bracketed, bare] = WEIGHT_RE.exec(written) ?? [];
     const weight = bracketed ?? bare;
     const title = written.replace(WEIGHT_RE, "").trim();
-    const next = lines.slice(at + 1).find((other) => other.trim()) ?? "";
+    const next = linesBelow[at] ?? "";
     const isCounted = ISSUE_COUNT_RE.test(title);
     const isProblemBelow = labelOf(next) === "问题" && !next.includes("为什么") && headingLevel(line) !== 2;
     const isIssue = title !== "" && (isCounted || isProblemBelow || ["为什么", "原因"].includes(labelOf(next)));
@@ -135,7 +145,9 @@ function withIssueHeadings(text: string): string {
     const problem = title.replace(ISSUE_COUNT_RE, "");
     // As deep as the lines that it belongs to.
     const told = problem ? [`${/^\s*/.exec(next)?.[0] ?? ""}- 问题：${problem}`] : [];
-    return isWithin ? told : [`${"#".repeat(section + 1)} 问题 ${++count}${weight ? `（${weight}）` : ""}`, ...told];
+    if (isWithin) return told;
+    const opening = count > 0 || isTitled ? [] : [`${"#".repeat(section)} 问题与改法`];
+    return [...opening, `${"#".repeat(section + 1)} 问题 ${++count}${weight ? `（${weight}）` : ""}`, ...told];
   });
   return found.join("\n");
 }

@@ -1,6 +1,7 @@
 /** Tells the model which part of the book the ideas are for, cut so that the largest book still fits. */
 import { sellingPointHeading } from "../../craft/genre/genre-terms.ts";
 import type { Premise } from "../../project/bible/premise.ts";
+import { writtenStoryline } from "../../project/bible/storyline.ts";
 import { chapterName, type Outline } from "../../project/outline/outline-model.ts";
 import { headByTokens, leastDropped, tailByTokens } from "../../text/token-budget.ts";
 import { truncateWithEllipsis } from "../../text/word-count.ts";
@@ -72,7 +73,7 @@ function renderScope(input: BrainstormContextInput): string[] {
   switch (input.scope) {
     case "book":
       return [
-        section("故事主线", headByTokens(input.synopsis.trim(), LIMITS.synopsis)),
+        section("故事主线", headByTokens(writtenStoryline(input.synopsis), LIMITS.synopsis)),
         section("全书卷章", latestChapters(input.bookOutline ?? [], LIMITS.bookOutline)),
       ];
     case "volume":

@@ -22,8 +22,9 @@ const SIDES = [
   ["pros", new RegExp(`^[^\\p{L}\\p{N}]*(?:${PROS})\\s?[：:]\\s*`, "u")],
   ["cons", new RegExp(`^[^\\p{L}\\p{N}]*(?:${CONS})\\s?[：:]\\s*`, "u")],
 ] as const;
-/** What stands apart below the last idea, and is said of all of them. */
-const OF_ALL_RE = /^(?:以上|这[些几][条个种]|(?:提示|说明|备?注)[：:])/;
+/** What stands apart below the last idea, and is said of all of them. 这几个人回来了 and 以上古大帝之名 are the idea's own. */
+const OF_ALL_RE =
+  /^(?:以上(?![古帝门])|这几(?:条[里中都可均各风]|[条个种](?:候选|方向|走向|点子|灵感|方案|简介|思路))|(?:提示|说明|备?注)[：:])/;
 /** An idea's pro and con may have bullets of their own. */
 const SIDE = `[^\\p{L}\\p{N}]{0,4}(?:${PROS}|${CONS})\\s?[：:]`;
 const BULLET_MARKER_RE = new RegExp(`^\\s*[-*•]\\s+(?!${SIDE})`, "u");

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { storylineTemplate } from "../../project/bible/storyline.ts";
 import { type BrainstormScope, buildBrainstormContext } from "./brainstorm-context.ts";
 import { BRAINSTORM_MODES, mergeBrainstormModes } from "./brainstorm-modes.ts";
 import { parseBrainstormItems } from "./brainstorm-reply.ts";
@@ -9,6 +10,11 @@ test.each<[string, string, string[]]>([
   ["counted in brackets, as their own points are", "1）雨夜\n  （1）续行\n2）灯下", ["雨夜\n  （1）续行", "灯下"]],
   ["bulleted", "- 雨夜\n* 灯下\n• 归舟", ["雨夜", "灯下", "归舟"]],
   ["three plain lines", "雨夜\n\n灯下\n归舟", ["雨夜", "灯下", "归舟"]],
+  [
+    "with a last paragraph, and a word on all of them",
+    "1. 灯下\n2. 他守夜。\n\n这几个人，一个个回来了。\n\n以上古大帝之名！\n\n以上走向可任选其一。",
+    ["灯下", "他守夜。\n\n这几个人，一个个回来了。\n\n以上古大帝之名！"],
+  ],
   ["two plain lines are one text", "雨夜\n灯下", ["雨夜\n灯下"]],
   ["pros stay in the text unless asked for", "1. 雨夜\n利：快\n2. 灯下", ["雨夜\n利：快", "灯下"]],
   ["nothing", "```\n```", []],
@@ -103,4 +109,9 @@ test.each<[BrainstormScope, string]>([
 ])("the context of a $scope", (scope, expected) => {
   const head = "《雨夜》\n题材：悬疑\n核心冲突：查案\n卖点（核心悬念）：死者来信\n\n";
   expect(buildBrainstormContext({ ...BOOK, ...scope })).toBe(head + expected);
+});
+
+test("a new book's form for the story line is no part of the context", () => {
+  const context = buildBrainstormContext({ ...BOOK, synopsis: storylineTemplate(), scope: "book" });
+  expect(context).toMatch(/死者来信$/);
 });

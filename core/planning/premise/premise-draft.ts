@@ -7,6 +7,7 @@ import {
   parsePremise,
   setPremiseSection,
 } from "../../project/bible/premise.ts";
+import { readChapterCount } from "../../project/outline/volume-plan.ts";
 import { generatedDocument } from "../../text/generated-document.ts";
 import { isLeftAsIs } from "../../text/left-as-is.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
@@ -24,7 +25,9 @@ export function sanitizePremiseDraft(reply: string, current = parsePremise("")):
     if (isLeftAsIs(written[field])) text = setPremiseSection(text, field, current[field]);
   }
   // 约 120 章（三卷，每卷 40 章）
-  const chapterCount = plain || parsePlannedChapterCount(chapterCountRaw.replace(/[（(][^（()）]*[）)]/g, ""));
+  const count = chapterCountRaw.replace(/[（(][^（()）]*[）)]/g, "");
+  // 40章左右 is refused where the author types it, and told to him; what a model writes is put into figures.
+  const chapterCount = plain || parsePlannedChapterCount(count) || readChapterCount(count);
   return chapterCount > 0 ? setPremiseSection(text, "chapterCount", String(chapterCount)).trim() : text;
 }
 

@@ -89,7 +89,12 @@ test("a pack among the materials is what the written chapters are held against",
   expect(store.text("雨夜/materials/选题开发.md")).toContain("- 主角：林青（医女）");
   expect(panel.stitch).toMatchObject({
     devPackSaved: true,
-    payoffInfo: { devPack: true, volumeTitle: "第一卷 收信", planned: 2, premiseText: PREMISE_REPLY },
+    payoffInfo: {
+      devPack: true,
+      volumeTitle: "第一卷 收信",
+      planned: 2,
+      premiseText: expect.stringContaining(PREMISE_REPLY),
+    },
   });
 
   await store.writeFile("雨夜/chapters/001-假方.md", `<!-- cid:aaaaaaaa -->\n${PROSE}`);

@@ -1,11 +1,8 @@
 /** Holds the written first volume against what the book's development pack promised, and keeps the report if the author likes. */
 
-import type { Project } from "../../../../src/platform/book/project.ts";
 import { isFileMissing, writeTextFile } from "../../../../src/platform/book/text-files.ts";
 import { notifyProjectChanged } from "../../../../src/platform/change-notification.ts";
 import { MATERIALS_DIR, PAYOFF_REPORT_FILE } from "../../../../src/platform/project-layout.ts";
-import { PREMISE_SECTION_KEYS } from "../../../project/bible/premise.ts";
-import { removeSection } from "../../../project/review/teardown-text.ts";
 import { localDayKey } from "../../../text/dates.ts";
 import { failureText } from "../../../text/failure-text.ts";
 import { askToOverwrite } from "../../ask-to-overwrite.ts";
@@ -39,17 +36,11 @@ export async function loadPayoffInfo(work: RankscanWork): Promise<void> {
       volumeTitle: volume?.title.trim() || UNKNOWN_VOLUME.volumeTitle,
       planned: volume?.chapters.length ?? 0,
       reportSaved: !missing[1],
-      premiseText: book ? premiseWithoutDirectives(book) : "",
+      premiseText: book?.rawDocs.premise ?? "",
     });
   } catch (error) {
     console.warn("[rankscan] 兑现核对的范围没能读出来", error);
   }
-}
-
-/** How the book is to be written is the author's own word: no premise of the desk has it. */
-function premiseWithoutDirectives({ premise, rawDocs }: Project): string {
-  const [title = ""] = [...PREMISE_SECTION_KEYS].find(([, field]) => field === "directives") ?? [];
-  return premise.directives.trim() ? removeSection(rawDocs.premise, title) : rawDocs.premise;
 }
 
 export async function runPayoffCheckStep(work: RankscanWork): Promise<void> {
