@@ -11,6 +11,12 @@ export interface ChapterArgs {
   chapterIndex?: number | undefined;
 }
 
+/**
+ * Numbers of the chapters whose latest text is in no file yet. The workbench's page looks at the chapter that it names itself;
+ * whoever lets the author choose one afterwards asks here.
+ */
+export type UnsavedChapters = (project: Project) => readonly number[];
+
 const SUMMARY_LENGTH = 40;
 
 /** A question for the author, with a chapter behind each answer. */

@@ -40,6 +40,7 @@ import type { OutlineChapter } from "../project/outline/outline-model.ts";
 import { splitChapterSummary } from "../project/outline/scene-beats.ts";
 import { chaptersInStep } from "../project/restructure/follow-outline-text.ts";
 import { withFirstIndent } from "../text/paragraph-indent.ts";
+import { saveForModel } from "../text/unsaved-places.ts";
 import { countWords, cutToLength } from "../text/word-count.ts";
 import { ensureChapterBeats } from "./beats/chapter-beats.ts";
 import { takeUpAgain } from "./broken-stream.ts";
@@ -61,7 +62,13 @@ import { createInlineOutputPipeline, type InlineOutputPipeline } from "./inline/
 import { stateAtStart } from "./latest-state.ts";
 import { forgetNotesDue, keepNotesDue, settleDueNotes } from "./ledger/due-notes.ts";
 import { confirmChapterOverwrite, OVERWRITE_DECLINED } from "./overwrite-guard.ts";
-import { type ChapterArgs, type ChapterMenu, chapterLabel, pickOutlineChapter } from "./pick-chapter.ts";
+import {
+  type ChapterArgs,
+  type ChapterMenu,
+  chapterLabel,
+  pickOutlineChapter,
+  type UnsavedChapters,
+} from "./pick-chapter.ts";
 import { renderChapterRetryFeedback } from "./prompts/retry-feedback.ts";
 
 /** Books whose author knows that their archive has no red lines. */
@@ -81,6 +88,7 @@ export async function generateChapter(
   ctx: ProjectContext,
   batch: BatchController,
   args: GenerateChapterArgs = {},
+  unsavedChapters: UnsavedChapters = () => [],
 ): Promise<number | undefined> {
   if (refusesBatch(ctx, () => batch.isRunning(), "单独生成本章")) return undefined;
   return withProject(ctx, async (project) => {
@@ -90,8 +98,24 @@ export async function generateChapter(
     const files = await chaptersInStep(ctx, project);
     if (!files) return undefined;
     const chosen = await pickOutlineChapter(ctx, project, args, (chapters) => writingMenu(files, chapters));
-    return chosen && writeOutlineChapter(ctx, project, chosen, files, args);
+    if (!chosen) return undefined;
+    const isNamed = args.chapterId || args.chapterIndex;
+    const unsaved = isNamed ? undefined : unsavedFor(chosen, files, unsavedChapters(project));
+    if (unsaved === undefined) return writeOutlineChapter(ctx, project, chosen, files, args);
+    ctx.adapter.notify.warn(saveForModel(unsaved));
+    return undefined;
   });
+}
+
+/** The chapter itself, or the one from whose end it goes on, when its latest text is in no file yet. */
+function unsavedFor(
+  { index }: OutlineChapter,
+  files: readonly ChapterFile[],
+  unsaved: readonly number[],
+): number | undefined {
+  const written = files.filter(({ content }) => content.trim() !== "").map((file) => file.index);
+  const before = Math.max(...[...written, ...unsaved].filter((other) => other < index));
+  return [index, before].find((wanted) => unsaved.includes(wanted));
 }
 
 /** What is missing comes first. */

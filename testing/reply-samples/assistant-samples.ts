@@ -64,6 +64,7 @@ export const ASSISTANT_SAMPLES: readonly ReplySample[] = [
       reader: ["看到锁门那句想翻下一章。"],
       critic: ["「他听见雪落的声音」，前一段写的是下雨。"],
       fixes: ["先把雨雪改成一样，读者一眼就会出戏。", "删掉第二场等人的戏。"],
+      summary: [],
     },
   },
 ];

@@ -2,7 +2,7 @@
 import type { Project } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { type ChapterReference, findOwnFile } from "../../chapters/chapter-reference.ts";
-import { chapterLabel } from "../../chapters/pick-chapter.ts";
+import { chapterLabel, type UnsavedChapters } from "../../chapters/pick-chapter.ts";
 import { writtenOutlineChapters } from "../../chapters/written-chapters.ts";
 import { isChapterId } from "../../project/outline/chapter-id.ts";
 import { type OutlineChapter, outlineChapters } from "../../project/outline/outline-model.ts";
@@ -12,6 +12,7 @@ import {
   reviewFingerprintHash,
   reviewFingerprintKey,
 } from "../../project/review/review-cadence.ts";
+import { saveForModel } from "../../text/unsaved-places.ts";
 
 /** Nothing when there is none to read; the author knows why. */
 export async function chooseReviewChapters(
@@ -19,8 +20,9 @@ export async function chooseReviewChapters(
   project: Project,
   mode: ReviewMode,
   reference: ChapterReference | undefined,
+  unsavedChapters: UnsavedChapters = () => [],
 ): Promise<OutlineChapter[] | undefined> {
-  if (!reference) return pickChapters(ctx, project, mode);
+  if (!reference) return pickChapters(ctx, project, mode, unsavedChapters);
   const { notify } = ctx.adapter;
   const wanted = outlineChapters(project.outline).find((chapter) =>
     isChapterId(reference.id) ? chapter.id === reference.id : chapter.index === reference.index,
@@ -41,6 +43,7 @@ async function pickChapters(
   ctx: ProjectContext,
   project: Project,
   mode: ReviewMode,
+  unsavedChapters: UnsavedChapters,
 ): Promise<OutlineChapter[] | undefined> {
   const { notify, interaction } = ctx.adapter;
   const label = REVIEW_MODE_LABELS[mode];
@@ -51,9 +54,10 @@ async function pickChapters(
   }
   const known = project.meta.reviewFingerprints ?? {};
   const texts = new Map(written.map(({ index, text }) => [index, text]));
+  const typedIn = new Set(unsavedChapters(project));
   const changed = written.filter(({ index, text }) => {
     const hash = reviewFingerprintHash(mode, text, texts.get(index - 1) ?? "");
-    return known[reviewFingerprintKey(mode, index)] !== hash;
+    return typedIn.has(index) || known[reviewFingerprintKey(mode, index)] !== hash;
   });
   if (changed.length === 0) {
     notify.info(`选中的章内容都没变，${label}无需重检（要强制重跑请从章页发起单章体检）。`);
@@ -74,5 +78,10 @@ async function pickChapters(
     : isPicked.has(all)
       ? changed
       : written.filter((_, at) => isPicked.has(items[at] ?? ""));
+  const unsaved = chosen.filter(({ index }) => typedIn.has(index));
+  if (unsaved.length > 0) {
+    notify.warn(saveForModel(...unsaved.map(({ index }) => index)));
+    return undefined;
+  }
   return chosen.length > 0 ? chosen : undefined;
 }

@@ -5,10 +5,9 @@ import { notifyProjectChanged } from "../../../src/platform/change-notification.
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { withProject } from "../../ai/command-kit.ts";
 import { reviewDocument } from "../../ai/generation/document-generation.ts";
-import { sanitizeChapterRef } from "../../chapters/chapter-reference.ts";
+import { type ChapterReference, findOutlineChapter, sanitizeChapterRef } from "../../chapters/chapter-reference.ts";
 import type { ChapterArgs } from "../../chapters/pick-chapter.ts";
 import { parseReviewDoc, type ReviewChapter, serializeReviewDoc } from "../../project/review/review-document.ts";
-import { findReviewChapter } from "../../project/review/review-issues.ts";
 
 /** Takes no lock: the command holds it. */
 export async function clearReviewChapter(
@@ -18,13 +17,12 @@ export async function clearReviewChapter(
   await withProject(ctx, (project) => clearEntry(ctx, project, sanitizeChapterRef(chapterId, chapterIndex)));
 }
 
-async function clearEntry(
-  ctx: ProjectContext,
-  project: Project,
-  { id = "", index = 0 }: { id?: string; index?: number } = {},
-): Promise<void> {
+async function clearEntry(ctx: ProjectContext, project: Project, reference: ChapterReference = {}): Promise<void> {
   const { notify } = ctx.adapter;
-  const entryIn = (chapters: ReviewChapter[]) => (id || index ? findReviewChapter(chapters, { index, id }) : undefined);
+  const { id, index } = findOutlineChapter(project, reference) ?? reference;
+  // Numbers may have moved since the review. But an entry that the author wrote himself has nothing else.
+  const entryIn = (chapters: ReviewChapter[]) =>
+    chapters.find((entry) => (id && entry.id ? entry.id === id : entry.index === index));
   const entry = entryIn(project.review);
   if (!entry) {
     notify.info("该章在体检报告里没有条目，无需清除。");

@@ -217,8 +217,11 @@ test("after a chapter was typed into the outline, every finding still stands wit
   expect(issuesOf(book.read("review.md"))).toEqual({ 3: ["新二"], 4: ["旧三"] });
 });
 
-test("clearing a chapter's findings also forgets which of them were dismissed", async () => {
-  const book = await openBookAtWork({ files: { "review.md": oldReport }, answers: ["accept"] });
+test.each([
+  ["as reviews write them", oldReport],
+  ["as the author writes them, without the chapter's id", oldReport.replace("<!-- cid:aaaaaaaa -->\n", "")],
+])("clearing a chapter's findings also forgets which of them were dismissed: %s", async (_, report) => {
+  const book = await openBookAtWork({ files: { "review.md": report }, answers: ["accept"] });
   const ignoredIssues = ["health:1:人设:abc123", "health:12:人设:abc123"];
   await saveProjectMeta(book.project, { ...book.project.meta, ignoredIssues });
   await clearReviewChapter(book.context, { chapterId: "aaaaaaaa" });
@@ -227,4 +230,12 @@ test("clearing a chapter's findings also forgets which of them were dismissed", 
   expect(book.told()).toEqual(["已清除第1章的 3 条体检意见。"]);
   await clearReviewChapter(book.context, { chapterIndex: 1 });
   expect(book.told().at(-1)).toBe("该章在体检报告里没有条目，无需清除。");
+});
+
+test("a chapter that was moved in the outline's text is cleared of its own findings", async () => {
+  const report = `## 第1章 开端\n<!-- cid:aaaaaaaa -->\n${remark("旧一", "正文一")}\n\n## 第2章 追兵\n<!-- cid:bbbbbbbb -->\n${remark("旧二", "正文二")}\n`;
+  const outline = "# 雨夜\n\n### 追兵 <!-- cid:bbbbbbbb -->\n\n### 开端 <!-- cid:aaaaaaaa -->\n";
+  const book = await openBookAtWork({ files: { "outline.md": outline, "review.md": report }, answers: ["accept"] });
+  await clearReviewChapter(book.context, { chapterId: "bbbbbbbb" });
+  expect(issuesOf(book.read("review.md"))).toEqual({ 1: ["旧一"] });
 });

@@ -9,7 +9,7 @@ import { withCommandLock, withProject } from "../../ai/command-kit.ts";
 import { reviewDocument } from "../../ai/generation/document-generation.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
 import { sanitizeChapterRef } from "../../chapters/chapter-reference.ts";
-import type { ChapterArgs } from "../../chapters/pick-chapter.ts";
+import type { ChapterArgs, UnsavedChapters } from "../../chapters/pick-chapter.ts";
 import type { OutlineChapter } from "../../project/outline/outline-model.ts";
 import { followOutlineText } from "../../project/restructure/follow-outline-text.ts";
 import { REVIEW_MODE_LABELS, type ReviewMode, reviewFingerprintKey } from "../../project/review/review-cadence.ts";
@@ -31,10 +31,11 @@ export async function reviewChapter(
   ctx: ProjectContext,
   isBatchRunning: () => boolean,
   args: ReviewArgs = {},
+  unsavedChapters?: UnsavedChapters,
 ): Promise<void> {
   const given = [...MODES.values()].find((mode) => mode === args.reviewMode);
   const mode = given ?? MODES.get((await ctx.adapter.interaction.pick([...MODES.keys()], "选择体检模式")) ?? "");
-  if (mode) await diagnoseChapter(ctx, isBatchRunning, mode, args);
+  if (mode) await diagnoseChapter(ctx, isBatchRunning, mode, args, unsavedChapters);
 }
 
 /** Tells whether the author has accepted a result. */
@@ -43,11 +44,12 @@ export async function diagnoseChapter(
   isBatchRunning: () => boolean,
   mode: ReviewMode,
   { chapterId, chapterIndex }: ChapterArgs = {},
+  unsavedChapters?: UnsavedChapters,
 ): Promise<boolean> {
   if (refusesBatch(ctx, isBatchRunning, "做章节体检")) return false;
   const isAccepted = await withProject(ctx, async (project) => {
     const reference = sanitizeChapterRef(chapterId, chapterIndex);
-    const chapters = await chooseReviewChapters(ctx, project, mode, reference);
+    const chapters = await chooseReviewChapters(ctx, project, mode, reference, unsavedChapters);
     if (!chapters) return false;
     // A result under a new number, among those under the old ones, would pass for another chapter's.
     return withCommandLock(

@@ -1,6 +1,6 @@
 /** How screens start commands: one way for all, which knows whether the host can run them at all. */
 import type { ChapterState, CommandFields, CommandId, DocKind } from "../../studio/studio-protocol.ts";
-import { saveFirst } from "../../text/unsaved-places.ts";
+import { saveFirst, saveForModel } from "../../text/unsaved-places.ts";
 import { DOC_KINDS, DOC_LABELS, GEN_COMMAND } from "./doc-table.ts";
 import { chapterKey } from "./editing/edit-session.ts";
 import type { Feature } from "./feature.ts";
@@ -75,13 +75,24 @@ const isChapterDirty = (chapter: ChapterState) => panel.chapters.get(chapterKey(
 export function requireSaved(chapter: { id?: string | undefined; index?: number | undefined }): boolean {
   const listed = chapters().find(chapter);
   if (!listed || !isChapterDirty(listed)) return true;
-  toast(`第${listed.index}章有未保存的修改，AI 只看得到已保存的正文：请先保存，再点一次。`, { level: "error" });
+  toast(saveForModel(listed.index), { level: "error" });
   return false;
+}
+
+/** A new chapter goes on from the end of the one before it. */
+export function requireSavedBefore(chapter: { id?: string | undefined; index?: number | undefined }): boolean {
+  const { all, position } = chapters();
+  const earlier = all.slice(0, Math.max(0, position(chapter)));
+  const before = earlier.findLast((other) => other.written || isChapterDirty(other));
+  return !before || requireSaved(before);
 }
 
 /** The request's id; none when it was not sent, as it needs a key that is missing, or would write over unsaved edits. */
 export function postCommand(command: CommandId, fields: CommandFields = {}): string | undefined {
   const ledgers = fields.ledgerTargets && DOC_KINDS.filter((kind) => fields.ledgerTargets?.includes(kind));
+  // He would pay for what is said of a text that he has changed since.
+  const reviewed = { id: fields.chapterId, index: fields.chapterIndex };
+  if (command === "novel.reviewChapter" && !requireSaved(reviewed)) return undefined;
   if (!canStart(command, () => postCommand(command, fields), ledgers)) return undefined;
   const reqId = beginBusy(`cmd:${command}`);
   post({ type: "command", command, ...fields, reqId });
@@ -93,9 +104,12 @@ export function postCommand(command: CommandId, fields: CommandFields = {}): str
 export function canStart(command: CommandId, goOn: () => void, written = documentsOf(command)): boolean {
   if (!requireNoEdits(written.filter(isDirty).map((kind) => `「${DOC_LABELS[kind]}」`))) return false;
   if (command === "novel.batchGenerate") {
-    // What he has typed into a new chapter is in no file yet: it would count as one to be written.
-    const begun = chapters().all.find((chapter) => !chapter.written && isChapterDirty(chapter));
-    if (begun && !requireSaved(begun)) return false;
+    // What he has typed into a new chapter is in no file yet: it would count as one to be written. And from the chapter before
+    // a new one the model goes on.
+    const read = chapters().all.find(
+      (chapter, at, all) => isChapterDirty(chapter) && (!chapter.written || all[at + 1]?.written === false),
+    );
+    if (read && !requireSaved(read)) return false;
   }
   return !AI_COMMAND_RE.test(command) || requireKey(goOn);
 }

@@ -10,6 +10,7 @@ import type { RewriteSelection } from "../../checks/rewrite/rewrite-selection.ts
 import type { RankscanPanelOpener } from "../../market/desk/rankscan-protocol.ts";
 import type { BrainstormPanelOpener } from "../../planning/brainstorm/brainstorm-protocol.ts";
 import type { CommandFields, CommandId } from "../studio-protocol.ts";
+import { unsavedChaptersOf } from "../writing/drafts.ts";
 
 /** Those that only lead elsewhere: `receiveCommand` answers them itself. */
 export type ShellCommandId = Extract<CommandId, "novel.initProject" | "novel.navigateHome" | `novel.open${string}`>;
@@ -212,7 +213,12 @@ export const COMMAND_TABLE: Readonly<Record<CommandKey, CommandEntry>> = {
   // core/checks: reviews and rewrites
   reviewChapter: {
     run: async ({ ctx, isBatchRunning }, args) =>
-      (await import("../../checks/chapter-review/review-run.ts")).reviewChapter(ctx, isBatchRunning, args),
+      (await import("../../checks/chapter-review/review-run.ts")).reviewChapter(
+        ctx,
+        isBatchRunning,
+        args,
+        unsavedChaptersOf(ctx),
+      ),
   },
   clearReviewChapter: {
     lock: true,

@@ -4,6 +4,7 @@ import { studioDraftsKey } from "../../../src/platform/book/project-loader.ts";
 import type { KeyValueStore, ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import type { DocKind } from "../../../src/platform/project-layout.ts";
 import { findOutlineChapter } from "../../chapters/chapter-reference.ts";
+import type { UnsavedChapters } from "../../chapters/pick-chapter.ts";
 import { isChapterId } from "../../project/outline/chapter-id.ts";
 import { isRecord } from "../../text/json-record.ts";
 import { countWords } from "../../text/word-count.ts";
@@ -97,6 +98,11 @@ export function unsavedTexts(
     docs: Object.keys(drafts.docs) as DocKind[],
     materials: drafts.materials.flatMap(({ name, scope }) => (scope === "global" ? [] : name)),
   };
+}
+
+/** For tasks that read chapters which the author chooses only then. */
+export function unsavedChaptersOf(ctx: ProjectContext): UnsavedChapters {
+  return (book) => unsavedTexts(ctx, book).chapters;
 }
 
 /** What can't be read as drafts changes nothing; empty drafts clear the entry. */

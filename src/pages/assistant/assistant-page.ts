@@ -3,6 +3,7 @@ import "./assistant-page.css";
 import { promptForApiKey } from "../../../core/ai/api-key-dialog.ts";
 import { apiKeyStatus } from "../../../core/ai/api-keys.ts";
 import { failureText } from "../../../core/text/failure-text.ts";
+import { saveForModel } from "../../../core/text/unsaved-places.ts";
 import { VIEW_CHANGE_EVENT } from "../../shell/dialogs/sheet-frame.ts";
 import { button, element } from "../../shell/elements.ts";
 import type { RenderPage } from "../../shell/router/view-table.ts";
@@ -203,8 +204,13 @@ export const renderAssistantPage: RenderPage<"assistant"> = (slot, root, options
       return undefined;
     }
     if (!page.isConnected) return undefined;
-    if (chapters.length > 0) return pickChapter(chapters);
-    toasts.info("这本书还没有章节，先写一章再来。");
+    if (chapters.length === 0) {
+      toasts.info("这本书还没有章节，先写一章再来。");
+      return undefined;
+    }
+    const chosen = await pickChapter(chapters);
+    if (!chosen?.isUnsaved) return chosen;
+    toasts.warn(saveForModel(chosen.index));
     return undefined;
   }
 

@@ -65,25 +65,26 @@ test("one way alone is no comparison", () => {
 
 test("a reader's points lose their own number, not one that they speak of", () => {
   const reply =
-    "## 责编\n- 推进了。\n## 杠精视角（刻薄版）\n- 1.5 倍的工钱，谁信？\n2、守卫呢？\n## 最该改的三件事\n1. **先**改开头\n\n2) 再改结尾";
+    "## 责编\n- 推进了。\n## 杠精视角（比读者刻薄）\n- 1.5 倍的工钱，谁信？\n2、守卫呢？\n## 最该改的三件事（编辑也提到）\n1. **先**改开头\n\n2) 再改结尾";
   expect(parseReviewReply(reply)).toEqual({
     editor: ["推进了。"],
     reader: [],
     critic: ["1.5 倍的工钱，谁信？", "守卫呢？"],
     fixes: ["先改开头", "再改结尾"],
+    summary: [],
   });
   expect(parseReviewReply("## 最该改的三件事\n1. 改开头")).toBeUndefined();
 });
 
 test("a table holds a reader's points, or each reader's, and the total is none of the things to mend", () => {
   const points = "| 位置 | 感受 |\n|---|---|\n| 开头 | 抓人 |\n| 「用不了这么多。」 | 有点平 |";
-  const reply = `## 读者视角\n1. 想翻下一章\n\n${points}\n\n## 最该改的三件事\n1. 改开头\n\n**总评**：7.7/10`;
+  const reply = `## 读者视角\n1. 想翻下一章\n\n${points}\n\n## 最该改的三件事\n1. 改开头\n\n**总评**\n7.7/10`;
   expect(parseReviewReply(reply)).toEqual({
     editor: [],
     reader: ["想翻下一章", "开头：抓人", "「用不了这么多。」：有点平"],
     critic: [],
     fixes: ["改开头"],
-    summary: "总评：7.7/10",
+    summary: ["总评", "7.7/10"],
   });
   expect(parseReviewReply("| 视角 | 意见 |\n|---|---|\n| 编辑视角 | 推进了 |\n| **杠精** | 守卫呢？ |")).toMatchObject({
     editor: ["意见：推进了"],

@@ -80,7 +80,7 @@ export interface ReviewReply {
   /** What to mend first. */
   fixes: string[];
   /** What the three say of the whole, below that. */
-  summary?: string;
+  summary: string[];
 }
 
 export const BRANCH_FIELDS = { 走向: "direction", 代价: "cost", 收益: "gain", 后续钩子: "hook" } as const;
@@ -88,14 +88,19 @@ export const BRANCH_NOTES_HEADING = "共同提醒";
 /** The request has the title in brackets. */
 const BRANCH_HEADING_RE = /^分支\s?[一二三123](?:\s*[:：]|\s)\s*〈?(.*?)〉?$/s;
 
-/** By a word of the heading; the first that fits. */
-const REVIEW_HEADINGS: readonly (readonly [string, Exclude<keyof ReviewReply, "summary">])[] = [
-  ["编辑", "editor"],
-  ["责编", "editor"],
-  ["读者", "reader"],
-  ["杠精", "critic"],
-  ["最该改", "fixes"],
-];
+const REVIEW_LISTS: Readonly<Record<string, keyof ReviewReply>> = {
+  编辑: "editor",
+  责编: "editor",
+  读者: "reader",
+  杠精: "critic",
+  最该改: "fixes",
+};
+
+/** 最该改的三件事（编辑、读者都提到） is no list of the editor's, and 杠精视角（比读者刻薄） none of the reader's. */
+function reviewList(heading: string): keyof ReviewReply | undefined {
+  const [word = ""] = /最该改/.exec(heading) ?? /编辑|责编|读者|杠精/.exec(heading) ?? [];
+  return REVIEW_LISTS[word] ?? (sumsUp(heading) ? "summary" : undefined);
+}
 
 /** The first cell of a row that gives all that one of them says. Other tables list places in the chapter. */
 const READER_RE = /^(?:\*\*)?.{0,3}(?:(?:编辑|责编|读者|杠精)(?:视角|评论家)?(?:\*\*)?$|最该改)/;
@@ -143,19 +148,20 @@ function readBranch(title: string, lines: readonly string[]): PlotBranch {
 
 /** Nothing when none of the three readers says anything. */
 export function parseReviewReply(reply: string): ReviewReply | undefined {
-  const review: ReviewReply = { editor: [], reader: [], critic: [], fixes: [] };
+  const review: ReviewReply = { editor: [], reader: [], critic: [], fixes: [], summary: [] };
   const writeReader = entryWriter([]);
   const listed = withoutTables(reply, (row) =>
     READER_RE.test(row[0]?.value ?? "") ? writeReader(row) : [listedRow(row)],
   );
   for (const [heading, lines] of replySections(listed)) {
-    const list = REVIEW_HEADINGS.find(([word]) => heading.includes(word))?.[1];
-    if (list) review[list].push(...lines.map(reviewPoint).filter(Boolean));
+    const list = reviewList(heading);
+    const points = lines.map(reviewPoint).filter(Boolean);
+    if (list) review[list].push(...(list === "summary" ? [heading] : []), ...points);
   }
   if (review.editor.length + review.reader.length + review.critic.length === 0) return undefined;
-  const isSummedUp = review.fixes.length > 1 && sumsUp(review.fixes.at(-1) ?? "");
-  const summary = isSummedUp ? review.fixes.pop() : undefined;
-  return { ...review, ...(summary && { summary }) };
+  const end = review.fixes.findIndex((fix, at) => at > 0 && sumsUp(fix));
+  if (end > 0) review.summary.unshift(...review.fixes.splice(end));
+  return review;
 }
 
 /** A number is the point's own, unless a digit follows: "1.5 倍" is what the point says. */

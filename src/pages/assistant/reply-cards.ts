@@ -42,7 +42,7 @@ export function reviewSections({ editor, reader, critic, fixes, summary }: Revie
     ["editor", "编辑视角", editor],
     ["reader", "读者视角", reader],
     ["critic", "杠精视角", critic],
-    ["fixes", "最该改的三件事", summary ? [...numbered, summary] : numbered],
+    ["fixes", "最该改的三件事", [...numbered, ...summary]],
   ] as const;
   for (const [name, heading, lines] of sections) {
     if (lines.length === 0) continue;

@@ -1,4 +1,5 @@
 /** The three things that the assistant does: it answers, lays out ways for the plot, and has a chapter read by three. */
+import { unsavedTexts } from "../../../core/studio/writing/drafts.ts";
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../../core/text/chinese-number.ts";
 import { headByTokens } from "../../../core/text/token-budget.ts";
 import { chapterWordCount } from "../../platform/book/chapter-cache.ts";
@@ -197,16 +198,20 @@ export interface ChapterChoice {
   label: string;
   /** 0 for a chapter without a text. */
   words: number;
+  /** The author has typed something there that is in no file yet. */
+  isUnsaved: boolean;
 }
 
 /** In the order of their numbers. A folder without a book has none; one that can't be read fails. */
 export async function listAssistantChapters(ctx: ProjectContext, root: string): Promise<ChapterChoice[]> {
   const project = await findProjectAt(ctx, root);
   if (!project) return [];
+  const unsaved = new Set(unsavedTexts(ctx, project).chapters);
   return (await numberedChapters(project)).map((chapter) => ({
     index: chapter.index,
     id: chapter.id,
     label: chapterLabel(chapter),
     words: chapterWordCount(project, chapter),
+    isUnsaved: unsaved.has(chapter.index),
   }));
 }

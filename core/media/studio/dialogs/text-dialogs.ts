@@ -3,7 +3,7 @@ import { INSPIRATION_MAX, INSTRUCTION_MAX } from "../../../ai/author-text.ts";
 import { STRUCTURE_TITLE_MAX } from "../../../project/outline/structure-ops.ts";
 import type { CommandId, DocKind, RevisableDocKind, StudioRequest } from "../../../studio/studio-protocol.ts";
 import { html, type Markup } from "../../../text/markup.ts";
-import { canStart, postCommand, requireSaved } from "../commands.ts";
+import { canStart, postCommand, requireSaved, requireSavedBefore } from "../commands.ts";
 import { DOC_LABELS } from "../doc-table.ts";
 import type { Feature } from "../feature.ts";
 import { anyBusy, beginBusy, whenDone } from "../frame/busy.ts";
@@ -11,6 +11,7 @@ import { actionButton } from "../frame/controls.ts";
 import { withdrawToast } from "../frame/toasts.ts";
 import { chapters, genRunning, panel, post, toast } from "../panel.ts";
 import { keeperOfSent, openDialog, setDialogText } from "./dialog-layer.ts";
+import { recallText } from "./kept-texts.ts";
 
 interface ChapterReference {
   id?: string | undefined;
@@ -44,15 +45,20 @@ export function sendText(
 export function openInspiration(command: CommandId, chapter: ChapterReference = {}): void {
   if (!canStart(command, () => openInspiration(command, chapter))) return;
   const writesChapter = command === "novel.writeChapter";
-  if (writesChapter && !requireSaved(chapter)) return;
+  if (writesChapter && !(requireSaved(chapter) && requireSavedBefore(chapter))) return;
   const prefilled = writesChapter ? (panel.state?.pendingChapterInspiration ?? "") : "";
+  const keep = ["inspire", command, chapter.id || chapter.index || ""].join("|");
+  // Where the chapter is chosen afterwards, it may have been meant for another one.
+  const isRecalled = recallText(keep, prefilled) !== prefilled;
+  const origin = isRecalled ? "已填上你上次写的要求，这次用不上就清空" : "已预填来自头脑风暴的候选，可改";
   openDialog({
     title: "本次灵感 / 特别要求",
-    hint: prefilled
-      ? "已预填来自头脑风暴的候选，可改；仅用于本次生成，不会保存到文件。"
-      : "可选。仅用于本次生成，不会保存到文件；留空则照常生成。",
+    hint:
+      isRecalled || prefilled
+        ? `${origin}；仅用于本次生成，不会保存到文件。`
+        : "可选。仅用于本次生成，不会保存到文件；留空则照常生成。",
     input: { lines: "many", maxLength: INSPIRATION_MAX, text: prefilled },
-    keep: ["inspire", command, chapter.id || chapter.index || ""].join("|"),
+    keep,
     confirmLabel: "开始生成",
     submit(text) {
       const sent = sendText(
