@@ -14,6 +14,7 @@ import { estimatePromptTokens } from "../../ai/usage/cost-notice.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { buildOutlineReviewPrompt } from "../../craft/prompts/outline-review.ts";
 import { chapterOneLine } from "../../craft/prompts/outline-volume-context.ts";
+import { deadAfter, deadSection } from "../../planning/outline/written-digest.ts";
 import { isForeshadowOpen } from "../../project/ledgers/foreshadow-ledger.ts";
 import { describeLedgerEntries } from "../../project/ledgers/foreshadow-lines.ts";
 import { toldChapters } from "../../project/ledgers/recap.ts";
@@ -38,6 +39,7 @@ export async function outlineReviewRequest(
   const about = {
     scopeLabel: `全书大纲（${outline.volumes.length} 卷，共 ${total} 章）`,
     plannedTotal: Math.max(plannedTotal, total),
+    deadText: deadSection(deadAfter(project, written)),
   };
   const settings = getSettings(ctx);
   const room = promptRoom(settings, "planning", settings.maxOutputTokens);

@@ -10,6 +10,7 @@ import { promptRoom } from "../../ai/model-limits.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { buildSynopsisReviewPrompt } from "../../craft/prompts/storyline-review.ts";
+import { deadAfter, deadSection } from "../../planning/outline/written-digest.ts";
 import { hasSynopsisMainline, parseSynopsis } from "../../project/bible/storyline.ts";
 import {
   parseSynopsisReview,
@@ -49,8 +50,9 @@ async function storylinePrompt(ctx: ProjectContext, project: Project): Promise<P
   const plannedTotal = plannedTotalWithWarn(project.premise, (message) => notify.warn(message));
   const settings = getSettings(ctx);
   const room = promptRoom(settings, "planning", settings.maxOutputTokens);
+  const deadText = deadSection(deadAfter(project, 0));
   const prompt = promptWithinRoom(settings, project, room, { text: synopsisText }, (persona, settingCards) =>
-    buildSynopsisReviewPrompt({ persona, settingCards, synopsisText, plannedTotal }),
+    buildSynopsisReviewPrompt({ persona, settingCards, synopsisText, plannedTotal, deadText }),
   );
   warnIfPromptOverBudget(ctx, "主线评审", prompt.system, prompt.user);
   return prompt;

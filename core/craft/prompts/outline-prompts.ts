@@ -130,6 +130,8 @@ export interface SequencePromptInput {
   volumeInspiration?: string | undefined;
   /** Chapters of the volume that have a text already, a line each. */
   writtenChapters?: string;
+  /** Who must not come back. */
+  deadText?: string;
 }
 
 const PACK_STRUCTURE_RULE =
@@ -288,6 +290,7 @@ export function buildVolumeSequencePrompt(input: SequencePromptInput): Prompt {
       `本卷约 ${chapterCount} 章：按 3~8 个单元分配（8 章左右 3~5 个，15 章以上 6~8 个），每个单元 2~5 章；每个单元开头先写一行 \`章数：<2~5 的整数>\`，各单元章数之和要贴近本卷规模（差 1~2 章可以）；单元按情节功能来分，别为了凑数把一章或一项功能拆成两个单元。`,
     ),
     ...section(WRITTEN_CHAPTERS_HEADING, input.writtenChapters, WRITTEN_UNITS_RULE),
+    ...block(input.deadText),
     ...section("前卷脉络（承接人物状态与未收的钩子，不要重复前卷情节）", previous.join("\n")),
     ...section("后续卷方向（本卷只做铺垫，不得提前兑现）", nextBrief),
     "",

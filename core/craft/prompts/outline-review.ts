@@ -22,6 +22,8 @@ interface OutlineReviewInput {
   plannedTotal: number;
   outlineText: string;
   foreshadowText?: string | undefined;
+  /** Who must not come back. */
+  deadText?: string;
 }
 
 /** The reading norms of other genres take back the two thresholds in 「」 by these very words. */
@@ -66,7 +68,7 @@ export const OUTLINE_REVIEW_ROLE = [
 const UNREAD_SECTIONS: ReadonlySet<CanonSection> = new Set(["fandom", "world"]);
 
 export function buildOutlineReviewPrompt(input: OutlineReviewInput): Prompt {
-  const { persona, scopeLabel, plannedTotal, outlineText, foreshadowText = "" } = input;
+  const { persona, scopeLabel, plannedTotal, outlineText, foreshadowText = "", deadText } = input;
   const lines = [
     `请评审以下作品的${scopeLabel}（全书计划约 ${plannedTotal} 章），按约定格式输出大纲评审报告。`,
     "",
@@ -78,6 +80,7 @@ export function buildOutlineReviewPrompt(input: OutlineReviewInput): Prompt {
   if (foreshadowText.trim()) {
     lines.push("", "## 伏笔台账（对账清单，供「伏笔与反转布局」维度逐条核对）", foreshadowText.trim());
   }
+  if (deadText) lines.push("", deadText);
   lines.push("", "请只针对上面给出的大纲输出评审；不要复述大纲内容。");
   return {
     system: buildSystem(OUTLINE_REVIEW_ROLE, { ...persona, style: "" }, UNREAD_SECTIONS),

@@ -18,6 +18,8 @@ interface SynopsisReviewInput {
   settingCards?: string | undefined;
   synopsisText: string;
   plannedTotal: number;
+  /** Who was dead before the book began. */
+  deadText?: string;
 }
 
 export const SYNOPSIS_REVIEW_ROLE = [
@@ -51,11 +53,12 @@ export const SYNOPSIS_REVIEW_ROLE = [
 const UNREAD_SECTIONS: ReadonlySet<CanonSection> = new Set(["synopsis"]);
 
 export function buildSynopsisReviewPrompt(input: SynopsisReviewInput): Prompt {
-  const { persona, settingCards, synopsisText, plannedTotal } = input;
+  const { persona, settingCards, synopsisText, plannedTotal, deadText } = input;
   const user = [
     `请评审以下作品的故事主线（全书计划约 ${plannedTotal} 章），按约定格式输出主线评审报告。`,
     "",
     ...materialSection("相关设定", settingCards),
+    ...(deadText ? [deadText, ""] : []),
     "## 被评故事主线",
     synopsisText.trim() || "（暂无故事主线）",
     "",

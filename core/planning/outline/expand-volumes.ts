@@ -38,6 +38,7 @@ import {
 import { planVolumeSequence, shouldPlanVolumeSequence } from "./plan-volume-sequence.ts";
 import { plannedChapter } from "./planned-chapter.ts";
 import { renderVolumeSequenceLines, sequenceChapterTotal } from "./volume-sequence.ts";
+import { deadAfter, deadSection } from "./written-digest.ts";
 
 interface ExpansionInput {
   /** Its volumes have their notes, and no chapters yet. */
@@ -152,6 +153,7 @@ async function sizeVolume(
   const count = input.counts[at] ?? 1;
   const volume = volumes[at] as OutlineVolume;
   if (!shouldPlanVolumeSequence({ config: settings, chapterCount: count })) return { count };
+  const lastWritten = Math.max(0, ...[...material.written].filter((index) => index < firstWritten + count));
   const sequence = await planVolumeSequence(material, {
     bookTitle: project.meta.title,
     genre: project.premise.genre,
@@ -167,6 +169,7 @@ async function sizeVolume(
     nextBrief: volumes[at + 1]?.note?.brief,
     volumeInspiration: volume.note?.inspiration,
     writtenChapters: writtenChapterLines(material, firstWritten, firstWritten + count - 1),
+    deadText: deadSection(deadAfter(project, lastWritten)),
   });
   if (!sequence) return { count };
   const total = sequenceChapterTotal(sequence);

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { openBookAtWork, type WorkOptions } from "../../../testing/book-at-work.ts";
 import { BOOK, textsByChapter } from "../../../testing/written-book.ts";
+import { getGenerationTrace } from "../../chapters/trace/generation-traces.ts";
 import { parseGenreTemplate, templateOpeningInspiration } from "../../project/bible/genre-template.ts";
 import { parseOutline, serializeOutline } from "../../project/outline/outline-document.ts";
 import { generateOutline } from "./generate-outline.ts";
@@ -131,6 +132,8 @@ test("a rejected outline changes nothing and counts as given up", async () => {
   expect(read("outline.md")).toBe(BOOK["outline.md"]);
   expect(told()).toEqual(["已放弃本次生成，旧大纲保持不变。"]);
   expect(read("materials/情节引擎实验.md")).toContain("大纲放弃");
+  const requests = ["outline", "volume:1", "volume:2"].map((key) => getGenerationTrace("雨夜", key)?.status);
+  expect(requests).toEqual(["rejected", "rejected", "rejected"]);
 });
 
 test("a plan without volumes is kept as it came", async () => {
@@ -146,11 +149,16 @@ const unit = (number: number, act: string, count: string) =>
 test("confirmed units set the volume's length", async () => {
   const units = [unit(1, "入卷", "约3-4章"), unit(2, "试错", "2"), unit(3, "转折", "3章"), unit(4, "决战", "2~3")];
   const { sent, told, author } = await plan({
-    files: { "premise.md": PREMISE.replace(/4$/, "10") },
+    files: {
+      "premise.md": PREMISE.replace(/4$/, "10"),
+      "entities.md":
+        "## 沈舟\n- 类型：人物\n- 状态：死亡\n- 死亡章：0\n\n## 韩七\n- 类型：人物\n- 状态：死亡\n- 死亡章：2\n",
+    },
     settings: { plotDiversityEngine: true },
     replies: ["## 第一卷 起\n\n进城。\n建议章数：10", units.join("\n\n"), FIRST],
     answers: ["accept", "reject"],
   });
+  expect(sent(1)).toContain("不能再以活人身份出场的人：沈舟（本书开始前）、韩七（第2章）");
   expect(sent(2)).toContain("本卷请写约 12 章");
   expect(sent(2)).toContain("按每个单元标注的章数展开（合计 12 章，可±1 章微调）");
   expect(sent(2)).toContain("## 本卷情节配方");

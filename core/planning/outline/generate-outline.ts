@@ -265,7 +265,7 @@ async function reviewOutline(
     return;
   }
   if (truncated) notify.warn("部分卷的输出被截断，对应章节可能偏少。请在 diff 中确认后再决定是否接受。");
-  const { choice } = await reviewOutlinePlan(
+  const { choice, committed } = await reviewOutlinePlan(
     ctx,
     LABEL,
     plan,
@@ -278,6 +278,8 @@ async function reviewOutline(
     { regenerate: false },
   );
   if (choice !== "accept") notify.info("已放弃本次生成，旧大纲保持不变。");
+  const requests = ["outline", ...outline.volumes.map((_, at) => `volume:${at + 1}`)];
+  if (!committed) for (const key of requests) updateGenerationTrace(project.root, key, "rejected");
   const fidelity: Record<Fidelity, number> = { purpose: 0, detail: 0, ready: 0 };
   for (const chapter of chapters) fidelity[chapter.fidelity ?? inferFidelity(chapter.summary)] += 1;
   await recordOutlineExperiment(ctx, project, {

@@ -14,6 +14,7 @@ import { OUTLINE_REVIEW_VERDICTS } from "../../project/review/report-terms.ts";
 import { tidyReply } from "../../text/generated-document.ts";
 import { closeTrace, type PlanMaterial, planningRequest, readablePlan, tracedPrompt } from "./plan-material.ts";
 import { appendTriggeredCanon } from "./planning-canon.ts";
+import { deadAfter, deadSection } from "./written-digest.ts";
 
 const REVIEW_MAX_TOKENS = 4096;
 const REVISE = "按评审意见修订卷规划（带着评审意见重新生成，之后照常展开各卷）";
@@ -38,6 +39,7 @@ export async function reviewVolumePlan(material: PlanMaterial, input: VolumePlan
     scopeLabel: "全书卷级规划（尚未展开章节）",
     outlineText: planText,
     plannedTotal,
+    deadText: deadSection(deadAfter(project, Math.max(0, ...material.written))),
   });
   const result = await generateOnlyOneShot(ctx, {
     system: prompt.system,

@@ -63,3 +63,30 @@ test.each([
   const tokens = estimatePromptTokens(system, user) + request?.body.max_tokens;
   expect(tokens).toBeLessThanOrEqual(contextWindowForModel(request?.body.model) ?? 0);
 });
+
+test.each([
+  ["generateSynopsis", command("generateSynopsis")],
+  ["generateOutline", command("generateOutline")],
+  ["regenerateOutlineVolume", command("regenerateOutlineVolume", { volumeIndex: 0 })],
+  ["reviseOutlineVolume", command("reviseOutlineVolume", { volumeIndex: 0, instruction: "收紧" })],
+  ["rewriteChapterSynopsis", command("rewriteChapterSynopsis", { chapterIndex: 3 })],
+  ["writeChapter", command("writeChapter", { chapterIndex: 3, skipInboxPrompt: true })],
+  ["outlineReview", command("outlineReview")],
+  ["synopsisReview", command("synopsisReview")],
+  ["a revision of the story line", revise("synopsis", "结局收紧")],
+  ["a revision of the outline", revise("outline", "第1章收紧")],
+])("who died in an earlier book of the series is not brought back: %s", async (_, run) => {
+  const files = { ...FILES, "entities.md": "## 沈舟\n- 类型：人物\n- 状态：死亡\n- 死亡章：0\n" };
+  const book = await openBookAtWork({
+    files: { ...files, "characters.md": "# 人物设定\n\n## 林舟\n守夜人。\n" },
+    replies: () => ({ status: 401, body: "the request is all that counts" }),
+    answers: Array.from(
+      { length: 5 },
+      () =>
+        ({ choices = [] as readonly string[] }) =>
+          choices[0],
+    ),
+  });
+  await run(book);
+  expect(book.requests.at(-1)?.body.messages[1].content).toMatch(/沈舟（本书开始前/);
+});
