@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
+import { loadProjectAt } from "../../../src/platform/book/project-loader.ts";
 import { defaultProjectMeta, serializeProjectMeta } from "../../../src/platform/book/project-meta.ts";
 import {
   type ScriptedProvider,
@@ -107,11 +109,30 @@ test.each<[string, ScriptedReply, number, string]>([
   expect(book.notices.map(({ text }) => text)).toEqual([notice]);
 });
 
-test("a book that is deleted while the model reads does not come back", async () => {
-  const book = await openBook();
-  provider.answer([{ text: "无漂移", headersAfterMs: 50 }]);
+/** The author goes on while the model reads. */
+async function beginCheck(reply: ScriptedReply) {
+  const book = await openBook({ reply });
   const check = autoDriftCheckAfterChapter(book.context, 10);
-  while (provider.requests.length === 0) await new Promise((resolve) => setTimeout(resolve, 1));
+  await expect.poll(() => provider.requests.length).toBe(1);
+  return { book, check };
+}
+
+test("the next chapter has nothing compared that a model is reading already", async () => {
+  const { book } = await beginCheck({ text: "", finishReason: null, ending: "silence" });
+  await autoDriftCheckAfterChapter(book.context, 11);
+  expect([provider.requests.length, book.notices]).toEqual([1, []]);
+});
+
+test("no finding goes to another chapter that got its number meanwhile", async () => {
+  const { book, check } = await beginCheck({ text: "第12章｜冲突｜沈清已得知密信", headersAfterMs: 50 });
+  const project = await loadProjectAt(book.context, "雨夜");
+  await updateProjectDoc(project, "outline", (text) => text.replace("### 第12章", "### 夜宿\n\n### 第12章"));
+  await check;
+  expect([book.report(), book.meta().driftCheckedThrough, book.notices]).toEqual(["旧报告\n", 0, []]);
+});
+
+test("a book that is deleted while the model reads does not come back", async () => {
+  const { book, check } = await beginCheck({ text: "无漂移", headersAfterMs: 50 });
   await book.store.delete("雨夜");
   await check;
   expect(Object.keys(book.store.snapshot()).filter((path) => !path.includes("usage"))).toEqual([]);

@@ -35,31 +35,53 @@ const REPLY_MAX_TOKENS = 2048;
 const RECAP_MAX = 20;
 const UPCOMING_MAX = 30;
 
-/** After a chapter that was written by itself. */
+/** Books that a model is reading. The author writes on meanwhile, and his next chapter would have it all compared again. */
+const underWay = new WeakSet<Project>();
+
+/** After a chapter that was written by itself. Nobody waits for it, so it tells of every failure itself. */
 export async function autoDriftCheckAfterChapter(ctx: ProjectContext, chapterIndex: number): Promise<void> {
   if (!getSettings(ctx).driftDetectEnabled) return;
-  const project = await loadProjectCached(ctx);
-  if (!project || isPlaceholderOutline(project.outline)) return;
-  await maybeCheckOutlineDrift(ctx, project, chapterIndex);
+  try {
+    const project = await loadProjectCached(ctx);
+    if (!project || isPlaceholderOutline(project.outline)) return;
+    await maybeCheckOutlineDrift(ctx, project, chapterIndex);
+  } catch (error) {
+    warnOfFailure(ctx, error);
+  }
 }
 
-/** Does nothing until enough chapters have been written since the last check, or a volume ends. A failure only warns. */
+function warnOfFailure({ adapter }: ProjectContext, error: unknown): void {
+  adapter.notify.warn(`漂移检测失败：${failureClause(error)}（不影响写作，下一轮再检）。`);
+}
+
+/**
+ * Does nothing until enough chapters have been written since the last check, or a volume ends. When the model fails, the
+ * author is only warned.
+ */
 export async function maybeCheckOutlineDrift(
   ctx: ProjectContext,
   project: Project,
   writtenIndex: number,
 ): Promise<void> {
   const { driftDetectEnabled, driftDetectEvery } = getSettings(ctx);
-  const { notify } = ctx.adapter;
-  const cursor = project.meta.driftCheckedThrough;
   const isDue = shouldCheckDrift({
-    cursor,
+    cursor: project.meta.driftCheckedThrough,
     writtenIndex,
     every: driftDetectEvery,
     volumeEnd: isVolumeEndChapter(project.outline, writtenIndex),
   });
-  if (!driftDetectEnabled || !isDue) return;
+  if (!driftDetectEnabled || !isDue || underWay.has(project)) return;
+  underWay.add(project);
+  try {
+    await checkOutlineDrift(ctx, project, writtenIndex);
+  } finally {
+    underWay.delete(project);
+  }
+}
 
+async function checkOutlineDrift(ctx: ProjectContext, project: Project, writtenIndex: number): Promise<void> {
+  const { notify } = ctx.adapter;
+  const cursor = project.meta.driftCheckedThrough;
   const advance = () => saveProjectMeta(project, { ...project.meta, driftCheckedThrough: writtenIndex });
   const pending = unwrittenChaptersAfter(project.outline, await writtenChapterIndexes(project), writtenIndex);
   const upcoming = pending.slice(0, UPCOMING_MAX);
@@ -71,7 +93,11 @@ export async function maybeCheckOutlineDrift(
     return;
   }
 
-  const id = chapterId(project, writtenIndex);
+  const numbering = () => {
+    const chapters = outlineChapters(project.outline).slice(0, upcoming.at(-1)?.index);
+    return chapters.map(({ id }) => id).join();
+  };
+  const numbered = numbering();
   const range = { recapFrom: first.index, checkedThrough: writtenIndex, totalPending: pending.length };
   const recapText = formatRecapLines(recap);
   const upcomingText = formatUpcomingSummaries(upcoming);
@@ -88,11 +114,11 @@ export async function maybeCheckOutlineDrift(
   } catch (error) {
     failure = error;
   }
-  // Nothing keeps the author from working meanwhile: he may have moved the chapter, or deleted the book.
+  // Nothing keeps the author from working meanwhile: he may have moved chapters that the reply names, or deleted the book.
   const isGone = await isFileMissing(project.fs, joinPath(project.root, PROJECT_META_FILE));
-  if (isGone || chapterId(project, writtenIndex) !== id) return;
+  if (isGone || numbering() !== numbered) return;
   if (!reply) {
-    notify.warn(`漂移检测失败：${failureClause(failure)}（不影响写作，下一轮再检）。`);
+    warnOfFailure(ctx, failure);
     await advance();
     return;
   }
@@ -116,10 +142,6 @@ export async function maybeCheckOutlineDrift(
   } else {
     notify.info(`漂移检测：后续 ${upcoming.length} 章梗概与已写剧情一致（outline-drift.md）。`);
   }
-}
-
-function chapterId({ outline }: Project, index: number): string | undefined {
-  return outlineChapters(outline).find((chapter) => chapter.index === index)?.id;
 }
 
 export function shouldCheckDrift(progress: {

@@ -183,7 +183,7 @@ test("a story line is reviewed whole and revised where the editor wants it", asy
   const book = await openBookAtWork({
     files: { "synopsis.md": synopsis },
     replies: [SYNOPSIS_REVIEW_REPLY.replace("主线成立", "建议修订"), "**【第2卷：落】**\n新的结局。"],
-    answers: ["accept", "开始修订", "accept"],
+    answers: ["accept", "开始修订", "去掉", "accept"],
   });
   await synopsisReview(book.context, idle);
   await reviseSynopsisByReview(book.context, idle);
