@@ -16,7 +16,14 @@ async function open(phone: SimulatedPhone, settings = {}): Promise<Page> {
     localStorage.setItem("novel.config.v1", JSON.stringify(config));
     localStorage.setItem("novel.overviewGuide.v1", "1");
   }, settings);
-  const send = (event: PhoneEvent) => void page.evaluate(`receiveFromPhone(${JSON.stringify(event)})`);
+  const send = async (event: PhoneEvent) => {
+    try {
+      await page.evaluate(`receiveFromPhone(${JSON.stringify(event)})`);
+    } catch (error) {
+      // Back may end the program, which answers no more.
+      if (!page.isClosed()) throw error;
+    }
+  };
   await page.exposeFunction("callPhone", openApp(phone, send));
   await page.addInitScript(
     `({ device: window.quilleryDevice, receive: window.receiveFromPhone } = (${remoteDevice})(callPhone));`,
