@@ -146,6 +146,13 @@ test("what he gave up is among the versions, and no page writes over what he is 
   await page.getByText("第3章有未保存的修改，这里看的是已保存的正文。").waitFor();
   await backToStudio();
 
+  await openPage("创作助手");
+  await press(page, "评审本章");
+  await page.getByRole("dialog").getByRole("button", { name: "第 3 章 · 翻墙" }).click();
+  await notice(page, "第3章有未保存的修改，AI 只看得到已保存的正文：请先保存，再点一次。");
+  expect(await page.locator(".assistant-msg").count()).toBe(0);
+  await backToStudio();
+
   await openPage("历史版本");
   await press(page, /^第4章 夜路/);
   await page.getByText("2,800 字").waitFor();

@@ -536,6 +536,6 @@ test("a finished candidate shows what it changes, and is adopted by keyboard", a
   await screen.getByRole("button", { name: "纯文本" }).click();
   expect(await screen.locator(".c-text").innerText()).toBe(text);
   await page.keyboard.press("Control+Enter");
-  expect(await page.evaluate(() => window.choice)).toEqual({ action: "adopt", text, truncated: true });
+  expect(await page.evaluate(() => window.choice)).toEqual({ action: "adopt", index: 0, text, truncated: true });
   expect(await page.title()).not.toBe("HIT");
 });

@@ -24,6 +24,17 @@ async function ask<Type extends StudioMessage["type"]>(
   return answer as Extract<StudioMessage, { type: Type }>;
 }
 
+test("whoever is sent to the premise finds its form, also from the overview", async () => {
+  const page = await shelf.open();
+  await createBook(page, "雨夜");
+  const studio = page.frameLocator(".panel-frame--studio");
+  await studio.locator(".premise-form").waitFor();
+  await studio.getByRole("button", { name: "取消", exact: true }).click();
+  await studio.locator(".premise-form").waitFor({ state: "detached" });
+  await ask(page, { type: "editSource", kind: "premise" }, "focusView");
+  await studio.locator(".premise-form").waitFor();
+});
+
 test("what is saved in the studio is in the book, and the way back leads to the same page", async () => {
   const page = await shelf.open();
   await createBook(page, "雨夜");

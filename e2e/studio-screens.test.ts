@@ -202,6 +202,9 @@ test("a model goes on from the saved text alone", async () => {
   await studio.getByRole("button", { name: "续写本章" }).click();
   await studio.getByText(/^第1章有未保存的修改/).waitFor();
   expect(await heard("continueChapter")).toEqual([]);
+  await studio.getByRole("button", { name: "更多操作" }).click();
+  await studio.getByRole("menuitem", { name: "全面体检" }).click();
+  expect(await heard("command")).toEqual([]);
   await editor.press("Control+s");
   await say({ type: "saved", kind: "chapter", index: 1, ok: true });
   await select();
@@ -278,10 +281,49 @@ test("findings are counted whole, mended by chapter, and dismissed once", async 
   expect(await heard("ignoreIssue")).toHaveLength(1);
 });
 
+/** Of a book of 40 chapters, all written. */
+const READ = {
+  ...{ totalChapters: 40, completed: 40, totalWords: 120_000, targetWords: 3000 },
+  ...{ canonSyncedThrough: 40, canonPassedOver: 0, canonPatchPending: 0, entitiesUnread: 0 },
+  usage: { ...summarizeUsage(emptyUsageLedger()), budget: 0 },
+};
+
+test("the overview's percentage is rounded, and 100 only when all is written", async () => {
+  const { studio, say } = await openStudio({ state: { volumes: outline(1), stats: READ } });
+  for (const [completed, shown] of [
+    [267, "67%"],
+    [399, "99%"],
+    [400, "100%"],
+  ] as const) {
+    await say({ type: "state", data: { stats: { ...READ, totalChapters: 400, completed } } });
+    expect(await studio.locator(".fm-percent").textContent()).toBe(shown);
+  }
+});
+
+test("new chapters are begun once the one from whose end they go on is saved", async () => {
+  const chapters = [{ id: "chapter01", index: 1, current: "他走了。门开着。", baseline: "他走了。" }];
+  const opened = await openStudio({
+    state: { volumes: outline(3, ({ index }) => ({ written: index === 1 })), stats: READ },
+    drafts: { docs: {}, chapters, materials: [] },
+  });
+  const { studio, view, heard } = opened;
+  const hasText = "第1章有未保存的修改，AI 只看得到已保存的正文：请先保存，再点一次。";
+  const refusal = studio.locator("#toast.show").filter({ hasText });
+  await openChapter(opened, 3);
+  await studio.getByRole("button", { name: "生成本章正文" }).first().click();
+  await refusal.waitFor();
+  await studio.locator("#toast").dispatchEvent("click");
+  await refusal.waitFor({ state: "detached" });
+  await view("overview");
+  await studio.locator("[data-step='2']").click();
+  await studio.getByRole("button", { name: "批量生成全部章节" }).click();
+  await refusal.waitFor();
+  expect(await studio.getByRole("dialog").count()).toBe(0);
+  expect(await heard("command")).toEqual([]);
+});
+
 test("the overview says which chapters nobody has read, and offers to read them", async () => {
-  const read = { totalChapters: 40, completed: 40, totalWords: 120_000, canonSyncedThrough: 40, canonPatchPending: 0 };
-  const usage = { ...summarizeUsage(emptyUsageLedger()), budget: 0 };
-  const stats = { ...read, canonPassedOver: 28, entitiesUnread: 20, targetWords: 3000, usage };
+  const stats = { ...READ, canonPassedOver: 28, entitiesUnread: 20 };
   const consistency = { issues: [], ignored: [], entityCount: 1, total: 0, totals: { warning: 0, info: 0 } };
   const foreshadow = { currentIndex: 40, entries: [] };
   const state = { volumes: outline(40), stats, consistency, foreshadow };

@@ -304,6 +304,9 @@ test("a reader chooses his letters and turns chapters with a finger", async () =
   await page.keyboard.press("Escape");
   await swipe(studio, ".reader", -100, 20);
   expect(await title()).toBe("第2章 雨2");
+  // Else some browsers take the same finger for a step back, out of the book.
+  const touchAction = await studio.locator(".content").evaluate((element) => getComputedStyle(element).touchAction);
+  expect(touchAction).toBe("pan-y pinch-zoom");
   await studio.getByRole("button", { name: "编辑" }).tap();
   expect(await size(".chapter-paper")).toBe("22px");
 });

@@ -5,6 +5,7 @@ import { RESEARCH_BRIEF_FILE } from "../../src/platform/project-layout.ts";
 import { webSearchKind } from "../ai/provider-options.ts";
 import { providerPreset } from "../ai/provider-presets.ts";
 import { getSettings } from "../ai/settings/settings-model.ts";
+import { isPremiseFilled } from "../project/bible/premise.ts";
 import { type ResearchBrief, trimResearchBrief } from "./research-brief.ts";
 import { ensureFandomResearchBrief, fandomResearchBriefStatus } from "./research-brief-file.ts";
 import type { SourceResearch } from "./research-stage.ts";
@@ -104,7 +105,9 @@ async function confirmFromMemory(ctx: ProjectContext, project: Project, sourceWo
 
 async function createBrief(ctx: ProjectContext, project: Project, sourceWork: string): Promise<void> {
   await ensureFandomResearchBrief(project, sourceWork);
+  // The archive's own button wants a premise. Who has none comes from the one that drafts it.
+  const next = isPremiseFilled(project.premise) ? "再重新生成原作档案" : "再点一次「AI 帮写」";
   ctx.adapter.notify.info(
-    `已在素材箱创建「原作检索底稿」（${RESEARCH_BRIEF_FILE}）：把查到的原作资料粘贴进去保存，再重新生成原作档案即可复用。`,
+    `已在素材箱创建「原作检索底稿」（${RESEARCH_BRIEF_FILE}）：把查到的原作资料粘贴进去保存，${next}即可复用。`,
   );
 }

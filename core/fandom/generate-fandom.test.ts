@@ -73,6 +73,19 @@ test("a provider without search sends the author to his own brief first", async 
   expect(book.told().at(-1)).toBe("已放弃本次生成，原作档案未更新。");
 });
 
+test.each([
+  [PREMISE, "再重新生成原作档案即可复用。"],
+  ["# 创作要求\n", "再点一次「AI 帮写」即可复用。"],
+])("whoever fills in the brief first hears what to press then: %j", async (premise, next) => {
+  const book = await openFandomBook({
+    files: { "premise.md": premise },
+    settings: { fandomWebSearch: false },
+    answers: ["先去填检索底稿"],
+  });
+  expect(await runFandomGeneration(book.context, book.project)).toBe(false);
+  expect(book.told()).toEqual([expect.stringContaining(next)]);
+});
+
 test("before there is a premise, nothing invites the model to make one up among the facts", async () => {
   const book = await openFandomBook({
     files: { "premise.md": "# 创作要求\n" },

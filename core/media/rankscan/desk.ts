@@ -61,12 +61,6 @@ export function post(request: RankscanRequest): void {
 export const busy = () => isBusy(desk);
 export const stage = () => currentStage(desk);
 
-/** What the desk has come to is what the book starts from. */
-export function isPremiseInBook(): boolean {
-  const { premiseText, payoffInfo } = desk.stitch;
-  return !desk.isTopic && payoffInfo?.premiseText.trim() === premiseText.trim();
-}
-
 export function shownZone(): Zone {
   return (hasFlow(desk) && desk.memory.zone) || defaultZone(desk);
 }

@@ -3,8 +3,8 @@
 import { html, type Markup } from "../../text/markup.ts";
 import { drawComparison } from "./comparison.ts";
 import { badge, buttonRow, fold, note, prose, requestButton, warnings } from "./controls.ts";
-import { desk, isPremiseInBook } from "./desk.ts";
-import { paidWorkQuestion } from "./zones.ts";
+import { desk } from "./desk.ts";
+import { isPremiseInBook, paidWorkQuestion } from "./zones.ts";
 
 export function drawPremiseStage(): Markup {
   const { premiseText, candidates, selected } = desk.stitch;
@@ -25,7 +25,7 @@ export function startBookButton(): Markup {
 function drawPremise(): Markup {
   const { isTopic, stitch } = desk;
   const { premiseText, premiseWarnings, revision, premiseV1Text, premiseFeedback } = stitch;
-  const isInBook = isPremiseInBook();
+  const isInBook = isPremiseInBook(desk);
   const write = revision ? "写入修订稿 v2" : "写入创作要求编辑器";
   const startNote =
     "点「就开这本书」会先问书名（默认用选中引擎的暂定名），然后建书并把这份创作要求写进 premise.md；扫榜与拆书报告仍在素材箱（全局）。";

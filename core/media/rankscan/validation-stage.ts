@@ -5,9 +5,10 @@ import type { OpeningPlan, OpeningVerdict, ReaderSimulation } from "../../market
 import type { PremiseRedTeam } from "../../market/topic/premise-review.ts";
 import { html, type Markup } from "../../text/markup.ts";
 import { badge, fold, note, rawFold, requestButton, row, rows, warning, warnings } from "./controls.ts";
-import { desk, isPremiseInBook } from "./desk.ts";
+import { desk } from "./desk.ts";
 import { drawChanges } from "./pack-stage.ts";
 import { drawRevertBlock } from "./revert-block.ts";
+import { isPremiseInBook } from "./zones.ts";
 
 export function drawValidationStage(): Markup {
   const { redteam, openingPlan, openingVerdict, trialResult } = desk.stitch;
@@ -102,7 +103,7 @@ function drawTrial(): Markup {
       "第 1 章试写在开书后进行：它要读人物、主线与大纲，而这三样要等创作要求定稿后才会生成。可点底栏「就开这本书」。",
     );
   }
-  const first = isPremiseInBook() ? "" : "先点「写入创作要求编辑器」并保存，再生成或手写大纲；";
+  const first = isPremiseInBook(desk) ? "" : "先点「写入创作要求编辑器」并保存，再生成或手写大纲；";
   const hint = `${first}试写只写第 1 章，体检没有高严重度问题再写第 2 章。`;
   const { trialResult } = desk.stitch;
   return html`<h4>第 1 章试写</h4>${note(hint)}${trialResult && drawTrialResult(trialResult)}

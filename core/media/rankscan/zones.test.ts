@@ -3,7 +3,15 @@ import { EMPTY_RESEARCH, type ResearchState } from "../../market/desk/research-p
 import { EMPTY_STITCH, type StitchState } from "../../market/desk/stitch-protocol.ts";
 import { EMPTY_STORY_ENGINE } from "../../market/story-engine.ts";
 import { parsePackRedTeam } from "../../market/topic/pack-review.ts";
-import { currentStage, type DeskState, defaultZone, newEnginesQuestion, paidWorkQuestion } from "./zones.ts";
+import { premiseTemplate } from "../../project/bible/premise.ts";
+import {
+  currentStage,
+  type DeskState,
+  defaultZone,
+  isPremiseInBook,
+  newEnginesQuestion,
+  paidWorkQuestion,
+} from "./zones.ts";
 
 const desk = (stitch: Partial<StitchState>, research: Partial<ResearchState> = {}, more: Partial<DeskState> = {}) => ({
   research: { ...EMPTY_RESEARCH, ...research },
@@ -53,4 +61,17 @@ test.each([
   const question = "再点一次确认（人物、世界和创作要求会清空）";
   expect(paidWorkQuestion(desk(stitch))).toBe(otherEngine && question);
   expect(newEnginesQuestion(desk(stitch))).toBe(newEngines && question);
+});
+
+test.each([
+  [
+    "saved from the editor, beside what the author had written there",
+    premiseTemplate({ genre: "古言", pov: "第一人称", directives: "平台：番茄" }),
+    true,
+  ],
+  ["changed since", premiseTemplate({ genre: "悬疑" }), false],
+  ["not written yet", premiseTemplate(), false],
+])("whether the premise stands in the book: %s", (_, premiseText, isThere) => {
+  const stitch = { premiseText: "# 创作要求\n## 题材\n古言", payoffInfo: { ...pack.payoffInfo, premiseText } };
+  expect(isPremiseInBook(desk(stitch, {}, { isTopic: false }))).toBe(isThere);
 });

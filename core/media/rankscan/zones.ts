@@ -3,6 +3,7 @@
 import type { StageRunMode } from "../../market/desk/rankscan-protocol.ts";
 import type { ResearchState } from "../../market/desk/research-protocol.ts";
 import type { StitchState } from "../../market/desk/stitch-protocol.ts";
+import { PREMISE_SECTION_KEYS, parsePremise } from "../../project/bible/premise.ts";
 
 export const ZONES = ["scan", "tear", "stitch"] as const;
 export type Zone = (typeof ZONES)[number];
@@ -36,6 +37,14 @@ export function isBusy(desk: DeskState): boolean {
 /** A book that was begun with a development pack can be held against it. */
 export function isPayoffShown({ stitch, isTopic }: DeskState): boolean {
   return !isTopic && stitch.payoffInfo?.devPack === true;
+}
+
+/** What the desk has come to is what the book starts from. Where it says nothing, the editor has kept the author's own text. */
+export function isPremiseInBook({ stitch, isTopic }: DeskState): boolean {
+  const premise = parsePremise(stitch.premiseText);
+  const ofBook = parsePremise(stitch.payoffInfo?.premiseText ?? "");
+  const told = ([...PREMISE_SECTION_KEYS.values(), "chapterCount"] as const).filter((field) => premise[field]);
+  return !isTopic && told.length > 0 && told.every((field) => premise[field] === ofBook[field]);
 }
 
 /** Topic development has something of its own, beside the card of the payoff check. */

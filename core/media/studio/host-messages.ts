@@ -167,7 +167,10 @@ export const hostMessages: Feature["messages"] = {
     if (panel.dropped.delete(reqId)) persist();
     redraw();
   },
-  focusView: ({ view }) => show(viewOf(view)),
+  focusView: ({ view }) => {
+    if (view === "premise-edit") startEdit("premise");
+    else show(viewOf(view));
+  },
   suspend: () => {
     notePlace();
     setSuspended(true);

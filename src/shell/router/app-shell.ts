@@ -3,7 +3,7 @@
  * changes the address.
  */
 import type { SettingKey } from "../../../core/ai/settings/settings-model.ts";
-import { focusStudioView } from "../../panels/panel-state.ts";
+import { focusStudioView, requestStudioAutoEdit } from "../../panels/panel-state.ts";
 import type { PanelViewManager } from "../../panels/panel-view-manager.ts";
 import type { DocKind } from "../../platform/project-layout.ts";
 import { returnToHash, setOwnHash } from "../back/back-guard.ts";
@@ -392,8 +392,13 @@ export class AppShell {
   /** Both ways: the saved state carries a page that is still to be built, the message moves one that is there. */
   focusDoc(kind: DocKind): void {
     const { ctx, storage, postStudioMessage } = this.#deps;
-    const view = focusStudioView(storage, ctx.projectRoot, kind);
-    postStudioMessage({ type: "focusView", view });
+    // The premise lies on the overview, where he mostly is: nothing would seem to happen.
+    if (kind === "premise") {
+      requestStudioAutoEdit(storage, ctx.projectRoot, kind);
+      postStudioMessage({ type: "focusView", view: "premise-edit" });
+    } else {
+      postStudioMessage({ type: "focusView", view: focusStudioView(storage, ctx.projectRoot, kind) });
+    }
     this.navigate("studio");
   }
 

@@ -31,7 +31,7 @@ export function consistencySection({ consistency }: StudioState): Markup {
     extras: [ledgerButton("重新提取", "entities", { className: "mini", disabled })],
     body: [
       total === 0
-        ? nothingFound("未发现一致性问题。")
+        ? nothingFound(`共 ${entityCount} 个实体，未发现一致性问题。`)
         : hint(
             `共 ${entityCount} 个实体。扫描完全在本地进行、不消耗 token；结果仅为提示，不会改正文。写法相近的词可一键加入别名，加入后该条不再出现。`,
           ),

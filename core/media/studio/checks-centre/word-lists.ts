@@ -62,14 +62,15 @@ export function profanitySection({ profanity }: StudioState): Markup {
     });
   }
   const { total, totals } = profanity;
-  if (total === 0) return checksSection({ title: "敏感词", body: nothingFound("未发现敏感词。") });
+  const size = listSize(profanity, "个敏感词");
+  if (total === 0) return checksSection({ title: "敏感词", body: nothingFound(`未发现敏感词。${size}`) });
   const filter = (label: string, value: "all" | "error", isActive: boolean) =>
     html`<button type="button" class="seg-item${isActive && " active"}" data-action="pf-filter" data-filter="${value}" aria-pressed="${String(isActive)}">${label}</button>`;
   return checksSection({
     title: "敏感词",
     count: total,
     body: html`
-      ${hint(`${listSize(profanity, "个敏感词")}扫描纯本地、不耗 token；结果仅提示，点击位置可一键跳转；「加入白名单」会把该词写入 profanity.md 的豁免小节，全书不再提示。`)}
+      ${hint(`${size}扫描纯本地、不耗 token；结果仅提示，点击位置可一键跳转；「加入白名单」会把该词写入 profanity.md 的豁免小节，全书不再提示。`)}
       <div class="seg">${filter(`全部 ${formatThousands(total)}`, "all", !onlyErrors)}${filter(`只看必改 ${formatThousands(totals.error)}`, "error", onlyErrors)}</div>
       ${termGroup("profanity", "error", profanity)}
       ${!onlyErrors && termGroup("profanity", "warn", profanity)}
@@ -90,15 +91,16 @@ export function clicheSection({ cliche }: StudioState): Markup {
     // Words that date the book are found without a list.
     return checksSection({ title: "套话/AI 腔", count: total, body: [offer, ...findings] });
   }
+  const size = listSize(cliche, "条套话");
   return checksSection({
     title: "套话/AI 腔",
     count: total,
     body:
       total === 0
-        ? nothingFound("未发现套话命中。")
+        ? nothingFound(`未发现套话命中。${size}`)
         : [
             hint(
-              `${listSize(cliche, "条套话")}命中仅提示不阻断——刻意使用可「忽略」，「加入白名单」会把该词写入 cliche.md 的豁免小节，全书不再提示。词表同时注入生成提示词禁用。`,
+              `${size}命中仅提示不阻断——刻意使用可「忽略」，「加入白名单」会把该词写入 cliche.md 的豁免小节，全书不再提示。词表同时注入生成提示词禁用。`,
             ),
             ...findings,
           ],

@@ -167,10 +167,9 @@ function materialBar(): Bar | undefined {
   if (material.found) pieces.push(action("编辑", "edit", { data, disabled: material.mode === "edit" }));
   pieces.push(action("源文件", "source", { data }));
   if (material.found) {
-    const move = scope
-      ? action("复制到本项目", "material-copy", { data })
-      : action("收进全局", "material-promote", { data });
-    pieces.push({ kind: "group", label: "⋯", title: "更多操作", entries: [move] });
+    pieces.push(
+      scope ? action("复制到本项目", "material-copy", { data }) : action("收进全局", "material-promote", { data }),
+    );
   }
   const injection =
     material.found &&

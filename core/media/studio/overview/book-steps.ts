@@ -117,7 +117,7 @@ function outlineBody({ ready, volumes, stats }: StudioState, { status }: BookSte
   };
 }
 
-function writingBody({ stats, progress, chaptersRead }: StudioState): Body {
+function writingBody({ ready, stats, progress, chaptersRead }: StudioState): Body {
   const { totalChapters, completed, totalWords, targetWords } = stats;
   const next = firstUnwritten(chapters());
   const hasChapters = totalChapters > 0;
@@ -138,7 +138,11 @@ function writingBody({ stats, progress, chaptersRead }: StudioState): Body {
       stepItem({
         label: "从下一章接着写",
         ok: next !== undefined,
-        note: next ? "全书第一个未写章，可手动或批量补齐" : "没有未写章节",
+        note: next
+          ? "全书第一个未写章，可手动或批量补齐"
+          : ready.outline
+            ? "没有未写章节，可到大纲页「续排补齐」"
+            : "没有未写章节",
       }),
     ],
     actions: [

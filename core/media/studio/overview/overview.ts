@@ -56,8 +56,9 @@ function noBook(): Markup {
 function titlePage(state: StudioState, about: readonly string[]): Markup {
   const { title, stats, progress } = state;
   const { totalChapters, completed } = stats;
-  // Rounded up, a long book would be at 100% with chapters still to write.
-  const percent = totalChapters > 0 ? Math.floor((completed / totalChapters) * 100) : 0;
+  // Rounded alone, a long book would be at 100% with chapters still to write.
+  const most = completed < totalChapters ? 99 : 100;
+  const percent = totalChapters > 0 ? Math.min(most, Math.round((completed / totalChapters) * 100)) : 0;
   const next = firstUnwritten(chapters());
   const stage = totalChapters === 0 ? "筹备" : completed >= totalChapters ? "已完本" : "写作中";
   const meta = about.map((text) => text.trim()).filter(Boolean);
