@@ -87,8 +87,8 @@ function headingLevels(text: string): { firstVolume: number; firstChapter: numbe
 }
 
 /**
- * Of a volume the reply may say no more than its new 卷走向, （已删除「断桥」一章，其余章节保持不变）, or （章节不变） below its new name. The chapters that
- * stay are then those of the outline.
+ * Of a volume the reply may say no more than its new 卷走向, （已删除「断桥」一章，其余章节保持不变）, or （章节不变） below its new
+ * name. The chapters that stay are then those of the outline.
  */
 export function withUnlistedChapters(patch: Outline, outline: Outline, revision: ListRevision): Outline {
   const keyOf = ({ title }: OutlineVolume) => volumeKey(title);

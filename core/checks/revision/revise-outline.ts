@@ -45,7 +45,7 @@ import {
 import { buildRevisionPrompt, OUTLINE_PATCH_CONTINUATION_HINT } from "./revision-prompt.ts";
 
 interface OutlineRevisionOptions {
-  /** What the author has asked for; part of the comparison's title. */
+  /** Of a request that the program has put together; part of the comparison's title. */
   label?: string;
   temperature?: number;
   tier?: ModelTier;
@@ -86,7 +86,7 @@ export async function runOutlineRevision(
           `接着写未完成（${reason}），为避免丢失章卷未写入；已生成部分原样保存到 ${path}。`,
       });
       if (reply === undefined) return undefined;
-      // A request that the program has put together forbids much, and speaks of no note of his.
+      // Such a request forbids much, and speaks of no note of his.
       const wish = options.label ? "" : instruction;
       const answer = { text: reply, copy: streamSlot(request), sent: request.user, wish };
       return preparePatch(ctx, project, answer, await readOutline(), instruction);

@@ -7,7 +7,7 @@ import { closestFinder, tellTheSame } from "../../text/old-versions.ts";
 import { collapseBlanks } from "../../text/one-line.ts";
 import { isChapterId, newChapterId } from "./chapter-id.ts";
 import { splitNumberedTitle } from "./outline-headings.ts";
-import { PLACEHOLDER_CHAPTER_SUMMARY } from "./outline-model.ts";
+import { withoutPlaceholder } from "./outline-model.ts";
 import type { ChapterIdSource } from "./structure-ops.ts";
 import { plotLines } from "./summary-lines.ts";
 
@@ -31,7 +31,7 @@ export function titleOf({ title }: ChapterSigns): string {
 }
 
 function plotOf({ summary = "" }: ChapterSigns): string[] {
-  return summary.trim() === PLACEHOLDER_CHAPTER_SUMMARY ? [] : plotLines(summary);
+  return plotLines(withoutPlaceholder(summary));
 }
 
 /** What happens in the chapter, else what it is for: scenes and foreshadowing get written and left out along the way. */

@@ -45,7 +45,10 @@ export function asksForFewer(wish: string): boolean {
   return asksForRemoval(wish) || MERGER_RE.test(wish);
 }
 
-/** How many chapters take the place of those that the wish names: as many, or others where one is split or two are joined. */
+/**
+ * Whether what a reply lists may stand in the place of the chapters that the wish names: of as many, of one that is split, of
+ * several that are joined.
+ */
 export function mayReplace(wish: string, named: number, listed: number): boolean {
   if (SPLIT_RE.test(wish)) return named === 1 && listed > 1;
   if (MERGER_RE.test(wish)) return named > 1 && listed === 1;

@@ -13,8 +13,9 @@ import type { OutlineChapter } from "./outline-model.ts";
 /** A volume's chapters, and those that the model lists for it. These still have the numbers that it gave them. */
 export type ChapterList = Stretch<OutlineChapter, OutlineChapter>;
 
-export interface ListRevision extends Pick<Omissions, "kept" | "removed" | "renamed" | "added"> {
-  lead?: string;
+export interface ListRevision
+  extends Pick<Omissions, "kept" | "removed" | "renamed" | "added">,
+    Partial<Pick<Omissions, "lead">> {
   /** What the author wants changed. Nothing where he has the volume planned anew. */
   instruction?: string | undefined;
   /** Numbers of the chapters that have a text. */

@@ -131,7 +131,7 @@ function inPlace(
   return entries.map(({ chapter }) => chapter);
 }
 
-/** For a list of new chapters alone: where he wants it, its number, else behind all that is written, or that the reply says stays. */
+/** For a list of new chapters alone: where he or the reply says, its number, else behind all that is written or said to stay. */
 function placeOfNew(
   [first]: readonly OutlineChapter[],
   staying: readonly OutlineChapter[],
