@@ -4,6 +4,7 @@ import type { ProjectContext } from "../../src/platform/platform-adapter.ts";
 import { isChapterId } from "../project/outline/chapter-id.ts";
 import { type OutlineChapter, outlineChapters } from "../project/outline/outline-model.ts";
 import { collapseBlanks } from "../text/one-line.ts";
+import { saveForModel } from "../text/unsaved-places.ts";
 import { cutToLength } from "../text/word-count.ts";
 
 export interface ChapterArgs {
@@ -16,6 +17,17 @@ export interface ChapterArgs {
  * whoever lets the author choose one afterwards asks here.
  */
 export type UnsavedChapters = (project: Project) => readonly number[];
+
+/** False when a model would read an old text of one of `chapters`; the author knows what to do. */
+export function areAllSaved(
+  { adapter }: ProjectContext,
+  chapters: readonly Pick<OutlineChapter, "index">[],
+  unsaved: readonly number[],
+): boolean {
+  const old = chapters.flatMap(({ index }) => (unsaved.includes(index) ? index : []));
+  if (old.length > 0) adapter.notify.warn(saveForModel(...old));
+  return old.length === 0;
+}
 
 const SUMMARY_LENGTH = 40;
 

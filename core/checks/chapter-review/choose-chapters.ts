@@ -2,7 +2,7 @@
 import type { Project } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { type ChapterReference, findOwnFile } from "../../chapters/chapter-reference.ts";
-import { chapterLabel, type UnsavedChapters } from "../../chapters/pick-chapter.ts";
+import { areAllSaved, chapterLabel, type UnsavedChapters } from "../../chapters/pick-chapter.ts";
 import { writtenOutlineChapters } from "../../chapters/written-chapters.ts";
 import { isChapterId } from "../../project/outline/chapter-id.ts";
 import { type OutlineChapter, outlineChapters } from "../../project/outline/outline-model.ts";
@@ -12,7 +12,6 @@ import {
   reviewFingerprintHash,
   reviewFingerprintKey,
 } from "../../project/review/review-cadence.ts";
-import { saveForModel } from "../../text/unsaved-places.ts";
 
 /** Nothing when there is none to read; the author knows why. */
 export async function chooseReviewChapters(
@@ -78,10 +77,5 @@ async function pickChapters(
     : isPicked.has(all)
       ? changed
       : written.filter((_, at) => isPicked.has(items[at] ?? ""));
-  const unsaved = chosen.filter(({ index }) => typedIn.has(index));
-  if (unsaved.length > 0) {
-    notify.warn(saveForModel(...unsaved.map(({ index }) => index)));
-    return undefined;
-  }
-  return chosen.length > 0 ? chosen : undefined;
+  return chosen.length > 0 && areAllSaved(ctx, chosen, [...typedIn]) ? chosen : undefined;
 }

@@ -6,6 +6,7 @@ import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
 import { withCommandLock, withProject } from "../../ai/command-kit.ts";
 import { textTokenBudget } from "../../ai/context/text-budget.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
+import { areAllSaved, type UnsavedChapters } from "../../chapters/pick-chapter.ts";
 import { type WrittenChapter, writtenOutlineChapters } from "../../chapters/written-chapters.ts";
 import type { Prompt } from "../../craft/prompt.ts";
 import { buildContractReviewPrompt } from "../../craft/prompts/contract-review.ts";
@@ -26,6 +27,7 @@ export async function contractReview(
   ctx: ProjectContext,
   isBatchRunning: () => boolean,
   { contractScope }: { contractScope?: unknown } = {},
+  unsavedChapters: UnsavedChapters = () => [],
 ): Promise<void> {
   if (refusesBatch(ctx, isBatchRunning, "做签约评估")) return;
   await withProject(ctx, async (project) => {
@@ -37,9 +39,9 @@ export async function contractReview(
     const scope =
       contractScope === "opening" || contractScope === "all" ? contractScope : await pickScope(ctx, written.length);
     if (!scope) return;
-    const chosen = new Set(
-      (scope === "opening" ? written.slice(0, OPENING_CHAPTERS) : written).map(({ index }) => index),
-    );
+    const toRead = scope === "opening" ? written.slice(0, OPENING_CHAPTERS) : written;
+    if (!areAllSaved(ctx, toRead, unsavedChapters(project))) return;
+    const chosen = new Set(toRead.map(({ index }) => index));
     await withCommandLock(ctx, () =>
       reviewWithReport(ctx, project, CONTRACT_REPORT, async () => {
         // Read anew for every version: the author may have revised a chapter beside the last one.

@@ -7,6 +7,7 @@ import { requireApiKey } from "../../ai/api-key-dialog.ts";
 import { refusesBatch } from "../../ai/batch/batch-refusal.ts";
 import { hostCommands, withCommandLock, withProject } from "../../ai/command-kit.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
+import { areAllSaved, type UnsavedChapters } from "../../chapters/pick-chapter.ts";
 import { writtenOutlineChapters } from "../../chapters/written-chapters.ts";
 import { contractReviewInstructions, parseContractReview } from "../../project/review/contract-report.ts";
 import { runChapterRevision } from "../revision/revise-chapter.ts";
@@ -19,12 +20,18 @@ export async function fixOpeningByContract(
   ctx: ProjectContext,
   openCandidates: CandidatePanelFactory,
   isBatchRunning: () => boolean,
+  unsavedChapters: UnsavedChapters = () => [],
 ): Promise<void> {
   if (refusesBatch(ctx, isBatchRunning, "按评估重写章节")) return;
-  await withProject(ctx, (project) => fixOpening(ctx, openCandidates, project));
+  await withProject(ctx, (project) => fixOpening(ctx, openCandidates, project, unsavedChapters));
 }
 
-async function fixOpening(ctx: ProjectContext, openCandidates: CandidatePanelFactory, project: Project): Promise<void> {
+async function fixOpening(
+  ctx: ProjectContext,
+  openCandidates: CandidatePanelFactory,
+  project: Project,
+  unsavedChapters: UnsavedChapters,
+): Promise<void> {
   const { interaction, notify } = ctx.adapter;
   const text = await readProjectDoc(project, "contractReview");
   const review = reportProblem(CONTRACT_REPORT, text) === undefined ? parseContractReview(text) : undefined;
@@ -39,6 +46,7 @@ async function fixOpening(ctx: ProjectContext, openCandidates: CandidatePanelFac
     notify.warn("还没有任何已写正文的章节，请先生成正文。");
     return;
   }
+  if (!areAllSaved(ctx, chapters, unsavedChapters(project))) return;
   const question = `将按签约评估报告依次重写第 ${first.index}~${last.index} 章（共 ${chapters.length} 章）。每章生成后弹候选面板确认，可随时放弃单章；剧情走向与篇幅量级保持不变。`;
   if ((await interaction.confirm(question, [START], { level: "warn", modal: true })) !== START) return;
   // Once for all chapters: without a key each of them would ask for it again.

@@ -227,11 +227,21 @@ export const COMMAND_TABLE: Readonly<Record<CommandKey, CommandEntry>> = {
   },
   contractReview: {
     run: async ({ ctx, isBatchRunning }, args) =>
-      (await import("../../checks/reports/contract-review.ts")).contractReview(ctx, isBatchRunning, args),
+      (await import("../../checks/reports/contract-review.ts")).contractReview(
+        ctx,
+        isBatchRunning,
+        args,
+        unsavedChaptersOf(ctx),
+      ),
   },
   fixOpeningByContract: {
     run: async ({ ctx, openCandidates, isBatchRunning }) =>
-      (await import("../../checks/reports/opening-fix.ts")).fixOpeningByContract(ctx, openCandidates, isBatchRunning),
+      (await import("../../checks/reports/opening-fix.ts")).fixOpeningByContract(
+        ctx,
+        openCandidates,
+        isBatchRunning,
+        unsavedChaptersOf(ctx),
+      ),
   },
   outlineReview: {
     run: async ({ ctx, isBatchRunning }) =>

@@ -13,6 +13,7 @@ const WRITE: CommandArgs = { skipInboxPrompt: true };
 
 test.each<[string, CommandKey, CommandArgs, ScriptedAnswer]>([
   ["is to be reviewed", "reviewChapter", REVIEW, ["全部已写章（2 章）"]],
+  ["is to be judged as an editor would", "contractReview", { contractScope: "opening" }, undefined],
   ["is to be written anew", "writeChapter", WRITE, choose("第2章")],
   ["is the one from which the new chapter goes on", "writeChapter", WRITE, choose("第3章")],
 ])("nothing is paid for while the chapter that he chose %s, and has unsaved text", async (_, key, args, answer) => {
