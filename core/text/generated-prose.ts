@@ -122,13 +122,15 @@ function withAsidesApart(lines: readonly string[], own: readonly string[]): read
   });
 }
 
+/** A label before a text ends with what it calls that: 精简版, 续写, 修改后的内容. 修正完成：误差为零。 is the story's. */
+const TEXT_LABEL_RE = /^[^：:]{1,11}(?:后|稿|版本?|文|章|段落?|写|润色|如下|内容)[：:]\s?(?=\S)/;
+
 /** 精简版： above the text, or before its first sentence. */
 function withoutAnnouncement(lines: readonly string[], own: readonly string[]): readonly string[] {
   const [first = "", ...rest] = lines;
   if (lastOfOwn(own, [first]) > 0) return lines;
   if (isAnnouncement(withoutBold(first).trim())) return withoutFirstLine(lines);
-  const [label = ""] = /^[^：:]{2,12}[：:]\s?(?=\S)/.exec(first) ?? [];
-  // 检查结果：阴性。 is the story's.
+  const [label = ""] = TEXT_LABEL_RE.exec(first) ?? [];
   const isLabel = announcesText(label) && !/检查|核对/.test(label) && !own.some((line) => line.includes(label));
   return isLabel ? [first.slice(label.length), ...rest] : lines;
 }
