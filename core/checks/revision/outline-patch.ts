@@ -2,17 +2,11 @@
  * The outline is too long to be written anew: a revision returns whole volumes. Here they are read and put into the outline
  * as it stands, so that every written text stays with its chapter.
  */
-import { plannedChapter, withOmittedPlan } from "../../planning/outline/planned-chapter.ts";
-import {
-  hasSameSigns,
-  inheritIds,
-  isKnownAgain,
-  pairChapters,
-  type Stretch,
-} from "../../project/outline/chapter-identity.ts";
+import { withOmittedPlan } from "../../planning/outline/planned-chapter.ts";
+import { hasSameSigns, inheritIds, pairChapters, type Stretch } from "../../project/outline/chapter-identity.ts";
 import type { ChapterList, ListRevision } from "../../project/outline/listed-chapters.ts";
 import { chapterNumbersIn } from "../../project/outline/omitted-chapters.ts";
-import { chapterRevisions } from "../../project/outline/omitted-lines.ts";
+import { chapterRevisions, withOmittedNotes } from "../../project/outline/omitted-lines.ts";
 import type { ChapterListEntry } from "../../project/outline/outline-blocks.ts";
 import { parseOutline, serializeOutline } from "../../project/outline/outline-document.ts";
 import { readHeading } from "../../project/outline/outline-headings.ts";
@@ -123,18 +117,20 @@ export function mergeOutlinePatch(
 ): OutlinePatch {
   const [old, now] = [lists.flatMap((list) => list.old), lists.flatMap((list) => list.now)];
   const revisionOf = chapterRevisions(old, now, wish);
-  const revised = { ...patch, volumes: withOmittedBriefs(patch.volumes, current) };
+  const revised = { ...patch, volumes: withOmittedBriefs(patch.volumes, current, wish) };
   const merge = mergeVolumesIntoOutline(withoutMovedChapters(current, patch), revised);
   placeNewVolumes(merge);
   return { ...merge, settleIds: (entries) => settleIds(merge.outline, current, entries, revisionOf) };
 }
 
-/** Where a volume goes was not taken out of it by a reply that only gives its rhythm. */
-function withOmittedBriefs(patch: readonly OutlineVolume[], current: Outline): OutlineVolume[] {
+/** Where a volume goes was not taken out of it by a reply that only gives its rhythm, nor were the author's notes on that. */
+function withOmittedBriefs(patch: readonly OutlineVolume[], current: Outline, wish: string): OutlineVolume[] {
   return patch.map((volume) => {
     const { note } = volume;
     const old = current.volumes.find(({ title }) => volumeKey(title) === volumeKey(volume.title))?.note;
-    return note && !note.brief.trim() && old?.brief ? { ...volume, note: { ...note, brief: old.brief } } : volume;
+    if (!note || !old?.brief) return volume;
+    const brief = note.brief.trim() ? withOmittedNotes(note.brief, old.brief, wish) : old.brief;
+    return { ...volume, note: { ...note, brief } };
   });
 }
 
@@ -195,8 +191,6 @@ function volumeNumber(title: string): number {
   return parseChineseNumber(number) ?? 0;
 }
 
-type OldChapter = ChapterListEntry & Partial<OutlineChapter>;
-
 /** Models leave out the lines that say how far a chapter is planned, what it is for and how it ends, and often its scenes. */
 function settleIds(
   outline: Outline,
@@ -211,13 +205,8 @@ function settleIds(
   for (const volume of outline.volumes) {
     volume.chapters = volume.chapters.map((chapter) => {
       const before = pairs.get(chapter);
-      if (!before || !isKnownAgain(chapter, before)) return chapter;
-      // Without it the reply's own aim and hook still stand in the summary.
-      const revised = withOmittedPlan(
-        plannedChapter(chapter, before.fidelity),
-        { summary: "", ...before },
-        revisionOf(before),
-      );
+      if (!before) return chapter;
+      const revised = withOmittedPlan(chapter, before, revisionOf(before));
       return { ...revised, index: chapter.index, id: chapter.id };
     });
   }
@@ -228,7 +217,7 @@ function pairVolumes(
   volumes: readonly OutlineVolume[],
   current: Outline,
   old: readonly ChapterListEntry[],
-): Stretch<OldChapter, OutlineChapter>[] {
+): Stretch<OutlineChapter, OutlineChapter>[] {
   const open = [...current.volumes];
   const chaptersOf = (before: readonly OutlineVolume[]) =>
     outlineChapters({ volumes: before }).flatMap((chapter) => {

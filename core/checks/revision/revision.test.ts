@@ -335,6 +335,16 @@ test("a hook below the summary takes the place of the old one, and what a volume
   expect(outlineChapters(result)[0]).toMatchObject({ summary: "夜里进城。", hook: "局面失控｜火起了" });
 });
 
+test.each([
+  ["最后加一章", "他要进城。\n\n> 不写京城。"],
+  ["第一卷的备注删掉", "他要进城。"],
+])("the author's note on a volume goes only where he wants it gone: %s", (wish, brief) => {
+  const text = outline.replace("## 第一卷 起\n", "## 第一卷 起\n\n卷走向：他要出城。\n\n> 不写京城。\n\n");
+  const patch = parseOutlinePatch("## 第一卷 起\n卷走向：他要进城。\n### 开端\n进城。", text) ?? expect.fail();
+  const [volume] = mergeOutlinePatch(parseOutline(text), patch, { wish }).outline.volumes;
+  expect(volume?.note?.brief).toBe(brief);
+});
+
 test("a reply with no more than where a volume goes changes that alone", () => {
   const { text, ...omissions } = readOmissions("## 第一卷 起\n卷走向：他要出城。\n（各章不变）");
   const current = parseOutline(outline);

@@ -280,13 +280,13 @@ function chapterBlocks(
   const revisionOf = chapterRevisions(chapters, listed, instruction ?? "");
   return planned.map((revised) => {
     const before = present.get(revised);
-    if (before && revised.isUntouched) return before.block;
-    if (before && keptPlans.has(before.block)) {
+    if (!before) return revisedBlock(undefined, revised);
+    if (revised.isUntouched) return before.block;
+    if (keptPlans.has(before.block)) {
       return { ...newChapterBlock(revised.title, revised.id), body: before.block.body };
     }
-    const chapter =
-      before && instruction !== undefined ? withOmittedPlan(revised, before, revisionOf(before)) : revised;
-    return revisedBlock(before?.block, { ...chapter, id: revised.id });
+    const chapter = instruction === undefined ? revised : withOmittedPlan(revised, before, revisionOf(before));
+    return revisedBlock(before.block, { ...chapter, id: revised.id });
   });
 }
 
@@ -303,7 +303,10 @@ async function reviewChapterList(
   const hooks = {
     syncForeshadow: (change: OutlineChange) =>
       syncOutlineForeshadowFromBeats(ctx, project, outline.volumes[volumeIndex]?.chapters ?? [], change),
-    doneNotice: () => notify.info(doneNotice(planned, total)),
+    doneNotice: () =>
+      notify.info(
+        plan.finalRaw === plan.baselineRaw ? "AI 本次未做任何改动，大纲保持不变。" : doneNotice(planned, total),
+      ),
     recheck: () => autoOutlineRecheck(ctx, project, outline),
     cancelNotice: () => {
       isDeclined = true;

@@ -58,6 +58,24 @@ test.each([
   expect(left).toBe(summary);
 });
 
+test("a note goes from a chapter that has no plot yet", () => {
+  const aim: PlannedChapter = { title: "夜", summary: "", fidelity: "purpose", purpose: "进城" };
+  expect(revise(aim, { ...aim, summary: "> 马是借的。" }, "第1章的备注删掉")).toEqual(aim);
+});
+
+test.each([
+  ["最后加一章", undefined],
+  ["每章结尾都留个悬念", "悬念未解｜灯灭了"],
+])("a hook that the form asks for comes into a chapter without one where he wants it: %s", (wish, hook) => {
+  const old: PlannedChapter = { title: "灯", summary: "他点了灯。" };
+  expect(revise({ ...old, fidelity: "detail", hook: "悬念未解｜灯灭了" }, old, wish).hook).toBe(hook);
+});
+
+test("with the type of its hook alone a chapter is as it was", () => {
+  const old = { ...OLD, hook: "门响了" };
+  expect(revise({ ...OLD, fidelity: "detail" }, old)).toEqual(old);
+});
+
 test("an old chapter that keeps its hook in the summary has it once", () => {
   const old = { title: "夜", summary: "他进了城。\n- 钩子：门响了\n备注：写雨" };
   const copy = plannedChapter({ title: "夜", summary: "他进了城。\n- 钩子：门响了" }, "detail");

@@ -12,7 +12,7 @@ export type PlannedChapter = Omit<OutlineChapter, "index" | "id">;
  */
 export function plannedChapter(chapter: PlannedChapter, fallback: Fidelity | undefined): PlannedChapter {
   const { title, summary, fidelity, purpose, hook } = chapter;
-  if (fidelity || !fallback) {
+  if (fidelity || purpose || !fallback) {
     const header = { ...(fidelity && { fidelity }), ...(purpose && { purpose }), ...(hook && { hook }) };
     return asWorkedOut({ title, summary, ...header });
   }
@@ -33,23 +33,32 @@ function asWorkedOut(chapter: PlannedChapter): PlannedChapter {
  * leaves out of a chapter was not taken out of it, as long as it still is that chapter.
  */
 export function withOmittedPlan(
-  chapter: PlannedChapter,
+  revised: PlannedChapter,
   old: PlannedChapter,
   revision: ChapterRevision,
 ): PlannedChapter {
-  const isSame = isKnownAgain(chapter, old) || (chapter.purpose !== undefined && chapter.purpose === old.purpose);
-  if (!isSame) return chapter;
-  // Where the old one doesn't say how far it is worked out, its aim and hook stand in the summary.
+  // Where one of them doesn't say how far it is worked out, its aim and hook stand in the summary.
+  const chapter = plannedChapter(revised, old.fidelity);
   const before = plannedChapter(old, chapter.fidelity);
-  const summary = chapter.summary ? withOmittedLines(chapter.summary, before.summary, revision) : before.summary;
-  const purpose = chapter.purpose || before.purpose;
-  const hook = chapter.hook || before.hook;
+  const isSame = isKnownAgain(chapter, old) || (chapter.purpose !== undefined && chapter.purpose === old.purpose);
+  if (!isSame) return revised;
+  const summary = withOmittedLines(chapter.summary, before.summary, revision);
+  // A list is asked for in one form: with an aim or a hook of its own for each chapter, though some have none.
+  const mayAdd = revision.mayAddHeader || !before.summary;
+  const fieldOf = (field: "purpose" | "hook") => {
+    const [given, own] = [chapter[field], before[field]];
+    if (!own) return mayAdd ? given : undefined;
+    // 信息反转｜门响了 is the author's 门响了.
+    return !given || given.endsWith(own) ? own : given;
+  };
+  const [purpose, hook] = [fieldOf("purpose"), fieldOf("hook")];
   const isOldSummary = summary === before.summary;
   if (isOldSummary && purpose === before.purpose && hook === before.hook) return { ...old, title: chapter.title };
   const isNewSummary = summary === chapter.summary && !isOldSummary;
   const hasLostBeats = inferFidelity(before.summary) === "ready" && inferFidelity(summary) !== "ready";
-  const fidelity =
-    isNewSummary || hasLostBeats ? chapter.fidelity : (old.fidelity ?? (chapter.fidelity && inferFidelity(summary)));
+  const hasHeader = old.fidelity || purpose || hook;
+  const given = hasHeader ? chapter.fidelity : undefined;
+  const fidelity = isNewSummary || hasLostBeats ? given : (old.fidelity ?? (given && inferFidelity(summary)));
   return {
     title: chapter.title,
     summary,

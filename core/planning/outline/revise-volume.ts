@@ -15,6 +15,7 @@ import {
   buildOutlineVolumeRevisePrompt,
 } from "../../craft/prompts/outline-prompts.ts";
 import { inferFidelity, mostFrequent } from "../../project/outline/chapter-header.ts";
+import { withOmittedNotes } from "../../project/outline/omitted-lines.ts";
 import { isExplainedAsLeft } from "../../text/left-as-is.ts";
 import { cutToLength } from "../../text/word-count.ts";
 import { recordVolumeReroll } from "../plot-engine/experiment-log-file.ts";
@@ -111,7 +112,8 @@ async function reviseBrief(
     }
     const brief = readBrief(result.text);
     if (!brief) notify.warn("AI 未输出卷走向内容，本次修改已取消。");
-    return isExplainedAsLeft(brief) ? current : brief || undefined;
+    if (!brief) return undefined;
+    return isExplainedAsLeft(brief) ? current : withOmittedNotes(brief, current, input.instruction);
   };
   const offer = (modified: string) => {
     if (modified === current) {

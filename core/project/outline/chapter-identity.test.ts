@@ -30,6 +30,12 @@ function pairsOf(before: string, after: string, options: { byPlace: boolean }): 
 test.each([
   ["one dropped, one new elsewhere", "甲 乙 丙 丁 戊 己", "甲 乙 新 丙 丁 己", "a b - c d f"],
   ["one dropped in front, one new at the end", "甲 乙 丙", "乙 丙 新", "b c -"],
+  [
+    "one dropped, one new at the end, and all plans alike",
+    "甲:林舟打赢赵虎 乙:林舟打赢柳青 丙:林舟打赢阴九",
+    "甲:林舟打赢赵虎 丙:林舟打赢阴九 丁:林舟打赢秦岳",
+    "a c -",
+  ],
   ["a new title and a new plan in the same place", "甲:一 乙:二 丙:三", "甲:一 丁:四 丙:三", "a b c"],
   ["the places before and behind have changed, too", "开端:一 追兵:二 翻墙:三", "翻墙:四 新:五 开端:六", "c b a"],
   ["more chapters in a place than there were", "甲 乙:二 丙", "甲 丁:四 戊:五 丙", "a b - c"],
@@ -37,6 +43,7 @@ test.each([
   ["a title that comes twice, its plan moved", "夜袭:客栈 灯 夜袭:山寨", "灯 夜袭:山寨 渡河", "b c -"],
   ["a title that one was found by says nothing of the next", "夜:客栈 灯 夜:山寨", "灯 夜:山寨 夜:渡口", "b c -"],
   ["a title that comes twice, with new plans elsewhere", "夜:一 甲 乙 夜:二", "甲 夜:三 乙 夜:四", "b a c d"],
+  ["other quotes in an imported title", "“甲” 乙 丙", '乙 "甲" 新 丙', "b a - c"],
   ["nothing but numbers", "第1章:进城 第2章:翻墙", "第1章:进城 第2章:遇敌 第3章:翻墙", "a - b"],
   ["a new one among mere numbers", "第1章 第2章 第3章", "第1章:进城 第2章疑:遇敌 第3章:翻墙 第4章:出城", "a - b c"],
   ["a new one before a title that comes twice", "甲 夜 乙 夜", "甲:一 疑:二 夜:三 乙:四 夜:五", "a - b c d"],
@@ -97,9 +104,11 @@ test.each([
   expect(pairsOf(before, after, { byPlace: false })).toBe(expected);
 });
 
-test("a plan that begins with a single character is not that of every chapter", () => {
-  const [one, other] = ["雨。\n林舟混进城里。", "船翻了。"].map((summary) => ({ title: "", summary }));
-  expect(one && other && haveSamePlan(one, other)).toBe(false);
+test.each([
+  ["a single character above the plan", "雨。\n林舟混进城里。", "船翻了。"],
+  ["a name above a plan in points", "视角：林舟\n1. 混进城里\n2. 投店", "视角：林舟\n1. 翻出城墙\n2. 渡河"],
+])("two chapters are told apart by what happens: %s", (_, one, other) => {
+  expect(haveSamePlan({ title: "", summary: one }, { title: "", summary: other })).toBe(false);
 });
 
 test("wherever a new chapter comes in, all others stay what they were", () => {

@@ -30,6 +30,11 @@ export function titleOf({ title }: ChapterSigns): string {
   return collapseBlanks(splitNumberedTitle(title).name);
 }
 
+/** A model copies “姐姐” as "姐姐": of an imported chapter the title is the only sign. */
+function titleLettersOf(chapter: ChapterSigns): string {
+  return lettersOf(titleOf(chapter));
+}
+
 function plotOf({ summary = "" }: ChapterSigns): string[] {
   return plotLines(withoutPlaceholder(summary));
 }
@@ -129,7 +134,7 @@ export function pairChapters<Old extends ChapterSigns, Now extends ChapterSigns>
   const isOnlyOne = (old: readonly Old[], now: readonly Now[]) => old.length === 1 && now.length === 1;
   pairBySign(book, titleAndPlanOf, isOnlyOne);
   // 待补 stands in many chapters: what is left of them when others are found says nothing.
-  for (const signOf of [planOf, leadOf, titleOf]) {
+  for (const signOf of [planOf, leadOf, titleOf, titleLettersOf]) {
     if (!open.old.size || !open.now.size) return pairs;
     const all = { old: bySign(book.old, signOf), now: bySign(book.now, signOf) };
     pairBySign(book, signOf, (_old, _now, sign) => isOnlyOne(all.old.get(sign) ?? [], all.now.get(sign) ?? []));
@@ -157,7 +162,10 @@ export function pairChapters<Old extends ChapterSigns, Now extends ChapterSigns>
       for (const [chapter, before] of retold(old.filter(isOpen.old), now.filter(isOpen.now))) pair(chapter, before);
     };
     for (const place of places) pairRetold(place);
-    pairRetold(stretch);
+    if (stretch.old.some(isOpen.old) && stretch.now.some(isOpen.now)) {
+      const isAlike = alikeWith(stretch.old.filter((chapter) => !isOpen.old(chapter)));
+      pairRetold({ old: stretch.old, now: stretch.now.filter((chapter) => isOpen.now(chapter) && !isAlike(chapter)) });
+    }
     for (const { old, now } of places) pairInOrder(now.filter(isOpen.now), old.filter(isOpen.old));
     pairBySign(stretch, titleOf, (_old, _now, title) => !found.has(title));
   }
@@ -178,6 +186,15 @@ function retold<Old extends ChapterSigns, Now extends ChapterSigns>(old: readonl
     const isSame = original && !isCopy && haveSamePlan(chapter, original) && closestNow(before[place] ?? "") === at;
     return isSame ? [[chapter, original]] : [];
   });
+}
+
+/** In a story of duels a new one tells much the same as those that are found: it needn't be the one that is gone. */
+function alikeWith(others: readonly ChapterSigns[]): (chapter: ChapterSigns) => boolean {
+  const closest = closestFinder(others.map(planOf));
+  return (chapter) => {
+    const other = others[closest(planOf(chapter)) ?? -1];
+    return other !== undefined && haveSamePlan(chapter, other);
+  };
 }
 
 /** Of blocks with one id: he copied one and typed over the other. */

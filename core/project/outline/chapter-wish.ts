@@ -1,4 +1,7 @@
-/** What the author's wish says of single chapters: which ones it is about, whether they are to go, where a new one belongs. */
+/**
+ * What the author's wish says of chapters: which ones it is about, whether they are to go, or lines of theirs, and where a new
+ * one belongs.
+ */
 import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import { titleOf } from "./chapter-identity.ts";
 import { chapterNumbersIn } from "./omitted-chapters.ts";
@@ -12,22 +15,16 @@ export function namedIn(wish: string): (chapter: NamedChapter) => boolean {
   return (chapter) => numbers.has(chapter.index) || (titleOf(chapter).length > 1 && wish.includes(titleOf(chapter)));
 }
 
-/** True for a chapter that the wish leaves alone: 第9章删掉断臂 takes nothing out of the others. */
-export function leftAloneBy(wish: string, chapters: readonly NamedChapter[]): (chapter: NamedChapter) => boolean {
-  const isNamed = namedIn(wish);
-  const isForAll = !chapters.some(isNamed);
-  return (chapter) => !isForAll && !isNamed(chapter);
-}
-
-/**
- * For each chapter the wish without what it says of others: 第1章改成夜里，第2章删掉. In 第1章，第2章都删掉 the comma only parts
- * their names.
- */
+/** For each chapter the wish without what it says of others: 第1章改成夜里，第2章的备注太长，删掉 */
 export function saidOf(wish: string, chapters: readonly NamedChapter[]): (chapter: NamedChapter) => string {
-  const parts = wish
-    .split(/(?<=[^章][，,]|[。；;！!\n])/)
-    .map((said) => ({ said, isOnOthers: leftAloneBy(said, chapters) }));
-  return (chapter) => parts.flatMap(({ said, isOnOthers }) => (isOnOthers(chapter) ? [] : said)).join("");
+  let isAbout: (chapter: NamedChapter) => boolean = () => true;
+  // In 第1章，第2章都删掉 the comma only parts their names.
+  const parts = wish.split(/(?<=[^章][，,]|[。；;！!\n])/).map((said) => {
+    const isNamed = namedIn(said);
+    if (chapters.some(isNamed)) isAbout = isNamed;
+    return { said, isAbout };
+  });
+  return (chapter) => parts.flatMap((part) => (part.isAbout(chapter) ? part.said : [])).join("");
 }
 
 /** 其他的不要动 and 埋伏笔的章不删 take nothing away. */
@@ -36,8 +33,29 @@ const MERGER_RE = /合并|合[成为]|并[成入到为进]|少/;
 const SPLIT_RE = /拆|分[成为]/;
 const ADDITION_RE = /[增添插]|[加补][0-9一两二三四五六七八九十几个]|新[增写]|多写?[0-9一两]/;
 
-export function asksForRemoval(wish: string): boolean {
+function asksForRemoval(wish: string): boolean {
   return REMOVAL_RE.test(wish);
+}
+
+const sentencesOf = (wish: string) => wish.split(/[。；;！!\n]/);
+
+/** Those that take something away: in 节拍太碎，都去掉。结尾别动 that is the first. */
+export function removalsIn(wish: string): string[] {
+  return sentencesOf(wish).filter(asksForRemoval);
+}
+
+/** 梗概只留一句, but not 标题改短. */
+export function asksForShorterPlots(wish: string): boolean {
+  const isOnPlots = (said: string) => /梗概|情节|章/.test(said) && !asksForNewTitles(said);
+  return sentencesOf(wish).some((said) => isOnPlots(said) && /短|简|缩|一句/.test(said));
+}
+
+export function asksForNewTitles(wish: string): boolean {
+  return /标题|题目|章名|改名|名字/.test(wish);
+}
+
+export function asksForHeaders(wish: string): boolean {
+  return /钩子|目的|细度|悬念|章的?[末尾结]/.test(wish);
 }
 
 /** Of two chapters that become one, the list lacks the other. */

@@ -5,7 +5,7 @@
  */
 import { closestFinder, tellTheSame } from "../../text/old-versions.ts";
 import { hasSameSigns, pairChapters, planOf, type Stretch, titleOf } from "./chapter-identity.ts";
-import { mayReplace, namedIn, placeIn } from "./chapter-wish.ts";
+import { asksForNewTitles, mayReplace, namedIn, placeIn } from "./chapter-wish.ts";
 import { chapterNumbersIn, type Omissions } from "./omitted-chapters.ts";
 import { splitNumberedTitle, withoutNumber } from "./outline-headings.ts";
 import type { OutlineChapter } from "./outline-model.ts";
@@ -210,8 +210,6 @@ function withReplaced(
   return pairs;
 }
 
-const TITLES_RE = /标题|题目|章名|改名|名字/;
-
 /** True where each entry stands for the chapter in its place, whatever its title. */
 function isWholeList(
   { old, now }: ChapterList,
@@ -225,7 +223,7 @@ function isWholeList(
   // Other plans under other titles are other chapters, unless he wants other titles, or there are none.
   const arePlanned = now.some(({ summary, purpose }) => purpose || summary.trim());
   const haveTitles = [old, now].every((chapters) => chapters.some(titleOf));
-  return known.size > 0 || !arePlanned || !haveTitles || TITLES_RE.test(instruction);
+  return known.size > 0 || !arePlanned || !haveTitles || asksForNewTitles(instruction);
 }
 
 /** Those of one title are in their order. That tells for sure only where none of them is missing or new. */
@@ -248,7 +246,8 @@ function withNamesakes({ old, now }: ChapterList, known: Originals, revision: Li
       if (listed.length >= texts.length) pairInOrder(listed, texts);
       continue;
     }
-    const told = namedAmong(open, listed, instruction);
+    // 第4章后面加一章 is about none of them.
+    const told = placeIn(instruction, old) ? undefined : namedAmong(open, listed, instruction);
     // Of one more than before nobody knows whether it stands in front of a text.
     const isSure = told || all.length === 1 || (listed.length >= open.length && !open.some(hasText));
     if (!isSure) unclear.push(...listed);
@@ -257,10 +256,7 @@ function withNamesakes({ old, now }: ChapterList, known: Originals, revision: Li
   return { originals: pairs, unclear };
 }
 
-/**
- * Those that the author means by their numbers: 第4章改成水路 is about the one that is listed, 第4章删掉 about the one that is not.
- * 第4章后面加一章 is about neither.
- */
+/** Those that the author means by their numbers: 第4章改成水路 is about the one that is listed, 第4章删掉 about the one that is not. */
 function namedAmong(
   open: readonly OutlineChapter[],
   listed: readonly OutlineChapter[],
@@ -268,7 +264,7 @@ function namedAmong(
 ): OutlineChapter[] | undefined {
   const numbers = chapterNumbersIn(instruction);
   const [named, others] = [true, false].map((isNamed) => open.filter(({ index }) => numbers.has(index) === isNamed));
-  if (!named?.length || !others || /章[的之以]?[前后]/.test(instruction)) return undefined;
+  if (!named?.length || !others) return undefined;
   const isCopied = (chapter: OutlineChapter) => open.some((before) => hasSameSigns(chapter, before));
   if (others.length === listed.length && (named.length !== listed.length || listed.every(isCopied))) return others;
   return named.length === listed.length && listed.every(titleOf) ? named : undefined;

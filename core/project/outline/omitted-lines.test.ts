@@ -68,6 +68,18 @@ test.each([
 });
 
 test.each([
+  ["> 马是借的，后面要还", "马是借的那句删掉"],
+  ["> 史料：一匹三十两", "史料那行不要了"],
+  ["（这里要压抑）", "括号里的都删了"],
+  ["1. 验身", "第1章下面的要点去掉"],
+])("a line goes by whatever the author calls it: %s", (line, wish) => {
+  expect(revise("他进城。", `他进城。\n${line}`, wish)).toBe("他进城。");
+  expect(revise("他进城。", `他进城。\n${line}`, `第1章写到夜里，第2章的${line.slice(2)}删掉`)).toBe(
+    `他进城。\n${line}`,
+  );
+});
+
+test.each([
   ["scenes that changed places", "他进城。\n- 节拍：验身\n- 节拍：投店", "他进城。\n- 节拍：投店\n- 节拍：验身"],
   [
     "a scene less, and a new one behind",
@@ -75,7 +87,14 @@ test.each([
     "他进城。\n- 节拍：投店\n- 节拍：夺刀",
   ],
   ["numbered points that changed places", "1. 他进城\n2. 他投店", "1. 他投店\n2. 他进城"],
+  ["a point more among numbered ones", "1. 他进城\n2. 他投店", "1. 他进城\n2. 他验身\n3. 他投店"],
   ["another name for a line", "他进城。\n- 爽点：夺刀", "他进城。\n- 低谷：夺刀"],
+  [
+    "another opponent than in his scenes",
+    "他对阵阴九，险胜，长老起疑。\n- 节拍：阴九放毒",
+    "他对阵秦岳，险胜，长老起疑。",
+  ],
+  ["a plot with a colon", "船夫承认那个人没有死，还在渡口。", "船夫终于松口：那个人没有死，还在渡口。"],
   ["two paragraphs as one", "他进城。\n\n他在客栈遇见沈青。", "他进城，在客栈遇见了沈青。"],
 ])("what he wanted changed is as the reply has it: %s", (_, old, summary) => {
   expect(revise(summary, old, "第1章改一改")).toBe(summary);
@@ -89,6 +108,52 @@ test("a clue that the reply has in another chapter now has moved there", () => {
   const now = [{ summary: "林舟混进城。" }, { summary: "船没来。\n- 伏笔：收铜钥" }];
   const revisionOf = chapterRevisions([first, second], now, "铜钥晚一点再收");
   expect(withOmittedLines("林舟混进城。", first.summary, revisionOf(first))).toBe("林舟混进城。");
+});
+
+test.each([
+  ["words of the note", "第2章后面加一章", "- 伏笔：埋铜钥", "- 伏笔：埋铜钥\n> 铜钥后面要回收"],
+  ["a word for taking away", "节奏不要太慢，铜钥不要太早用掉", "- 伏笔：埋铜钥", "- 伏笔：埋铜钥\n> 铜钥后面要回收"],
+  ["no such word, where the other chapter has its clue", "第1章不用埋伏笔", "> 铜钥后面要回收", "> 铜钥后面要回收"],
+])(
+  "what a reply leaves out was meant to go if it copies such lines elsewhere, and the wish has %s",
+  (_, wish, given, text) => {
+    const first = { index: 1, title: "入城", summary: "林舟混进城。\n- 伏笔：埋铜钥\n> 铜钥后面要回收" };
+    const second = { index: 2, title: "渡口", summary: "船没来。\n- 伏笔：埋船票" };
+    const summary = `林舟混进城。\n${given}`;
+    const revisionOf = chapterRevisions([first, second], [{ summary }, second], wish);
+    expect(withOmittedLines(summary, first.summary, revisionOf(first))).toBe(`林舟混进城。\n${text}`);
+  },
+);
+
+test("his note in one chapter stays where a model copies that of another, and he speaks of neither", () => {
+  const kept = revise("林舟混进城，守卫没认出他。", OLD, "节奏快一点", true);
+  expect(kept).toBe(OLD);
+});
+
+test.each([
+  ["a note that many have comes back with another mark", "最后加一章", "> 待定", "- 待定"],
+  ["a note is forgotten in the one that he wants changed", "第1章改成夜里", "> 待定", ""],
+  ["its scene is forgotten", "节奏快一点", "- 节拍：投店", ""],
+])("a chapter is as it was where a model copies those of others, and %s", (_, wish, line, given) => {
+  const first = { index: 1, title: "入城", summary: `林舟混进城。\n${line}` };
+  const second = { index: 2, title: "渡口", summary: `船没来。\n${line}` };
+  const summary = `林舟混进城。\n${given}`;
+  const revisionOf = chapterRevisions([first, second], [{ summary }, second], wish);
+  expect(withOmittedLines(summary, first.summary, revisionOf(first))).toBe(first.summary);
+});
+
+test("a clue that may go bears the title of another chapter", () => {
+  const [first, second, third] = [
+    { index: 1, title: "铜钥", summary: "林舟混进城。\n- 伏笔：埋铜钥" },
+    { index: 2, title: "渡口", summary: "船没来。\n- 伏笔：埋船票" },
+    { index: 3, title: "夜", summary: "灯灭了。\n- 伏笔：埋灯" },
+  ];
+  const revisionOf = chapterRevisions(
+    [first, second, third],
+    [{ summary: "船没来。" }, third],
+    "铜钥和船票这两个伏笔多余",
+  );
+  expect(withOmittedLines("船没来。", second.summary, revisionOf(second))).toBe("船没来。");
 });
 
 test("a chapter that comes back a second time is as it was", () => {

@@ -18,17 +18,30 @@ export interface SummaryLine {
 
 const LABELLED_RE = /^([^\s，。：:]{1,8}?)[0-9一二三四五六七八九十]*\s?[：:](.*)$/s;
 
+const MARKED_RE = /^\s*(?:[->（(【*]|\d)/;
+
 export function summaryLines(summary: string): SummaryLine[] {
-  const lines = summary.split("\n").map((text) => {
-    const line = withoutSummaryLabel(withoutBold(text).trim());
-    const words = collapseBlanks(withoutMark(line));
-    const [, label = "", told = words] = LABELLED_RE.exec(words) ?? [];
-    const mark = listItem(line) === undefined ? /^[>（(【]/.exec(line)?.[0] : "-";
-    return { text, words, letters: lettersOf(told) || lettersOf(words), kind: label || (mark ?? "") };
-  });
+  const all = summary.split("\n").map(readLine);
+  const plot = plotWithColon(all);
+  const lines = all.map((line) => (line === plot ? { ...line, letters: lettersOf(line.words), kind: "" } : line));
   const start = lines.findIndex(({ letters, kind }) => letters && !kind);
   const end = start < 0 ? -1 : lines.findIndex(({ letters }, at) => at > start && !letters);
   return lines.map((line, at) => (end >= 0 && at > end && line.letters && !line.kind ? { ...line, kind: "¶" } : line));
+}
+
+function readLine(text: string): SummaryLine {
+  const line = withoutSummaryLabel(withoutBold(text).trim());
+  const words = collapseBlanks(withoutMark(line));
+  const [, label = "", told = words] = LABELLED_RE.exec(words) ?? [];
+  const mark = listItem(line) === undefined ? /^[>（(【]/.exec(line)?.[0] : "-";
+  return { text, words, letters: lettersOf(told) || lettersOf(words), kind: label || (mark ?? "") };
+}
+
+/** 老胡终于松口：人还活着 is no label with its value if it is the only line without a mark, and there is no plan in points. */
+function plotWithColon(lines: readonly SummaryLine[]): SummaryLine | undefined {
+  const [line, another] = lines.filter(({ text, letters }) => letters && !MARKED_RE.test(text));
+  const isPlot = !another && !lines.some(({ kind }) => kind === "-") && !/^(?:备?注|伏笔|节拍)/.test(line?.kind ?? "");
+  return isPlot ? line : undefined;
 }
 
 /** What happens in the chapter, without what the author noted below it. Some plan in points, or give each line a name. */
