@@ -80,6 +80,9 @@ const OWN = [
   "其他内容，法医没有写进报告。",
   "（死者其余随身物品见附表二。）",
   "一切照旧，只是没有人说话。",
+  "与原作一致",
+  "能力：沿用原作设定",
+  "其余剧情与原作保持一致",
 ];
 
 test("what models say of a text that stays, and authors of something else", () => {
@@ -105,6 +108,8 @@ test.each([
   ["其余内容不变，仅修改了年龄。", true],
   ["其他条目保留，新增一条：", true],
   ["（朝廷、灯司两处不变）", true],
+  ["（原作人物名单其余不变）", true],
+  ["（外貌、武艺沿用原作）", false],
   ["其他势力按兵不动。", false],
   ["原有的城墙保留，外面又加了一圈。", false],
 ])("%s speaks of what a document has already: %j", (line, speaks) => expect(speaksOfOld(line)).toBe(speaks));

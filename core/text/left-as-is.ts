@@ -53,7 +53,13 @@ const KNOWN = [
   ADDITIONS,
   LINKS,
 ].flat();
-const isMadeOfKnownWords = madeOfWords(KNOWN);
+/** 与原作一致 speaks of the work that a fan fiction is about, 原作人物名单 of what the book notes on it. */
+const SOURCE_WORK_RE = /原作(?!人物名单|关键|红线|档案)/;
+const isMadeOf = (list: readonly string[]) => {
+  const isMade = madeOfWords(list);
+  return (text: string) => !SOURCE_WORK_RE.test(text) && isMade(text);
+};
+const isMadeOfKnownWords = isMadeOf(KNOWN);
 const MAX_LENGTH = 60;
 
 const oneOf = (list: readonly string[]) => `(?:${list.join("|")})`;
@@ -139,7 +145,7 @@ export function isTextLeftAsIs(said: string): boolean {
 
 const CHANGES = words("删 删去 删除 删掉 去掉 移除 改为 改成 换成");
 const CHANGES_RE = new RegExp(oneOf(CHANGES));
-const isMadeOfChangeWords = madeOfWords([...KNOWN, ...CHANGES, "把", "将"]);
+const isMadeOfChangeWords = isMadeOf([...KNOWN, ...CHANGES, "把", "将"]);
 
 /** For a line that says what to do with a text, and gives none. What it quotes is left out: 删去，前一句保留 */
 export function tellsChange(said: string): boolean {
@@ -158,7 +164,7 @@ const OTHERS_RE = new RegExp(
 /** For a line of a document that speaks of what stands there already, in whatever words. In a story somebody may. */
 export function speaksOfOld(line: string): boolean {
   if (isLeftAsIs(line)) return true;
-  if (line.length > MAX_LENGTH) return false;
+  if (line.length > MAX_LENGTH || SOURCE_WORK_RE.test(line)) return false;
   const [first = ""] = line.split(/[，,；;。]/);
   const [onOthers, more = ""] = OTHERS_RE.exec(line) ?? [];
   // 其余内容不变，仅修改了年龄。

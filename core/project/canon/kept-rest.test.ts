@@ -44,6 +44,41 @@ test.each([
   ["a sentence on something else", FOE, "他从不坐船。", `${FOE}\n他从不坐船。`],
   ["a point with its number", CREED, "2. 手上有一条人命。", CREED.replace("从不杀人", "手上有一条人命")],
   ["a field for a row", MONEY, "- 油票：五十", MONEY.replace("千", "五十")],
+  [
+    "all rows, and no titles",
+    MONEY,
+    "- 铜：二\n- 银：百\n- 油票：千\n- 命票：一条命\n（其余不变）",
+    MONEY.replace("一", "二"),
+  ],
+  [
+    "fields with a model's marks",
+    FIELDS,
+    "- 性格（修改）：话多\n- 害怕（新增）：镜子",
+    `${FIELDS.replace("话少，认死理", "话多")}\n- 害怕：镜子`,
+  ],
+  ["two fields in one remark", FIELDS, "- 身份：更夫\n- 性格、目标：不变", FIELDS.replace("船夫", "更夫")],
+  [
+    "one more field above a table",
+    `${FIELDS}
+
+${MONEY}`,
+    "- 害怕：镜子",
+    `${FIELDS}
+- 害怕：镜子
+
+${MONEY}`,
+  ],
+  [
+    "one more row above a list",
+    `${MONEY}
+
+${FIELDS}`,
+    "| 金 | 万 |",
+    `${MONEY}
+| 金 | 万 |
+
+${FIELDS}`,
+  ],
   ["one more field for a table", MONEY, "- 金：万", `${MONEY}\n| 金 | 万 |`],
   ["a paragraph under its title", CAMPS, "**灯会**\n总部在酒窖里。", CAMPS.replace("没有总部", "总部在酒窖里")],
   [
@@ -53,7 +88,19 @@ test.each([
     CARPENTER.replace(LAST, `他是码头上的木匠。\n\n${LAST}`),
   ],
   ["one of several points", `### 性格\n\n${HABITS}`, "### 性格\n\n- 烟戒了", `### 性格\n\n${HABITS}\n- 烟戒了`],
+  [
+    "a sentence in other words",
+    `### 灯司\n\n夜里巡街。\n\n${FIELDS}`,
+    "### 灯司\n\n管着灯。",
+    `### 灯司\n\n管着灯。\n\n${FIELDS}`,
+  ],
   ["a row for a field", FIELDS, "| 身份 | 更夫 |", FIELDS.replace("船夫", "更夫")],
+  [
+    "all points of a part, one of them with a colon",
+    `${FIELDS}\n\n### 通行\n\n- 凭色牌上下：甲红乙黄\n- 灰牌不许上楼`,
+    "### 通行\n\n- 凭色牌上下：甲红乙黄\n- 入夜前谁都可以走",
+    `${FIELDS}\n\n### 通行\n\n- 凭色牌上下：甲红乙黄\n- 入夜前谁都可以走`,
+  ],
 ])("the rest of a text stays, and the part finds its place: %s", (_, old, reply, text) => {
   expect(withRest(old, reply)).toBe(text);
 });
@@ -125,6 +172,14 @@ test.each([
   "戏文年年改，只有最后一句不变。（观众等的就是那一句。）",
   "【时价】五千（其余属性不变）",
 ])("a story may speak of what stays: %s", (reply) => expect(newSectionText(PRICE, reply)).toBe(reply));
+
+test("only what the text has already can stay as it is", () => {
+  const text = `${FIELDS}\n- 惩罚：同前`;
+  expect(newSectionText(FIELDS, text)).toBe(text);
+  const card = "### 弧光\n\n不变。\n\n### 外貌\n\n瘦。";
+  expect(newSectionText("", `${card}\n\n（其余人物保持不变）`)).toBe(card);
+  expect(newSectionText("", `${card}\n\n（灯荒时也不变）`)).toBe(`${card}\n\n（灯荒时也不变）`);
+});
 
 test.each([
   ["a point is gone, and the others are counted anew", RULES, RULES.replace(/\n2.*\n3/, "\n2").replace("4.", "3.")],

@@ -73,6 +73,6 @@ describe("the timeline", () => {
 
 test("a field of an event that the reply calls unchanged stays", () => {
   const timeline = "# 时间线\n\n## 进城\n- 章：1\n- 地点：北门\n- 人物：林舟\n";
-  const next = mergeTimelinePatch(timeline, "## 更新：进城\n- 地点：（不变）\n- 人物：林舟、沈青");
+  const next = mergeTimelinePatch(timeline, "## 更新：进城\n- 章：\n- 时间：\n- 地点：（不变）\n- 人物：林舟、沈青");
   expect(next).toBe(timeline.replace("林舟", "林舟、沈青"));
 });

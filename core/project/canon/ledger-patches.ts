@@ -144,7 +144,8 @@ function mergeFieldLines(body: string, patch: string): string {
   for (const line of splitLines(patch)) {
     if (!line.trim()) continue;
     const { label, value = line } = fieldLine(line) ?? {};
-    if (isLeftAsIs(value)) continue;
+    // The form has all labels, and a model that changes one may leave the others empty.
+    if (!value.trim() || isLeftAsIs(value)) continue;
     // Of two lines with one label the later is in force.
     const at = label === undefined ? -1 : lines.findLastIndex((old) => fieldLine(old)?.label === label);
     if (at < 0) lines.push(line);

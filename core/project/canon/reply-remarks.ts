@@ -2,8 +2,8 @@
  * What a reply says of the old text, instead of writing it: that it stays, or goes. （其余不变） is no text, and "### 外貌" above
  * （已删除） no new one.
  */
-import { NUMERAL_PATTERN, parseChineseNumber } from "../../text/chinese-number.ts";
 import {
+  areOthersLeftAsIs,
   isLeftAsIs,
   isRestLeftAsIs,
   isTextLeftAsIs,
@@ -12,6 +12,7 @@ import {
   tellsChange,
   withoutLeftNote,
 } from "../../text/left-as-is.ts";
+import { lettersOf } from "../../text/letters.ts";
 import { splitLines } from "../../text/lines.ts";
 import { withoutMark } from "../../text/list-marks.ts";
 import { tellTheSame } from "../../text/old-versions.ts";
@@ -20,27 +21,38 @@ import { labelled, type Piece, type Pieces, piecesOf, REST_MARK } from "./text-p
 
 /** The pieces of a reply with headings and labels as the author has them, and a "rest" for each line about the old text. */
 export function replyPieces(old: string, reply: string): Piece[] {
-  const ownLines = splitLines(old);
-  const replyLines = splitLines(reply);
-  const own = new Set(ownLines);
-  const withOwnTitle = ownTitles(ownLines);
-  const read = (line: string): string[] => {
-    if (own.has(line)) return [line];
-    if (/^\s*[-*_]{3,}\s*$/.test(line)) return [];
-    const parts = textBehindRemark(line);
-    if (parts) return parts;
-    const text = withoutAsides(line);
-    const isRemark = text === line ? isOnRest(line) : speaksOfOld(text) || !hasWords(text);
-    const isOnOld = isRemark || isInstruction(line, old);
-    if (!isOnOld) return [withOwnTitle(withoutChangeMark(line))];
-    return [line.replace(/\S/, `${REST_MARK}$&`)];
-  };
-  const lines = replyLines.flatMap(read);
+  const lines = splitLines(reply).flatMap(lineReader(old));
   const end = lines.findLastIndex((line) => line.trim() && !line.trim().startsWith(REST_MARK)) + 1;
   const closing = lines.slice(end).filter((line) => line.trim());
   // Alone below a title they stand for what is there. Else they speak of all that is above them, not of the last part.
   const isOnPart = isTitle(lines[end - 1] ?? "") || closing.some((line) => /[段句]/.test(line));
   return isOnPart ? piecesOf(lines) : [...piecesOf(lines.slice(0, end)), ...piecesOf(closing)];
+}
+
+const RULE_RE = /^\s*[-*_]{3,}\s*$/;
+
+/** Answers a line as the author would write it, and behind a `REST_MARK` one that speaks of his text. */
+function lineReader(old: string): (line: string) => string[] {
+  const ownLines = splitLines(old);
+  const own = new Set(ownLines);
+  const ownLabels = new Set(ownLines.flatMap((line) => lettersOf(labelled(line)?.label ?? titleOf(line)) || []));
+  // "- 目标：维持现状" is no remark on a field that the old text hasn't. "- 性格、目标：不变" is one on two that it has.
+  const isNewField = (line: string) => {
+    const { label = "", value = "" } = labelled(line) ?? {};
+    const isOwn = [label, ...label.split(/[、/和与及]/)].some((name) => ownLabels.has(lettersOf(name)));
+    return value !== "" && !isOwn && !areOthersLeftAsIs(line);
+  };
+  const withOwnTitle = ownTitles(ownLines);
+  return (line) => {
+    if (own.has(line)) return [line];
+    const [text] = withoutOwnMarks(line);
+    if (text === undefined) return [];
+    const written = withOwnTitle(text);
+    if (isNewField(written)) return [written];
+    const addition = additionBehindRemark(line);
+    if (addition) return addition;
+    return [isOnOld(line, old) ? line.replace(/\S/, `${REST_MARK}$&`) : written];
+  };
 }
 
 /** "## 外貌" as "### 外貌", and "- **身份**：剑客" as "- 身份：剑客", where the author writes them so. */
@@ -54,31 +66,32 @@ function ownTitles(ownLines: readonly string[]): (line: string) => string {
   };
 }
 
-function withoutChangeMark(line: string): string {
-  const mark = /(?<=^#+ )(?:更新|修改|新增)[：:]\s*|\*\*【(?:新增|修改)】\*\*\s*|[（(【](?:新增|修改|更新)[）)】]/;
-  return line.replace(mark, "").trimEnd();
+const CHANGE_MARK_RE =
+  /(?<=^#+ )(?:更新|修改|新增)[：:]\s*|\*\*【(?:新增|修改)】\*\*\s*|[（(【](?:新增|修改|更新)[）)】]/;
+
+/** A line without the model's （新增）; none for a line of dashes between what has changed. */
+export function withoutOwnMarks(line: string): string[] {
+  return RULE_RE.test(line) ? [] : [line.replace(CHANGE_MARK_RE, "").trimEnd()];
 }
 
-/** 原有内容保留，补充：会下雪。 Or: 末句改为：他怕火。 */
-function textBehindRemark(line: string): [remark: string, text: string] | undefined {
+/** 原有内容保留，补充：会下雪。 */
+function additionBehindRemark(line: string): [remark: string, text: string] | undefined {
   const [, remark = "", text = ""] = /^([^：:]{4,30}[：:])\s*([^\s）)].*)$/s.exec(line) ?? [];
-  const isAddition = /[补新追增添]/.test(remark) && speaksOfOld(remark);
-  const isChange = /[改换]/.test(remark) && /[句段前后尾]/.test(remark) && tellsChange(remark);
-  return isAddition || isChange ? [REST_MARK + remark, text] : undefined;
+  return /[补新追增添]/.test(remark) && speaksOfOld(remark) ? [REST_MARK + remark, text] : undefined;
 }
 
-/** （其余不变）, "- ……", "2-8. 不变", "- 性格：不变" */
-const isOnRest = (line: string) => speaksOfOld(line) || isLeftAsIs(withoutMark(line)) || isValueLeft(line);
-
-/** "- 性格：不变", "- 性格：冷（不变）" */
-function isValueLeft(line: string): boolean {
-  const { value = "" } = labelled(line) ?? {};
-  return isLeftAsIs(value) || withoutLeftNote(value) !== value;
+/** （其余不变）, "- ……", "2-8. 不变", "- 性格：不变", "- 性格：冷（不变）" */
+function isOnOld(line: string, old: string): boolean {
+  const text = withoutAsides(line);
+  const { value = "" } = labelled(text) ?? {};
+  const isLeft =
+    speaksOfOld(text) || isLeftAsIs(withoutMark(text)) || isLeftAsIs(value) || withoutLeftNote(value) !== value;
+  return isLeft || (text !== line && !hasWords(text)) || isInstruction(line, old);
 }
 
 /** 删去“平台的罚款逼着骑手卖时间。”，前一句保留。 */
 function isInstruction(line: string, old: string): boolean {
-  const quotes = line.match(/“[^”]+”|「[^」]+」|(?<=[：:]).+/g) ?? [];
+  const quotes = line.match(/“[^”]+”|「[^」]+」/g) ?? [];
   const isOnOld = quotes.length === 0 || quotes.some((quote) => old.includes(quote.replace(/^[“「]|[”」]$/g, "")));
   return isOnOld && tellsChange(quotes.reduce((text, quote) => text.replace(quote, ""), line));
 }
@@ -98,38 +111,19 @@ export function withoutWordsOnOld(line: string, old?: string): string {
   const text = withoutAsides(line, old);
   const open = text.replace(EDGE_RE, (said) => {
     const others = text.replace(said, "");
-    const isOnText = isTextLeftAsIs(said);
-    if (old === "" || !hasWords(others) || !(isOnText || isRestLeftAsIs(said))) return said;
-    const isPart = (whole: string) => (isOnText || others.length * 2 < whole.length) && tellTheSame(others, whole);
-    return !old || (isOnText && isLeftAsIs(said)) || isPart(old) ? "\n" : said;
+    const isPart = hasWords(others) && (old === undefined || (old !== "" && tellTheSame(others, old)));
+    return isPart && (isTextLeftAsIs(said) || isRestLeftAsIs(said)) ? "\n" : said;
   });
-  return open === line ? line : open.replace(/^([^\p{L}]*)\n/u, "$1").trimEnd();
+  return open === line ? line : open.trimEnd();
 }
 
 function withoutAsides(line: string, old = ""): string {
-  return line.replace(ASIDE_RE, (aside, inBrackets = "", inComment = "", at = 0) => {
+  return line.replace(ASIDE_RE, (aside, inBrackets = "", inComment = "") => {
     // “听得越多，忘得越多”保留 speaks of a sentence.
     const said: string = (inBrackets || inComment).replace(/“[^”]+”|「[^」]+」/g, "句");
     const isRemark = said.split(/[，,；;。]/).some((part) => isRestLeftAsIs(part) || isTextLeftAsIs(part));
-    const isForDots = line[at - 1] === "…" && isLeftAsIs(said);
-    return (isRemark || isForDots) && !old.includes(aside) ? "\n" : aside;
+    return isRemark && !old.includes(aside) ? "\n" : aside;
   });
-}
-
-const UNITS: ReadonlyMap<string, Piece["kind"]> = new Map([["段", "prose"]]);
-const CALLED_RE = new RegExp(
-  `([前后末])面?(${NUMERAL_PATTERN})?([段条点项])|第?(${NUMERAL_PATTERN})(?:[.、]?\\s?[~～—–至到、和-]{1,2}\\s?第?(${NUMERAL_PATTERN}))?\\s?([段条点项.、])`,
-);
-
-/** The old pieces of which a remark speaks by their places: （第三段不变）, （后两段不变）, 2-8. 不变 */
-export function piecesCalled(old: Pieces, remark: string): Pieces {
-  const [, side, count = "一", unit = "", first = "", last = first, otherUnit = ""] = CALLED_RE.exec(remark) ?? [];
-  const kind = UNITS.get(unit || otherUnit) ?? "point";
-  const alike = old.filter((piece) => piece.kind === kind && !piece.isTableHead);
-  const many = parseChineseNumber(count) ?? 0;
-  if (side) return side === "前" ? alike.slice(0, many) : alike.slice(-many);
-  const [from, to] = [first, last].map((number) => parseChineseNumber(number) ?? 0);
-  return from && to ? alike.slice(from - 1, to) : [];
 }
 
 /** Whether it says, or something below it, that some of its own old version stays. */
@@ -140,8 +134,8 @@ export function leavesOutText(piece: Piece): boolean {
 
 export const isRest = (piece?: Piece) => piece?.kind === "rest";
 
-/** （后一句不变） speaks of the paragraph above it, or else below. */
-export const isOnSentence = (piece?: Piece) => isRest(piece) && /句|[本此该]段/.test(piece?.line ?? "");
+/** （后一句不变） speaks of one paragraph. */
+export const isOnSentence = (piece?: Piece) => isRest(piece) && /句/.test(piece?.line ?? "");
 
 export function withoutRest(pieces: Pieces): Piece[] {
   return pieces.filter((piece) => !isRest(piece)).map((piece) => ({ ...piece, below: withoutRest(piece.below) }));

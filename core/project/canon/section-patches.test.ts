@@ -142,6 +142,13 @@ test.each([
   expect(merged).toBe(`## 甲\n\n${text}\n\n---\n\n## 乙\n\n四\n`);
 });
 
+test("only at the end of all changes a line speaks of the rest of the document", () => {
+  const [first, last] = ["## 新增：刘备\n爱哭。\n其余剧情不变。", "## 新增：孙权\n年轻。\n\n（其余人物不变）"];
+  const merged = mergeCanonSections("", parseCanonSectionPatches(`${first}\n\n${last}`));
+  expect(merged).toContain("## 刘备\n\n爱哭。\n其余剧情不变。\n\n## 孙权\n\n年轻。");
+  expect(merged).not.toContain("其余人物");
+});
+
 test("the last section can go while another one comes", () => {
   const doc = "## 甲\n\n一\n\n## 乙\n\n二\n";
   const ops = parseCanonSectionPatches("## 移除：乙\n## 新增：丙\n三\n## 移除：丁");

@@ -14,7 +14,7 @@ import { withWholeCastLines } from "../bible/cast-lines.ts";
 import { CAST_OVERVIEW_HEADING } from "../bible/cast-overview.ts";
 import { CHANGE_VERBS, withChangeHeadings } from "../ledgers/change-headings.ts";
 import { itemsWithNote, nameKey, notedTitleFinder, stripNameQuotes, titleFinder } from "../ledgers/name-keys.ts";
-import { newSectionText, type ShorterText } from "./kept-rest.ts";
+import { firstText, newSectionText, type ShorterText } from "./kept-rest.ts";
 import type { Keeps } from "./rest-question.ts";
 
 export interface CanonSectionOp {
@@ -174,13 +174,16 @@ export function mergeCanonSections(
   const find = sectionFinder(doc, isLedger);
   const changes = new Map<SectionSpan, CanonSectionOp>();
   const added: string[] = [];
-  for (const op of isLedger ? ops : ops.flatMap((each) => withInnerChanges(each, find))) {
+  const all = isLedger ? ops : ops.flatMap((each) => withInnerChanges(each, find));
+  for (const op of all) {
     const section = find(op);
     if (section) {
       if (op.op !== "add" && !changes.has(section)) changes.set(section, op);
     } else if (op.op === "add" || op.op === "upsert") {
       const heading = `## ${joinLines(op.name)}`;
-      added.push(isLedger ? `${heading}\n${op.body}` : `${heading}\n\n${newSectionText("", op.body)}`);
+      added.push(
+        isLedger ? `${heading}\n${op.body}` : `${heading}\n\n${firstText(op.body, { isAtEnd: op === all.at(-1) })}`,
+      );
     }
   }
   let text = doc;

@@ -63,17 +63,15 @@ export function textOf(pieces: Pieces): string {
   return pieces.map(({ gap, line, below }) => `${"\n".repeat(gap)}${line}\n${textOf(below)}`).join("");
 }
 
-const CHINESE_MARK_RE = /^[一二三四五六七八九十]{1,3}、/;
-
 /** What it says, without marks and blanks. */
 export function wordsOf({ line, below }: Piece): string {
-  return lettersOf(withoutMark(line).replace(CHINESE_MARK_RE, "") + textOf(below));
+  return lettersOf(withoutMark(line) + textOf(below));
 }
 
 /** "1. 身份：剑客" and "**身份**：剑客" have a label, too. 卷末，老周认了： has none. */
 export function labelled(line: string): { label: string; value: string } | undefined {
   const field = fieldLine(`- ${withoutMark(withoutBold(line))}`);
-  return field && !/[，,]/.test(field.label) ? field : undefined;
+  return field && !/[，,。！？!?；;]/.test(field.label) ? field : undefined;
 }
 
 const NUMBER_RE = /^[（(]?([0-9]{1,3})[.、．)）](?![0-9])/;
