@@ -1,5 +1,5 @@
 /** Changes to a document of the book that a model proposes: shown as a diff, checked, and only then written. */
-import { dropPendingArchive } from "../../../src/platform/book/ai-output-files.ts";
+import { dropPendingArchive, handOnPendingArchive } from "../../../src/platform/book/ai-output-files.ts";
 import type { Project } from "../../../src/platform/book/project.ts";
 import { updateProjectDoc } from "../../../src/platform/book/project-docs.ts";
 import { notifyProjectChanged } from "../../../src/platform/change-notification.ts";
@@ -144,11 +144,13 @@ export interface DocumentReview {
   kind: DocKind;
   /** Title of the comparison; names the pending copy. */
   label: string;
+  /** All that the model wrote, and the label of its pending copy; else what `make` makes of an empty document, and `label`. */
+  reply?: { text: string; copy: string };
   /** Asked before the text is written: what is wrong with it. */
   gate?: ((next: string, before: string) => string | undefined) | undefined;
   canRegenerate?: false;
-  /** What the author has compared already, when he chose among candidates. */
-  compared?: string;
+  /** The document beside which the author has chosen just this version already. */
+  compared?: string | undefined;
   /** He asked for another version: he sees it, even when it changes nothing. */
   showUnchanged?: boolean;
   /** The text costs nothing and can be made again: after a failure there is none to rescue. */
@@ -164,7 +166,7 @@ export interface DocumentReview {
 export async function reviewDocument(
   ctx: ProjectContext,
   project: Project,
-  { kind, label, gate, canRegenerate, compared, showUnchanged = false, isFree }: DocumentReview,
+  { kind, label, reply, gate, canRegenerate, compared, showUnchanged, isFree }: DocumentReview,
   make: (current: string) => string,
 ): Promise<DiffChoice | { problem: string }> {
   let seen = compared;
@@ -182,15 +184,17 @@ export async function reviewDocument(
         problem = gate?.(next, now);
         return problem === undefined ? next : now;
       });
-    // Before he has seen it, a text that can't be compared with its file is all that the model wrote.
-    await (isFree ? update() : keepPaidText(ctx, label, () => accepted ?? make(""), update));
+    // Until he has accepted a text, all that the model wrote is at stake.
+    const paid = () => accepted ?? reply?.text ?? make("");
+    const copy = accepted === undefined && reply ? reply.copy : label;
+    await (isFree ? update() : keepPaidText(ctx, copy, paid, update));
     if (problem !== undefined) return { problem };
-    // What it held is in the file now, or in the comparison that follows.
-    if (isAsked) await dropPendingArchive(ctx, label);
-    if (seen !== undefined && isSameText(current, seen)) return "accept";
-    if (next === current && (isAsked || !showUnchanged)) return "accept";
-    // The copy of what he compared before: the comparison that follows has one of its own.
-    if (compared !== undefined && !isAsked) await dropPendingArchive(ctx, label);
+    const isWritten = seen !== undefined && isSameText(current, seen);
+    if (isWritten || (next === current && (isAsked || !showUnchanged))) {
+      if (isAsked) await dropPendingArchive(ctx, label);
+      return "accept";
+    }
+    handOnPendingArchive(ctx, label);
     const choice = await ctx.adapter.interaction.diffConfirm({
       label,
       baseline: current,

@@ -3,13 +3,13 @@ import type { Project } from "../../../src/platform/book/project.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { rejectToRawFile, reportUnmatched } from "../../ai/task-reports.ts";
 import { bringsNoChange } from "../../text/reply-frame.ts";
-import type { RevisableDoc } from "./revision-prompt.ts";
+import type { SectionedDoc } from "./revision-prompt.ts";
 import { type SectionReply, unmatchedChanges } from "./section-revision.ts";
 
 export async function keepUnreadReply(
   ctx: ProjectContext,
   project: Project,
-  kind: Exclude<RevisableDoc, "outline">,
+  kind: SectionedDoc,
   current: string,
   reply: SectionReply,
 ): Promise<void> {

@@ -92,8 +92,9 @@ export async function runOutlineRevision(
       return preparePatch(ctx, project, answer, await readOutline(), instruction);
     },
     async (plan) => {
-      const { choice } = await reviewOutlinePlan(ctx, label, plan, commitHooks(ctx, project, plan, options));
-      await dropPatchCopy(ctx, request);
+      const dropCopy = () => dropPatchCopy(ctx, request);
+      const { choice } = await reviewOutlinePlan(ctx, label, plan, commitHooks(ctx, project, plan, options, dropCopy));
+      await dropCopy();
       if (choice === "reject") notify.info("已放弃本次修改，旧大纲保持不变。");
       return choice;
     },
@@ -105,12 +106,15 @@ function commitHooks(
   project: Project,
   { baselineRaw, finalRaw }: PreparedOutline,
   { beforeCommit, onCommitted }: OutlineRevisionOptions,
+  dropCopy: () => Promise<void>,
 ): OutlineCommitHooks {
   const { notify } = ctx.adapter;
   const outline = parseOutline(finalRaw);
   return {
     ...(beforeCommit && { beforeCommit }),
     afterCommit: async () => {
+      // The recheck takes a while: were the program ended in it, the copy would be offered though its text is in the outline.
+      await dropCopy();
       // Chapters may have other numbers now.
       await clearReviewFingerprints(project);
       await onCommitted?.().catch((error: unknown) => {

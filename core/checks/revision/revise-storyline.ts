@@ -6,19 +6,20 @@ import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { revisionMaxTokens } from "../../ai/command-kit.ts";
 import { warnIfPromptOverBudget } from "../../ai/context/budget-warnings.ts";
-import { reviewDocument } from "../../ai/generation/document-generation.ts";
 import type { GenerationRequest } from "../../ai/generation/generation-types.ts";
 import { offerVersions } from "../../ai/generation/offer-versions.ts";
+import { askAboutRest, reviewChanges } from "../../ai/generation/review-changes.ts";
+import { streamSlot } from "../../ai/generation/stream-generation.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
-import { keepUnusedReply, rejectToRawFile } from "../../ai/task-reports.ts";
+import { keepUnusedReply, rejectToRawFile, reportUnmatched } from "../../ai/task-reports.ts";
 import { deadAfter, deadSection } from "../../planning/outline/written-digest.ts";
 import { hasSynopsisMainline, losesSynopsisSection, parseSynopsis } from "../../project/bible/storyline.ts";
 import type { ShorterText } from "../../project/canon/kept-rest.ts";
-import { askWhetherToKeep, type Keeps, keepAll, questionOnShorter } from "../../project/canon/rest-question.ts";
+import { type Keeps, keepAll } from "../../project/canon/rest-question.ts";
 import { dropPatchCopy, generatePatch } from "./generate-patch.ts";
 import { keepUnreadReply } from "./keep-unread-reply.ts";
 import { buildRevisionPrompt, SYNOPSIS_PATCH_CONTINUATION_HINT } from "./revision-prompt.ts";
-import { mergeSectionPatchDraft } from "./section-revision.ts";
+import { mergeSectionPatchDraft, unmatchedChanges } from "./section-revision.ts";
 
 const LABEL = "按评审修订主线";
 const RAW_NAME = "revise-synopsis";
@@ -28,10 +29,10 @@ export async function reviseStoryline(ctx: ProjectContext, project: Project, ins
   const { notify } = ctx.adapter;
   const merge = (current: string, text: string, keepsRest?: Keeps<ShorterText>) =>
     mergeSectionPatchDraft(current, { text, truncated: false }, "synopsis", undefined, keepsRest);
-  const refuse = (text: string) =>
-    rejectToRawFile(ctx, project, RAW_NAME, text, (path) => {
-      return `主线修订稿缺少约定小节，未写入；原样保存到 ${path}，可修改后手动粘贴。`;
-    });
+  const refuse = (text: string) => {
+    const message = (path: string) => `主线修订稿缺少约定小节，未写入；原样保存到 ${path}，可修改后手动粘贴。`;
+    return rejectToRawFile(ctx, project, RAW_NAME, text, message, LABEL);
+  };
 
   const decision = await offerVersions(
     async () => {
@@ -52,12 +53,9 @@ export async function reviseStoryline(ctx: ProjectContext, project: Project, ins
       if (reply === undefined) return undefined;
       const merged = merge(current, reply);
       if (merged.trim() !== current.trim() && !losesSynopsisSection(current, merged)) {
-        const keepsRest = await askWhetherToKeep<ShorterText>(
-          ctx,
-          (each) => merge(current, reply, each),
-          questionOnShorter,
-        );
-        return { current, reply, request, keepsRest: keepsRest ?? keepAll };
+        // Here, since he may see this version again after another one has failed.
+        const keepsRest = (await askAboutRest(ctx, current, (now, keeps) => merge(now, reply, keeps))) ?? keepAll;
+        return { original: current, reply, request, keepsRest };
       }
       if (merged.trim() !== current.trim()) await refuse(merged);
       else {
@@ -67,10 +65,18 @@ export async function reviseStoryline(ctx: ProjectContext, project: Project, ins
       await dropPatchCopy(ctx, request);
       return undefined;
     },
-    async ({ current, reply, request, keepsRest }, isFurther) => {
-      const gate = (text: string) => (losesSynopsisSection(current, text) ? text : undefined);
-      const review = { kind: "synopsis", label: LABEL, gate, showUnchanged: isFurther } as const;
-      const answer = await reviewDocument(ctx, project, review, (present) => merge(present, reply, keepsRest));
+    async ({ reply, request, ...version }, isFurther) => {
+      const gate = (text: string, before: string) => (losesSynopsisSection(before, text) ? text : undefined);
+      const paid = { text: reply, copy: streamSlot(request) };
+      const review = {
+        kind: "synopsis",
+        label: LABEL,
+        reply: paid,
+        gate,
+        showUnchanged: isFurther,
+        ...version,
+      } as const;
+      const answer = await reviewChanges(ctx, project, review, (now, keepsRest) => merge(now, reply, keepsRest));
       await dropPatchCopy(ctx, request);
       return answer;
     },
@@ -78,13 +84,16 @@ export async function reviseStoryline(ctx: ProjectContext, project: Project, ins
   if (!decision) return;
   if (typeof decision.choice === "object") await refuse(decision.choice.problem);
   else if (decision.choice === "reject") notify.info("已放弃本次修订，故事主线保持不变。");
-  else if (project.rawDocs.synopsis === decision.version.current) {
+  else if (decision.choice === "unused") {
     await keepUnusedReply(ctx, project, RAW_NAME, decision.version.reply, "故事主线");
   } else {
     notifyProjectChanged();
     notify.info(
       "故事主线已按评审意见修订。大纲的卷规划与章节排布取材自主线，主线大改后建议重新生成大纲，或先跑一次「评审大纲」核对既有结构是否仍然成立。",
     );
+    const { reply } = decision.version;
+    const unmatched = unmatchedChanges(project.rawDocs.synopsis, { text: reply, truncated: false }, "synopsis");
+    await reportUnmatched(ctx, project, RAW_NAME, reply, unmatched);
   }
 }
 

@@ -61,6 +61,19 @@ test.each(["留着", "去掉"])("what he saves while he is asked stays: %s", asy
   expect(book.read("world.md")).toMatch(/盛世。.*两座城。/s);
 });
 
+test("a change is kept as a file when its section is gone by the time he has chosen it", async () => {
+  const world = WORLD.replace("一座城。", "一座城，城外有河，河上有桥。");
+  const remove = async () => {
+    await book.store.writeFile(`${ROOT}/world.md`, world.slice(0, world.indexOf("## 地理")));
+    return "去掉";
+  };
+  const files = { "world.md": world };
+  const book = await openBookAtWork({ files, replies: ["## 更新：地理\n两座城。"], answers: [remove] });
+  await reviseProjectDoc(book.context, book.openCandidates, "world", "再添一座城");
+  expect(book.told()).toEqual([expect.stringMatching(/^世界观设定保持不变；AI 写的原样保存到 /)]);
+  expect(book.read(book.leftovers()[0] ?? "")).toContain("两座城。");
+});
+
 test("a reply of old lines alone, beside which he keeps all others, is kept as a file", async () => {
   const files = { "world.md": WORLD.replace("一座城。", "一座城。\n\n城外有河，河上有桥。") };
   const book = await openBookAtWork({ files, replies: ["## 更新：地理\n一座城。"], answers: ["留着"] });
@@ -210,12 +223,53 @@ test.each([
   expect(book.read(file)).toBe(reply);
 });
 
+test("a line that the list of the cast lacked is a change, though the reply has none", async () => {
+  const characters = "# 人物设定\n\n## 人物总览\n- 林舟：主角\n\n## 林舟\n守夜人。\n\n## 周九\n账房。\n";
+  const book = await openBookAtWork({ files: { "characters.md": characters }, replies: [ADVICE] });
+  await reviseProjectDoc(book.context, book.openCandidates, "characters", "林舟倔一点");
+  expect(book.read("characters.md")).toBe(characters.replace("主角\n", "主角\n- 周九：\n"));
+  expect(book.read(book.leftovers()[0] ?? "")).toBe(ADVICE);
+});
+
 test("people whom a revision brings in enter the list of the cast", async () => {
   const characters = "# 人物设定\n\n## 人物总览\n- 林舟：主角\n\n## 林舟\n守夜人。\n";
   const book = await openBookAtWork({ files: { "characters.md": characters }, replies: ["## 新增：沈清\n医女。"] });
   await reviseProjectDoc(book.context, book.openCandidates, "characters", "添一个医女");
   expect(book.read("characters.md")).toMatch(/- 林舟：主角\n- 沈清[\s\S]*## 沈清\n\n医女。/);
   expect(book.told()).toHaveLength(2);
+});
+
+test("with a card its line in the list of the cast goes, and nobody is asked", async () => {
+  const list = (...names: string[]) => `## 人物总览\n\n${names.map((name) => `- ${name}：船工`).join("\n")}\n`;
+  const cards = (...names: string[]) => names.map((name) => `\n## ${name}\n\n守夜人。\n`).join("");
+  const characters = `# 人物设定\n\n${list("林舟", "沈清", "周九")}${cards("林舟", "沈清", "周九")}`;
+  const replies = [`## 移除：沈清\n\n## 移除：周九\n\n## 更新：人物总览\n- 林舟：船工`];
+  const book = await openBookAtWork({ files: { "characters.md": characters }, replies, answers: ["仍要写入"] });
+  await reviseProjectDoc(book.context, book.openCandidates, "characters", "只留林舟");
+  expect(book.author.questions.map(({ text }) => text)).toEqual([expect.stringContaining("可能不完整")]);
+  expect(book.read("characters.md")?.trimEnd()).toBe(`# 人物设定\n\n${list("林舟")}${cards("林舟")}`.trimEnd());
+});
+
+test("who loses his card keeps the line that the reply has for him in the list of the cast", async () => {
+  const list = "# 人物设定\n\n## 人物总览\n\n- 林舟：主角\n- 周九：账房\n\n## 林舟\n\n守夜人。\n";
+  const replies = ["## 更新：人物总览\n- 林舟：主角\n- 周九：账房，只在第一章出现\n\n## 移除：周九"];
+  const files = { "characters.md": `${list}\n## 周九\n\n账房。\n` };
+  const book = await openBookAtWork({ files, replies, answers: ["仍要写入"] });
+  await reviseProjectDoc(book.context, book.openCandidates, "characters", "周九不要人物卡，总览里留一句");
+  expect(book.read("characters.md")?.trimEnd()).toBe(list.replace("账房", "账房，只在第一章出现").trimEnd());
+});
+
+test("while the accepted outline is reviewed, no copy says that it was never written", async () => {
+  const book = await openBookAtWork({ answers: ["accept"], settings: { outlineRecheckEnabled: true } });
+  const leftovers: string[][] = [];
+  book.provider.answer((_, index) => {
+    leftovers.push(book.leftovers());
+    return index === 0
+      ? "## 第一卷 起\n### 开端\n林舟出城。\n### 追兵\n城门落锁。\n### 翻墙\n翻墙而出。"
+      : { status: 401 };
+  });
+  await reviseProjectDoc(book.context, book.openCandidates, "outline", "他出城");
+  expect(leftovers).toEqual([[], []]);
 });
 
 test("a new chapter in the outline moves the written ones along, each with its text", async () => {

@@ -23,6 +23,8 @@ export const REVISION_LABELS = {
 
 export type RevisionKind = keyof typeof REVISION_LABELS;
 export type RevisableDoc = Exclude<RevisionKind, "chapter">;
+/** Those whose sections a model writes anew one by one. */
+export type SectionedDoc = Exclude<RevisableDoc, "outline">;
 
 export interface RevisionInput {
   kind: RevisionKind;

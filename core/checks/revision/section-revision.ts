@@ -17,12 +17,12 @@ import { splitLines } from "../../text/lines.ts";
 import { headingSpans } from "../../text/markdown-sections.ts";
 import { withoutOwnWords } from "../../text/reply-frame.ts";
 import { countWords } from "../../text/word-count.ts";
-import { hasVolumeBlocks, type RevisableDoc } from "./revision-prompt.ts";
+import { hasVolumeBlocks, type SectionedDoc } from "./revision-prompt.ts";
 import { changesOfShown, type ShownSections } from "./shown-sections.ts";
 
 const MAINLINE = "主线梗概";
 /** These documents have the same sections in every book. One that is missing in this one comes with its first text. */
-const OWN_SECTIONS: Readonly<Record<Exclude<RevisableDoc, "outline">, readonly string[]>> = {
+const OWN_SECTIONS: Readonly<Record<SectionedDoc, readonly string[]>> = {
   world: [],
   characters: [],
   synopsis: SYNOPSIS_SECTIONS,
@@ -44,7 +44,7 @@ export interface SectionReply {
 export function mergeSectionPatchDraft(
   current: string,
   draft: SectionReply,
-  kind: Exclude<RevisableDoc, "outline">,
+  kind: SectionedDoc,
   shown?: ShownSections,
   keepsRest?: Keeps<ShorterText>,
 ): string {
@@ -57,18 +57,14 @@ export function mergeSectionPatchDraft(
 }
 
 /** Names of the changes for which the document has no section. */
-export function unmatchedChanges(
-  current: string,
-  draft: SectionReply,
-  kind: Exclude<RevisableDoc, "outline">,
-): string[] {
+export function unmatchedChanges(current: string, draft: SectionReply, kind: SectionedDoc): string[] {
   return updatesWithoutSection(current, readSectionPatch(current, draft, kind).ops);
 }
 
 function readSectionPatch(
   current: string,
   { text, truncated, wish }: SectionReply,
-  kind: Exclude<RevisableDoc, "outline">,
+  kind: SectionedDoc,
 ): { reply: string; ops: CanonSectionOp[]; newLabels: ReadonlyMap<string, string> } {
   const written = withoutOwnWords(text, current);
   const relabelled =

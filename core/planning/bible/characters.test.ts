@@ -279,6 +279,7 @@ describe("another version of one card", () => {
   test.each([
     [["留着", "accept"], "热", "人物卡「林青」已更新。"],
     [[undefined], "冷", "已放弃写入；本次生成的人物卡原样保存到 "],
+    [["留着", "reject"], "冷", "已放弃写入；本次生成的人物卡原样保存到 "],
   ])("may be a part of it: %j", async (answers, temper, told) => {
     const before = files["characters.md"].replace("旧。", "- 性格：冷\n\n她在渡口长大，后来学了医。");
     const book = await openBook({
@@ -289,6 +290,7 @@ describe("another version of one card", () => {
     await regenerateCharacterCard(book.context, book.openCandidates);
     expect(book.read("characters.md")).toBe(before.replace("冷", temper));
     expect(book.told()).toEqual([expect.stringContaining(told)]);
+    expect(copies(book)).toEqual([]);
   });
 
   test("is kept aside when it is somebody else's", async () => {

@@ -7,7 +7,7 @@ import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { showAsSaved } from "../../ai/candidates/changed-panel.ts";
 import { runCandidates } from "../../ai/candidates/run-candidates.ts";
 import { normalizeInspiration, withProject } from "../../ai/command-kit.ts";
-import { reviewDocument } from "../../ai/generation/document-generation.ts";
+import { reviewChanges } from "../../ai/generation/review-changes.ts";
 import type { CandidatePanelFactory } from "../../ai/host-registry.ts";
 import { keepUnusedReply, rejectToRawFile } from "../../ai/task-reports.ts";
 import { buildCharacterCardPrompt } from "../../craft/prompts/story-bible.ts";
@@ -15,7 +15,7 @@ import { usableDevPack } from "../../market/development-pack.ts";
 import { castEntryNames, castOverviewBody, parseCastOverview } from "../../project/bible/cast-overview.ts";
 import { characterCardBlock, characterCardTitles } from "../../project/bible/character-cards.ts";
 import type { ShorterText } from "../../project/canon/kept-rest.ts";
-import { askWhetherToKeep, type Keeps, questionOnShorter } from "../../project/canon/rest-question.ts";
+import { type Keeps, keepNone } from "../../project/canon/rest-question.ts";
 import { afterFirstLine } from "../../text/markdown-sections.ts";
 import { CARD_MAX_TOKENS, castEntryOf, putCard, strangersIn, takeCardBody } from "./card-writing.ts";
 import type { BibleArgs } from "./generate-characters.ts";
@@ -60,11 +60,15 @@ async function rewriteCard(
   const existingCard = characterCardBlock(current, name) ?? "";
   const pack = await usableDevPack(ctx, project);
   const label = `重生成人物卡 · ${name}`;
-  const bodyOf = (reply: string, keepsRest?: Keeps<ShorterText>, card = existingCard) =>
+  const bodyOf = (reply: string, card = existingCard, keepsRest?: Keeps<ShorterText>) =>
     takeCardBody(reply, { ...entry, name }, { roster, current: card, keepsRest });
+  /** By what the panel shows of them: they may say that the rest of the card stays. */
+  const replies = new Map<string, string>();
   const asSaved = (reply: string) => {
     const body = bodyOf(reply);
-    return body ? `## ${name}\n\n${body}` : reply;
+    const shown = body ? `## ${name}\n\n${body}` : reply;
+    replies.set(shown, reply);
+    return shown;
   };
   await runCandidates(ctx, showAsSaved(openCandidates, asSaved), {
     ...buildCharacterCardPrompt({
@@ -84,11 +88,11 @@ async function rewriteCard(
     maxTokens: CARD_MAX_TOKENS,
     save: async ({ text, truncated }) => {
       const keepAside = async (messageFor: (path: string) => string) => {
-        await rejectToRawFile(ctx, project, "characters-cards", text, messageFor);
+        await rejectToRawFile(ctx, project, "characters-cards", text, messageFor, label);
         return "aside" as const;
       };
-      const giveUp = () => keepAside((path) => `已放弃写入；本次生成的人物卡原样保存到 ${path}，人物设定未变。`);
-      const chosenBody = bodyOf(text);
+      const reply = replies.get(text) ?? text;
+      const chosenBody = bodyOf(reply);
       if (!chosenBody) {
         return keepAside(
           (path) => `采用的候选稿里没有「## ${name}」人物卡（模型可能写错了名字），未写入；原样保存到 ${path}。`,
@@ -102,25 +106,26 @@ async function rewriteCard(
           return keepAside((path) => `已放弃写入；截断的人物卡原样保存到 ${path}，人物设定未变。`);
         }
       }
+      const merge = (document: string, keepsRest: Keeps<ShorterText>) => {
+        const card = characterCardBlock(document, name) ?? "";
+        const body = bodyOf(reply, card, keepsRest) ?? chosenBody;
+        return body === afterFirstLine(card).trim() ? document : putCard(document, name, body);
+      };
       // Without a wish he wants another card, whatever it holds.
-      const ask = () => askWhetherToKeep<ShorterText>(ctx, (each) => bodyOf(text, each), questionOnShorter);
-      const keepsRest = instruction ? await ask() : () => false;
-      if (!keepsRest) return giveUp();
-      const body = bodyOf(text, keepsRest) ?? chosenBody;
-      // The rest that he keeps wasn't in the version that he has chosen.
-      const isSeen = body === chosenBody;
-      if (!isSeen && body === afterFirstLine(existingCard).trim()) {
-        await keepUnusedReply(ctx, project, "characters-cards", text, `人物卡「${name}」`);
+      const keepsRest = instruction ? undefined : keepNone;
+      const chosen = { original: current, isChosen: true, reply: { text, copy: label }, keepsRest } as const;
+      const review = { kind: "characters", label, canRegenerate: false, ...chosen } as const;
+      const answer = await reviewChanges(ctx, project, review, merge);
+      if (answer === "unused") {
+        await keepUnusedReply(ctx, project, "characters-cards", reply, `人物卡「${name}」`);
         return "aside";
       }
-      const compared = isSeen ? current : "";
-      const review = { kind: "characters", label: "人物设定", compared, canRegenerate: false } as const;
-      const answer = await reviewDocument(ctx, project, review, (doc) =>
-        putCard(doc, name, bodyOf(text, keepsRest, characterCardBlock(doc, name) ?? "") ?? body),
-      );
-      if (answer !== "accept") return giveUp();
+      if (answer !== "accept") {
+        return keepAside((path) => `已放弃写入；本次生成的人物卡原样保存到 ${path}，人物设定未变。`);
+      }
       notifyProjectChanged();
-      const strangers = roster.length > 0 ? strangersIn(body, roster) : [];
+      const strangers =
+        roster.length > 0 ? strangersIn(characterCardBlock(project.rawDocs.characters, name) ?? "", roster) : [];
       if (strangers.length === 0) notify.info(`人物卡「${name}」已更新。`);
       else {
         notify.warn(

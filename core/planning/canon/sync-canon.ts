@@ -15,9 +15,9 @@ import { readTextForUpdate } from "../../../src/platform/file-store.ts";
 import type { ProjectContext } from "../../../src/platform/platform-adapter.ts";
 import { withProject } from "../../ai/command-kit.ts";
 import { continueUntilComplete } from "../../ai/generation/ask-to-continue.ts";
-import { reviewDocument } from "../../ai/generation/document-generation.ts";
 import type { GenerationRequest } from "../../ai/generation/generation-types.ts";
 import { generateWithoutConfirm } from "../../ai/generation/one-shot.ts";
+import { reviewChanges } from "../../ai/generation/review-changes.ts";
 import { getSettings } from "../../ai/settings/settings-model.ts";
 import { keepUnusedReply, rejectToRawFile, reportGenerateOnlyFailure, reportUnmatched } from "../../ai/task-reports.ts";
 import { buildCanonSyncPrompt } from "../../craft/prompts/canon-sync.ts";
@@ -28,9 +28,8 @@ import {
   headingMatchesCastEntry,
   parseCastOverview,
   replaceCastOverview,
-  setCastOverview,
 } from "../../project/bible/cast-overview.ts";
-import { addMissingCastEntries, characterCardTitles } from "../../project/bible/character-cards.ts";
+import { addMissingCastEntries, characterCardTitles, withoutRemovedCast } from "../../project/bible/character-cards.ts";
 import { withoutEmptyForm } from "../../project/bible/new-book-documents.ts";
 import { withoutNameNote } from "../../project/bible/person-names.ts";
 import type { ShorterText } from "../../project/canon/kept-rest.ts";
@@ -42,7 +41,7 @@ import {
   unmatchedClues,
   unmatchedEvents,
 } from "../../project/canon/ledger-patches.ts";
-import { askWhetherToKeep, type Keeps, keepAll, questionOnShorter } from "../../project/canon/rest-question.ts";
+import type { Keeps } from "../../project/canon/rest-question.ts";
 import {
   type CanonSectionOp,
   isNoChangeSection,
@@ -155,6 +154,8 @@ async function runCanonSync(
 
 interface PreparedSync {
   request: GenerationRequest;
+  /** The documents as they were sent. */
+  texts: Partial<Record<SyncedDocument, string>>;
   targets: readonly SyncTarget[];
 }
 
@@ -191,7 +192,7 @@ async function prepareSync(
     baseline: "",
     merge: (_baseline, text) => text,
   };
-  return { request, targets: syncTargets(baselines, last, first) };
+  return { request, texts, targets: syncTargets(baselines, last, first) };
 }
 
 /** Asks for changes, and for other ones as often as the author wants, until he has accepted those of every document. */
@@ -205,7 +206,7 @@ async function settleTargets(
   /** The document of which the author wants another version: he sees the answer even when it changes nothing. */
   let askedAgain: SyncedDocument | undefined;
   for (;;) {
-    const { request, targets } = await prepareSync(ctx, project, input);
+    const { request, texts, targets } = await prepareSync(ctx, project, input);
     const reply = await writeReply(ctx, project, request);
     if (reply === undefined) return undefined;
     // It is paid for, and holds more than the one document that a comparison keeps a copy of.
@@ -225,25 +226,31 @@ async function settleTargets(
     const unmatched: string[] = [];
     /** Names of documents of which the author has kept all that the reply leaves out, and which it tells nothing new. */
     const unused: string[] = [];
+    const reportRest = async () => {
+      await reportUnmatched(ctx, project, "canon", reply, unmatched, LABEL);
+      if (unused.length > 0) await keepUnusedReply(ctx, project, "canon", reply, unused.join("、"));
+    };
     for (const { kind, label, rawName, apply, gate, ...target } of targets) {
       if (settled.has(kind)) continue;
       const part = parts.get(kind);
       const patch = isNoChangeSection(part) ? undefined : part;
-      const review = { kind, label, gate, showUnchanged: kind === askedAgain };
+      const paid = { text: reply, copy: LABEL };
+      const original = texts[kind] ?? "";
+      const review = { kind, label, original, reply: paid, gate, showUnchanged: kind === askedAgain };
       let before = "";
       const isUnread = patch !== undefined && !target.hasChanges(patch) && namesChanges(patch);
-      const current = await readTextForUpdate(project.fs, docPath(project, kind));
-      const merge = (text: string, keepsRest: Keeps<ShorterText>) =>
-        patch === undefined ? text : apply(text, patch, keepsRest);
-      const ask = () => askWhetherToKeep<ShorterText>(ctx, (each) => merge(current, each), questionOnShorter);
-      const keepsRest = (await ask()) ?? keepAll;
       const answer = isUnread
         ? { problem: "没有读出任何改动" }
-        : await reviewDocument(ctx, project, review, (text) => {
+        : await reviewChanges(ctx, project, review, (text, keepsRest) => {
             before = text;
-            return merge(text, keepsRest);
+            return patch === undefined ? text : apply(text, patch, keepsRest);
           });
+      const isRefused = answer === "regenerate";
+      const lost = patch === undefined || isUnread || isRefused ? [] : target.unmatched(before, patch);
+      unmatched.push(...lost);
+      if (answer === "unused" && lost.length === 0) unused.push(target.name);
       if (answer === "reject") {
+        await reportRest();
         ctx.adapter.notify.info("已放弃本次回流；已接受的设定保留，回流游标不推进。");
         return undefined;
       }
@@ -251,7 +258,7 @@ async function settleTargets(
         refused = kind;
         break;
       }
-      if (answer !== "accept") {
+      if (typeof answer === "object") {
         await rejectToRawFile(
           ctx,
           project,
@@ -264,17 +271,12 @@ async function settleTargets(
         return undefined;
       }
       settled.add(kind);
-      if (patch !== undefined) unmatched.push(...target.unmatched(before, patch));
       const after = project.rawDocs[kind];
-      if (after === before) {
-        if (merge(before, () => false) !== before) unused.push(target.name);
-        continue;
-      }
+      if (after === before) continue;
       if (kind === "foreshadowing") await writeLedgerSnapshot(project, { ledgerText: after, ...ledgerProgress });
       notifyProjectChanged();
     }
-    await reportUnmatched(ctx, project, "canon", reply, unmatched, LABEL);
-    if (unused.length > 0) await keepUnusedReply(ctx, project, "canon", reply, unused.join("、"));
+    await reportRest();
     if (!refused) return targets;
     askedAgain = refused;
   }
@@ -412,18 +414,4 @@ function withFirstOverview(text: string, changes: readonly CanonSectionOp[]): st
   const overview = changes.find(({ op, name }) => op !== "remove" && name === CAST_OVERVIEW_HEADING);
   const isFirst = overview !== undefined && !castOverviewSection(text);
   return isFirst ? replaceCastOverview(text, overview.body) : text;
-}
-
-/** With a person's card his line in the overview goes, too, unless another card is his. */
-function withoutRemovedCast(before: string, after: string): string {
-  const left = new Set(characterCardTitles(after));
-  const removed = characterCardTitles(before).filter((heading) => !left.has(heading));
-  if (removed.length === 0) return after;
-  const roster = parseCastOverview(after);
-  const kept = roster.filter(
-    (entry) =>
-      !removed.some((heading) => headingMatchesCastEntry(heading, entry)) ||
-      [...left].some((heading) => headingMatchesCastEntry(heading, entry)),
-  );
-  return kept.length === roster.length ? after : setCastOverview(after, kept);
 }

@@ -13,6 +13,7 @@ import {
   headingMatchesCastEntry,
   parseCastEntry,
   parseCastOverview,
+  setCastOverview,
 } from "./cast-overview.ts";
 import { splitCastName } from "./person-names.ts";
 
@@ -92,6 +93,22 @@ export function addMissingCastEntries(text: string, before = ""): { doc: string;
   const lines = missing.map((heading) => formatCastEntry(entryOf(heading) ?? newEntry(heading)));
   const body = [text.slice(section.headingEnd, section.end).trimEnd(), ...lines].join("\n");
   return { doc: replaceSectionBody(text, section, body), added: missing.filter((heading) => !entryOf(heading)) };
+}
+
+/** With a person's card his line in the overview goes, too, unless that is new, or another card is his. */
+export function withoutRemovedCast(before: string, after: string): string {
+  const left = new Set(characterCardTitles(after));
+  const removed = characterCardTitles(before).filter((heading) => !left.has(heading));
+  if (removed.length === 0) return after;
+  const roster = parseCastOverview(after);
+  const known = new Set(parseCastOverview(before).map(formatCastEntry));
+  const kept = roster.filter(
+    (entry) =>
+      !known.has(formatCastEntry(entry)) ||
+      !removed.some((heading) => headingMatchesCastEntry(heading, entry)) ||
+      [...left].some((heading) => headingMatchesCastEntry(heading, entry)),
+  );
+  return kept.length === roster.length ? after : setCastOverview(after, kept);
 }
 
 function newEntry(name: string): CastEntry {

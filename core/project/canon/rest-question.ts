@@ -10,6 +10,7 @@ const SHOWN_LENGTH = 12;
 /** Whether what a reply leaves out stays. */
 export type Keeps<Left> = (left: Left) => boolean;
 export const keepAll = (): boolean => true;
+export const keepNone = (): boolean => false;
 
 /**
  * One question for all that `merge` leaves out; nothing when the author backs out of it. A comparison that follows shows him what
@@ -24,7 +25,7 @@ export async function askWhetherToKeep<Left>(
   const kept = merge((left) => found.push(left) > 0);
   const [first, ...others] = found;
   // Both answers may come to the same: with a card that is removed its line in the overview goes in any case.
-  if (first === undefined || kept === merge(() => false)) return keepAll;
+  if (first === undefined || kept === merge(keepNone)) return keepAll;
   const question = `${questionOn([first, ...others])}要留着，还是去掉？`;
   const answer = await adapter.interaction.confirm(question, [KEEP, "去掉"], { level: "warn", modal: true });
   return answer && (() => answer === KEEP);

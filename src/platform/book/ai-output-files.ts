@@ -81,6 +81,12 @@ export function keepPendingArchive(ctx: ProjectContext, label: string): void {
   ownCopies(ctx.adapter.fs).delete(pendingPath(ctx, label));
 }
 
+/** A comparison that follows holds this copy's text, too: the copy makes room for it, and stays should the device refuse that one. */
+export function handOnPendingArchive(ctx: ProjectContext, label: string): void {
+  const copy = ownCopies(ctx.adapter.fs).get(pendingPath(ctx, label));
+  if (copy) delete copy.isShown;
+}
+
 /** For a reply that came to nothing, and is paid for: the author finds it when the book is next opened. */
 export async function leavePendingArchive(ctx: ProjectContext, label: string, text: string): Promise<void> {
   await writePendingArchive(ctx, label, text);
