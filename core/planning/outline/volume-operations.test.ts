@@ -574,3 +574,22 @@ test("volume 31 can be planned, without a recipe", async () => {
   expect(sent(0)).not.toContain("本卷情节配方");
   expect(told()).toEqual(["已放弃本次重生成，大纲保持不变。"]);
 });
+
+const SCENES = "- 节拍：阴九放毒 ｜ 目标：废掉他\n- 节拍：林舟险胜阴九\n";
+/** With all that authors have below a plot. */
+const NOTED = BOOK["outline.md"]
+  .replace("## 第一卷 起\n", "## 第一卷 起\n\n卷走向：他要出城。\n\n> 不写京城\n")
+  .replace("林舟进城。\n", "细度：细纲\n- 钩子：马丢了\n\n林舟进城。\n- 视角：林舟\n- 伏笔：埋 铜钥\n> 马是借的\n")
+  .replace("翻墙而出。\n", `林舟在墙下对阵阴九，险胜。\n${SCENES}备注：雨别停\n`);
+const COPY =
+  "### 开端\n细度：细纲\n林舟进城。\n- 钩子：悬念未解｜马丢了\n- 伏笔：埋铜钥\n\n### 追兵\n细度：细纲\n城门落锁。\n- 钩子：代价逼近｜马蹄近了\n";
+
+test.each([
+  ["最后加一章", "\n### 翻墙\n林舟在墙下对阵阴九，险胜。\n\n### 对岸\n他上了岸。", NOTED],
+  ["第3章的对手换成秦岳", "\n### 翻墙\n林舟在墙下对阵秦岳，险胜。", NOTED.replace(SCENES, "").replace("阴九", "秦岳")],
+])("what a wish doesn't speak of is as it was, to the last line: %s", async (instruction, list, expected) => {
+  const replies = ["他要出城。", COPY + list];
+  const book = await desk({ files: { "outline.md": NOTED }, replies, answers: Array(2).fill("accept") });
+  await reviseOutlineVolume(book.context, { volumeIndex: 0, instruction });
+  expect(book.read("outline.md")?.replace(/\n### 第4章[^]*/, "")).toBe(expected);
+});
