@@ -51,3 +51,43 @@ test("the way back on the screen leaves no trail for the browser's back button",
   await page.goBack();
   await page.waitForURL("**/download.html");
 });
+
+test("back closes a dialog of a book that was opened by its own address", async () => {
+  const page = await shelf.open();
+  await createBook(page, "雨夜");
+  const studio = page.url();
+  await page.goto(new URL("download.html", studio).href);
+  await page.goto(studio);
+  await studioOpens(page);
+  const frame = page.frameLocator(".panel-frame--studio");
+  await frame.getByRole("button", { name: "更多操作" }).click();
+  await frame.getByRole("menuitem", { name: "全书检索" }).waitFor();
+  await page.goBack();
+  await frame.getByRole("menuitem", { name: "全书检索" }).waitFor({ state: "hidden" });
+  expect(page.url()).toBe(studio);
+  await page.goBack();
+  await page.getByText("我的项目").waitFor();
+  await page.goBack();
+  await page.waitForURL("**/download.html");
+});
+
+test("an address into a book leads to the shelf where there is none, and back leaves the program", async () => {
+  const page = await shelf.open();
+  const start = page.url();
+  await page.goto(new URL("download.html", start).href);
+  await page.goto(new URL("#/search", start).href);
+  await page.getByText("三步开始：").waitFor();
+  await page.goBack();
+  await page.waitForURL("**/download.html");
+});
+
+test("a topic desk that he declines leaves no trail either", async () => {
+  const page = await shelf.open();
+  await page.goto(new URL("download.html", page.url()).href);
+  await page.getByRole("link", { name: "在线使用" }).click();
+  await press(page, "选题台");
+  await press(page.getByRole("dialog"), "取消");
+  await page.getByText("三步开始：").waitFor();
+  await page.goBack();
+  await page.waitForURL("**/download.html");
+});

@@ -20,14 +20,27 @@ export function setOwnHash(hash: string): void {
  * Otherwise the browser's back button would lead through every view that the author has already left.
  */
 export function returnToHash(hash: string): void {
+  if (location.hash === hash) return;
   const target = new URL(hash, location.href).href;
-  // Some browsers don't have this list; they get the longer way.
-  const navigation: Navigation | undefined = window.navigation;
-  const previous = navigation?.entries()[(navigation.currentEntry?.index ?? 0) - 1];
-  if (previous?.sameDocument && previous.url === target) {
+  if (stepBefore()?.url === target) {
     ownAddress = target;
     history.back();
   } else setOwnHash(hash);
+}
+
+/** Goes on into a book at the start. Wherever the address has led, the shelf lies behind that. */
+export function startInside(hash: string): void {
+  if (isFirstStep() && !stepBefore()) history.replaceState(history.state, "", "#/");
+  setOwnHash(hash);
+  // Loaded anew, this one is not the first.
+  if (!isFirstStep()) history.replaceState({}, "");
+}
+
+/** The program's own step behind this one. Some browsers don't have this list; they get the longer way. */
+function stepBefore(): NavigationHistoryEntry | undefined {
+  const navigation: Navigation | undefined = window.navigation;
+  const previous = navigation?.entries()[(navigation.currentEntry?.index ?? 0) - 1];
+  return previous?.sameDocument ? previous : undefined;
 }
 
 /** The step with which the author came in: the one behind it leaves the program, and no guard can hold him back. */

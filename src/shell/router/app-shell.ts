@@ -6,7 +6,7 @@ import type { SettingKey } from "../../../core/ai/settings/settings-model.ts";
 import { focusStudioView, requestStudioAutoEdit } from "../../panels/panel-state.ts";
 import type { PanelViewManager } from "../../panels/panel-view-manager.ts";
 import type { DocKind } from "../../platform/project-layout.ts";
-import { returnToHash, setOwnHash } from "../back/back-guard.ts";
+import { returnToHash, setOwnHash, startInside } from "../back/back-guard.ts";
 import { nudgeBackupOnce } from "../bookshelf/backup-notice.ts";
 import type { HomeDeps } from "../bookshelf/home-deps.ts";
 import { renderHome } from "../bookshelf/home-page.ts";
@@ -77,7 +77,7 @@ export class AppShell {
     if (!location.hash) history.replaceState(history.state, "", hashOf("home"));
     window.addEventListener("hashchange", () => this.#onHashChange());
     const root = await this.book.reopenLast();
-    if (root) setOwnHash("#/studio");
+    if (root) startInside(hashOf("studio"));
     await this.#showOpened(root);
   }
 
@@ -209,7 +209,7 @@ export class AppShell {
         this.#topicRequested = false;
         if (this.#currentHash() !== "topic") return;
         if (failed) toasts.error("选题台没能打开，请稍后重试。");
-        this.navigate(this.#returnTarget("topic"));
+        returnToHash(hashOf(this.#returnTarget("topic")));
         return;
       }
     }
@@ -384,7 +384,7 @@ export class AppShell {
 
   onRankscanClosed(): void {
     this.#topicRequested = false;
-    if (!this.#topicOpening && this.#view === "topic") this.navigate(this.#returnTarget("topic"));
+    if (!this.#topicOpening && this.#view === "topic") returnToHash(hashOf(this.#returnTarget("topic")));
   }
 
   // Places in the book
