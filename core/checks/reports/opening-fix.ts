@@ -58,6 +58,7 @@ async function fixOpening(
       // The author may have worked on it while he chose among the versions of the one before.
       const present = (await findChapter(project, chapter))?.content.trim();
       if (!present) continue;
+      if (!areAllSaved(ctx, [chapter], unsavedChapters(project))) continue;
       const instruction = contractReviewInstructions(review, present, chapter.index);
       if (await runChapterRevision(ctx, openCandidates, project, chapter, instruction)) count++;
     }

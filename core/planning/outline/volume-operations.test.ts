@@ -591,5 +591,5 @@ test.each([
   const replies = ["他要出城。", COPY + list];
   const book = await desk({ files: { "outline.md": NOTED }, replies, answers: Array(2).fill("accept") });
   await reviseOutlineVolume(book.context, { volumeIndex: 0, instruction });
-  expect(book.read("outline.md")?.replace(/\n### 第4章[^]*/, "")).toBe(expected);
+  expect(book.read("outline.md")?.replace(/\n### 第4章.*/s, "")).toBe(expected);
 });
