@@ -61,3 +61,13 @@ test("three readers look at the chapter that the author picks", async () => {
   await press(page.getByRole("dialog"), "清空");
   await page.getByText("先问一个书里的事实").waitFor();
 });
+
+test("above the keyboard of a phone on its side, he can start what he has typed", async () => {
+  const { page } = await openAssistant();
+  shelf.provider.answer(["1. 船没有来。"]);
+  await press(page, "推演剧情");
+  await page.setViewportSize({ width: 740, height: 200 });
+  await page.getByRole("textbox", { name: "推演方向" }).fill("黑化");
+  await press(page, "开始推演");
+  await page.getByText("推演剧情：黑化").waitFor();
+});

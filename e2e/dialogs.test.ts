@@ -187,6 +187,23 @@ test("the newest task shows; cancelling aborts it, and the card stays until it e
   await card.waitFor({ state: "hidden" });
 });
 
+test("above the keyboard of a phone on its side, no task lies on what he types", async () => {
+  const page = await openKit();
+  await page.setViewportSize({ width: 740, height: 200 });
+  const answer = ask(page, () => {
+    const { interaction } = window.kit;
+    void interaction.withProgress({ title: "正在写第 3 章", cancellable: true }, (progress) => {
+      progress.report("已写 1,200 字");
+      return new Promise(() => {});
+    });
+    return interaction.input("新书名");
+  });
+  await page.getByRole("textbox", { name: "新书名" }).click();
+  await page.keyboard.type("雨夜");
+  await page.getByRole("button", { name: "确定" }).click();
+  expect(await answer).toBe("雨夜");
+});
+
 test("text streams into a preview that can be put aside and brought back", async () => {
   const page = await openKit();
   await page.evaluate(() => {

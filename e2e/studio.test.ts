@@ -1,5 +1,6 @@
 import type { Frame, Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { BUILTIN_REWRITE_FLAVORS } from "../core/craft/rewrite/rewrite-flavors.ts";
 import { openChapter, outline, STUDIO_PHONE, useStudio } from "./studio-kit.ts";
 
 const { openStudio } = useStudio();
@@ -48,6 +49,18 @@ test("above a phone's keyboard stand the line that he writes and the way to save
   expect(y + height).toBeLessThanOrEqual(330);
   await studio.getByRole("button", { name: "保存", exact: true }).click({ trial: true });
   expect(await studio.locator(".content").evaluate((content) => content.scrollTop)).toBe(0);
+});
+
+test("above a phone's keyboard he reads the wish that he types", async () => {
+  const revisePresets = BUILTIN_REWRITE_FLAVORS.map(({ label }) => ({ label, instruction: label }));
+  const opened = await openStudio({ state: { volumes: outline(1), revisePresets }, texts: { 1: "雨" } }, STUDIO_PHONE);
+  const { page, studio } = opened;
+  await openChapter(opened, 1);
+  await studio.getByRole("button", { name: "更多操作" }).tap();
+  await studio.getByRole("menuitem", { name: "AI 修改" }).tap();
+  await page.setViewportSize({ width: 390, height: 480 });
+  await expect.poll(async () => (await studio.getByRole("textbox").boundingBox())?.height).toBeGreaterThan(80);
+  await studio.getByRole("button", { name: "取消" }).click({ trial: true });
 });
 
 test("a change of the book leaves the editor alone: the field, the caret, what can be undone", async () => {
