@@ -123,7 +123,7 @@ function withAsidesApart(lines: readonly string[], own: readonly string[]): read
 }
 
 /** A label before a text ends with what it calls that: 精简版, 续写, 修改后的内容. 修正完成：误差为零。 is the story's. */
-const TEXT_LABEL_RE = /^[^：:]{1,11}(?:后|稿|版本?|文|章|段落?|写|润色|如下|内容)[：:]\s?(?=\S)/;
+const TEXT_LABEL_RE = /^[^：:]{0,11}(?:后|稿|版本?|文|章|段落?|部分|写|润色|结果|如下|内容)[：:]\s?(?=\S)/;
 
 /** 精简版： above the text, or before its first sentence. */
 function withoutAnnouncement(lines: readonly string[], own: readonly string[]): readonly string[] {

@@ -152,8 +152,11 @@ test("a card that says below that the rest stays is a part of the old one", asyn
   expect(book.read("characters.md")).toMatch(/卖油饼.*左耳/s);
 });
 
-test("who turns down the second document hears of the change in the first that found no place", async () => {
-  const replies = ["===人物设定===\n## 更新：老周\n欠林舟一条命。\n===世界观设定===\n## 更新：时代背景\n盛世。"];
+test.each([
+  ["turned down", "## 更新：时代背景\n盛世。"],
+  ["of no use", "- 更新：\n  时代背景：盛世"],
+])("when the second document is %s, he hears of the change in the first that found no place", async (_, world) => {
+  const replies = [`===人物设定===\n## 更新：老周\n欠林舟一条命。\n===世界观设定===\n${world}`];
   const answers = [({ choices = [] }: Question) => choices[0], "reject"];
   const book = await openBookAtWork({ files: UNREAD, replies, answers });
   await syncCanon(book.context);

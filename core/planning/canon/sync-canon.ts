@@ -249,8 +249,8 @@ async function settleTargets(
       const lost = patch === undefined || isUnread || isRefused ? [] : target.unmatched(before, patch);
       unmatched.push(...lost);
       if (answer === "unused" && lost.length === 0) unused.push(target.name);
+      if (answer === "reject" || typeof answer === "object") await reportRest();
       if (answer === "reject") {
-        await reportRest();
         ctx.adapter.notify.info("已放弃本次回流；已接受的设定保留，回流游标不推进。");
         return undefined;
       }

@@ -71,6 +71,22 @@ test.each([
   expect(revise({ ...old, fidelity: "detail", hook: "悬念未解｜灯灭了" }, old, wish).hook).toBe(hook);
 });
 
+test("a hook goes where he wants it gone", () => {
+  const { hook: _, ...copy } = OLD;
+  expect(revise(copy, OLD, "第1章的钩子去掉").hook).toBeUndefined();
+  expect(revise(copy, OLD, "第1章改成夜里").hook).toBe(OLD.hook);
+});
+
+test("an aim and a hook come with a chapter's first scenes", () => {
+  const header = { fidelity: "ready", purpose: "点灯", hook: "灯灭了" } as const;
+  const revised = { title: "灯", summary: "他点了灯。\n- 节拍：点灯", ...header };
+  expect(revise(revised, { title: "灯", summary: "他点了灯。" }, "写细一点")).toEqual(revised);
+});
+
+test("an aim that ends with the old one is another one", () => {
+  expect(revise({ ...OLD, purpose: "趁夜进城" }, OLD).purpose).toBe("趁夜进城");
+});
+
 test("with the type of its hook alone a chapter is as it was", () => {
   const old = { ...OLD, hook: "门响了" };
   expect(revise({ ...OLD, fidelity: "detail" }, old)).toEqual(old);

@@ -1,5 +1,10 @@
 /** A chapter out of a model's list, ready for the outline. */
-import { FIDELITY_LABELS, inferFidelity, splitChapterFidelity } from "../../project/outline/chapter-header.ts";
+import {
+  FIDELITY_LABELS,
+  inferFidelity,
+  parseHook,
+  splitChapterFidelity,
+} from "../../project/outline/chapter-header.ts";
 import { isKnownAgain } from "../../project/outline/chapter-identity.ts";
 import { type ChapterRevision, withOmittedLines } from "../../project/outline/omitted-lines.ts";
 import type { Fidelity, OutlineChapter } from "../../project/outline/outline-model.ts";
@@ -43,15 +48,18 @@ export function withOmittedPlan(
   const isSame = isKnownAgain(chapter, old) || (chapter.purpose !== undefined && chapter.purpose === old.purpose);
   if (!isSame) return revised;
   const summary = withOmittedLines(chapter.summary, before.summary, revision);
-  // A list is asked for in one form: with an aim or a hook of its own for each chapter, though some have none.
-  const mayAdd = revision.mayAddHeader || !before.summary;
-  const fieldOf = (field: "purpose" | "hook") => {
+  // A list is asked for in one form: with an aim or a hook of its own for each chapter, though some have none. One that has its
+  // first scenes now was to be worked out.
+  const hasFirstBeats = inferFidelity(chapter.summary) === "ready" && inferFidelity(before.summary) !== "ready";
+  const mayAdd = revision.mayAddHeader || !before.summary || hasFirstBeats;
+  const fieldOf = (field: "purpose" | "hook", name: string) => {
     const [given, own] = [chapter[field], before[field]];
     if (!own) return mayAdd ? given : undefined;
+    if (!given) return revision.isFieldUnwanted(name) ? undefined : own;
     // 信息反转｜门响了 is the author's 门响了.
-    return !given || given.endsWith(own) ? own : given;
+    return parseHook(given).text === own ? own : given;
   };
-  const [purpose, hook] = [fieldOf("purpose"), fieldOf("hook")];
+  const [purpose, hook] = [fieldOf("purpose", "目的"), fieldOf("hook", "钩子")];
   const isOldSummary = summary === before.summary;
   if (isOldSummary && purpose === before.purpose && hook === before.hook) return { ...old, title: chapter.title };
   const isNewSummary = summary === chapter.summary && !isOldSummary;

@@ -106,7 +106,8 @@ test.each([
 
 test.each([
   ["a single character above the plan", "雨。\n林舟混进城里。", "船翻了。"],
-  ["a name above a plan in points", "视角：林舟\n1. 混进城里\n2. 投店", "视角：林舟\n1. 翻出城墙\n2. 渡河"],
+  ["a name above a plan in numbered points", "视角：林舟\n1. 混进城里\n2. 投店", "视角：林舟\n1. 翻出城墙\n2. 渡河"],
+  ["a name above a plan in points", "视角：林舟\n- 混进城里\n- 投店", "视角：林舟\n- 翻出城墙\n- 渡河"],
 ])("two chapters are told apart by what happens: %s", (_, one, other) => {
   expect(haveSamePlan({ title: "", summary: one }, { title: "", summary: other })).toBe(false);
 });

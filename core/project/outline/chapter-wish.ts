@@ -15,13 +15,18 @@ export function namedIn(wish: string): (chapter: NamedChapter) => boolean {
   return (chapter) => numbers.has(chapter.index) || (titleOf(chapter).length > 1 && wish.includes(titleOf(chapter)));
 }
 
+/** 第1章的节拍留着，其他章的都删掉 */
+const OTHERS_RE = /其[他余它].{0,3}章|除了?第/;
+
 /** For each chapter the wish without what it says of others: 第1章改成夜里，第2章的备注太长，删掉 */
 export function saidOf(wish: string, chapters: readonly NamedChapter[]): (chapter: NamedChapter) => string {
+  const isNamedAtAll = namedIn(wish);
   let isAbout: (chapter: NamedChapter) => boolean = () => true;
   // In 第1章，第2章都删掉 the comma only parts their names.
   const parts = wish.split(/(?<=[^章][，,]|[。；;！!\n])/).map((said) => {
     const isNamed = namedIn(said);
-    if (chapters.some(isNamed)) isAbout = isNamed;
+    if (OTHERS_RE.test(said)) isAbout = (chapter) => !isNamedAtAll(chapter);
+    else if (chapters.some(isNamed)) isAbout = isNamed;
     return { said, isAbout };
   });
   return (chapter) => parts.flatMap((part) => (part.isAbout(chapter) ? part.said : [])).join("");

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { chapterRevisions, withOmittedLines } from "./omitted-lines.ts";
+import { leastCpuTime } from "../../../testing/cpu-time.ts";
+import { chapterRevisions, withOmittedLines, withOmittedNotes } from "./omitted-lines.ts";
 
 const OLD = [
   "林舟混进城，守卫没认出他。",
@@ -79,6 +80,32 @@ test.each([
   );
 });
 
+const POINTS = "- 林舟混进城里\n- 守卫验他的身\n- 沈青替他作保\n> 马是借的";
+
+test.each([
+  ["第2章改成水路", "林舟混进城里，守卫验他的身，沈青替他作保。", POINTS],
+  [
+    "第1章作保的换成老周",
+    "林舟混进城里，守卫验他的身，老周替他作保。",
+    "林舟混进城里，守卫验他的身，老周替他作保。\n> 马是借的",
+  ],
+  ["最后加一章", "- 林舟混进城里\n- 守卫验他的身\n- 沈青替他作保", POINTS],
+])("a plan in points is told in a sentence where he wants another one: %s", (wish, summary, expected) => {
+  expect(revise(summary, POINTS, wish)).toBe(expected);
+});
+
+test.each([
+  ["许三更话少那条备注不要了", "他进城。\n> 马是借的"],
+  ["备注都删掉，我记住了", "他进城。"],
+])("one note goes, or all of them: %s", (wish, expected) => {
+  expect(revise("他进城。", "他进城。\n> 许三更话少\n> 马是借的", wish)).toBe(expected);
+});
+
+test("an answered question goes where the reply copies all other notes", () => {
+  const old = "他们是师徒。\n> 雨要下三天\n【待定】是不是兄弟";
+  expect(revise("他们是兄弟。\n> 雨要下三天", old, "第1章待定的那个定了，是兄弟")).toBe("他们是兄弟。\n> 雨要下三天");
+});
+
 test.each([
   ["scenes that changed places", "他进城。\n- 节拍：验身\n- 节拍：投店", "他进城。\n- 节拍：投店\n- 节拍：验身"],
   [
@@ -98,6 +125,38 @@ test.each([
   ["two paragraphs as one", "他进城。\n\n他在客栈遇见沈青。", "他进城，在客栈遇见了沈青。"],
 ])("what he wanted changed is as the reply has it: %s", (_, old, summary) => {
   expect(revise(summary, old, "第1章改一改")).toBe(summary);
+});
+
+test.each([
+  ["copied", "他想通了：师父早就死了。", "他想通了：师父早就死了。"],
+  ["polished", "他明白了：师父早就死了。", "他明白了：师父早就死了。"],
+])("a plot with a colon stands there once, beside a line that has a name: %s", (_, summary, plot) => {
+  expect(revise(summary, "他想通了：师父早就死了。\n视角：林舟", "最后加一章")).toBe(`${plot}\n视角：林舟`);
+  expect(revise(`${summary}\n视角：林舟`, "他想通了：师父早就死了。", "每章标明视角")).toBe(`${plot}\n视角：林舟`);
+});
+
+test.each([
+  ["第1章的节拍留着，其他章的都删掉节拍", [true, false]],
+  ["除了第1章，节拍都删掉", [true, false]],
+  ["节拍都删掉。第1章改成夜里", [false, false]],
+  ["第1章改成夜里。节拍删掉", [false, true]],
+])("scenes go from the chapters that he means: %s", (wish, stays) => {
+  const chapters = ["入城", "渡口"].map((title, at) => ({
+    index: at + 1,
+    title,
+    summary: `${title}有人。\n- 节拍：验身`,
+  }));
+  const now = chapters.map(({ title }) => ({ summary: `${title}有人。` }));
+  const revisionOf = chapterRevisions(chapters, now, wish);
+  const left = chapters.map((old, at) => withOmittedLines(now[at]?.summary ?? "", old.summary, revisionOf(old)));
+  expect(left.map((summary) => summary.includes("节拍"))).toEqual(stays);
+});
+
+test.each([
+  ["- 伏笔：埋铜钥", "林舟混进城。"],
+  ["- 伏笔：埋铜钥、玉佩", "林舟混进城。\n- 伏笔：埋铜钥、玉佩"],
+])("a clue that he wants no more takes no other one with it: %s", (line, left) => {
+  expect(revise("林舟混进城。", `林舟混进城。\n${line}`, "第1章不要铜钥了")).toBe(left);
 });
 
 test("a clue that the reply has in another chapter now has moved there", () => {
@@ -159,4 +218,27 @@ test("a clue that may go bears the title of another chapter", () => {
 test("a chapter that comes back a second time is as it was", () => {
   const once = revise("林舟混进城，守卫没认出他。\n- 伏笔：埋断刀", OLD, "埋下断刀");
   expect(revise("林舟混进城，守卫没认出他。\n- 伏笔：埋 断刀", once, "最后加一章")).toBe(once);
+});
+
+test.each([
+  ["【起】他进城。\n【合】他出城。", "【起】他翻墙进城。\n【合】他出城。", "【起】他翻墙进城。\n【合】他出城。"],
+  ["【起】他进城。\n【合】他出城。", "他翻墙进城，又出城。", "他翻墙进城，又出城。"],
+  ["他进城。\n【待定】要不要下雨", "他翻墙进城。\n\n他出城。", "他翻墙进城。\n\n他出城。\n【待定】要不要下雨"],
+])("where a volume goes is told once, and the notes on it stay: %j as %j", (old, text, expected) => {
+  expect(withOmittedNotes(text, old, "翻墙进城")).toBe(expected);
+});
+
+test("thousands of chapters are looked through once for the note that he means", async () => {
+  const chapters = Array.from({ length: 2000 }, (_, at) => ({
+    ...{ index: at + 1, title: `夜${at}` },
+    summary: `他走到第${at}盏灯下。\n> 第${at}盏灯要灭`,
+  }));
+  const now = chapters.map(({ summary }) => ({ summary: summary.replace(/\n.*/, "") }));
+  const work = () => {
+    const revisionOf = chapterRevisions(chapters, now, `林舟话少那条备注删掉${" ".repeat(40_000)}`);
+    for (const [at, old] of chapters.entries()) {
+      withOmittedLines(now[at]?.summary ?? "", old.summary, revisionOf(old));
+    }
+  };
+  expect(await leastCpuTime(work)).toBeLessThan(2000);
 });

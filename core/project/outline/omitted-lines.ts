@@ -21,6 +21,8 @@ export interface ChapterRevision {
   isPassedOver: boolean;
   /** The wish may ask for an aim or a hook where there is none. */
   mayAddHeader: boolean;
+  /** True for a 目的 or 钩子 that is to be gone. */
+  isFieldUnwanted(name: string): boolean;
   /** True for a line that is to be gone, or stands elsewhere now. */
   isTakenOut(line: SummaryLine): boolean;
 }
@@ -34,16 +36,17 @@ export function chapterRevisions(
   wish: string,
 ): (chapter: Pick<OutlineChapter, "index" | "title">) => ChapterRevision {
   const given = new Set(now.flatMap(({ summary }) => summaryLines(summary)).map(({ letters }) => letters));
+  /** Kinds of lines that the reply copies. To his notes a model pays the same attention, whatever their marks. */
   const copied = new Set<string>();
   const places = new Map<string, number>();
   for (const { summary } of old) {
     const lines = summaryLines(summary);
     const start = lines.find(isPlot);
     for (const line of lines) {
-      const { letters, kind } = line;
+      const { letters } = line;
       // Every reply has the plot's first line.
       if (line === start || !letters || !given.has(letters)) continue;
-      copied.add(kind);
+      copied.add(familyOf(line));
       places.set(letters, (places.get(letters) ?? 0) + 1);
     }
   }
@@ -52,20 +55,34 @@ export function chapterRevisions(
   // In 铜钥和船票这两个伏笔多余 a clue may bear a chapter's title. A number is clear.
   const isOnLines = chapterNumbersIn(wish).size === 0;
   const saidFor = saidOf(wish, old);
+  /** Whether a line has such words: of thousands of chapters they are looked for once. */
+  const areWordsKnown = new Map<string, boolean>();
   return (chapter) => {
     const isPassedOver = !isForAll && !isNamed(chapter);
     const said = saidFor(chapter);
+    const hasLineWith = (words: string) => {
+      const key = `${said}\n${words}`;
+      const known = areWordsKnown.get(key);
+      if (known !== undefined) return known;
+      const isLine = (line: SummaryLine) => haveWordsInCommon(words, line);
+      const isKnown = old.some((other) => saidFor(other) === said && summaryLines(other.summary).some(isLine));
+      areWordsKnown.set(key, isKnown);
+      return isKnown;
+    };
     const isTakenOut = (line: SummaryLine) => {
       // It has moved. 视角：林舟 stands in many chapters, and tells nothing of this one there.
       if (places.get(line.letters) === 1) return true;
       const isSpokenOf = isNamed(chapter) || (isOnLines && isCalledIn(wish, line));
       // Else a model may have forgotten the line. Clues are asked for.
       const isMeant = isNote(line)
-        ? isSpokenOf && haveWordsInCommon(said, line)
+        ? isSpokenOf && (isCalledIn(said, line) || haveWordsInCommon(said, line))
         : isSpokenOf || (!isPassedOver && isClue(line));
-      return (copied.has(line.kind) && isMeant) || (!isPassedOver && isUnwanted(line, said));
+      return (copied.has(familyOf(line)) && isMeant) || isUnwanted(line, said, hasLineWith);
     };
-    return { isPassedOver, mayAddHeader: isNamed(chapter) || (isForAll && asksForHeaders(wish)), isTakenOut };
+    const mayAddHeader = isNamed(chapter) || (isForAll && asksForHeaders(wish));
+    const isFieldUnwanted = (name: string) =>
+      !isPassedOver && removalsIn(said).some((removal) => removal.includes(name));
+    return { isPassedOver, mayAddHeader, isFieldUnwanted, isTakenOut };
   };
 }
 
@@ -73,19 +90,38 @@ export function chapterRevisions(
 export function withOmittedLines(summary: string, old: string, revision: ChapterRevision): string {
   // So it is with nearly all chapters of a long book.
   if (summary === old) return old;
-  const before = summaryLines(old);
-  const given = summaryLines(withOldClueLines(summary, old)).filter(({ letters }) => letters);
-  const now = withOldNames(given, before);
+  const lines = summaryLines(old);
+  const given = withOldNames(summaryLines(withOldClueLines(summary, old)), lines).filter(({ letters }) => letters);
+  const before = withPlotInPoints(lines, plotIn(given));
+  const plot = before.filter(isPlot);
+  // The form asks for a sentence, and the wish for nothing here.
+  const isFormAlone = before !== lines && revision.isPassedOver && plot.every((line) => isToldIn(plotIn(given), line));
+  const now = isFormAlone ? [...plot, ...given.filter((line) => !isPlot(line))] : given;
   const isSamePlot = revision.isPassedOver || tellsTheSame(summary, old);
   return inOldForm(before, now, omittedLines(before, now, isSamePlot, revision));
 }
 
-/** The same for where a volume goes. All that a model may leave out of that are the author's notes. */
+/** Who plans in points has his plot there, and a model tells it in a sentence. */
+function withPlotInPoints(before: readonly SummaryLine[], plot: string): readonly SummaryLine[] {
+  const points = before.filter(({ kind }) => kind === "-");
+  const told = points.filter((line) => isToldIn(plot, line));
+  if (before.some(isPlot) || told.length === 0 || told.length * 2 < points.length) return before;
+  return before.map((line) => (line.kind === "-" ? { ...line, kind: "" } : line));
+}
+
+/** Where a volume goes, with the author's notes on that: all that a model may leave out of it. */
 export function withOmittedNotes(text: string, old: string, wish: string): string {
-  const [before, now] = [summaryLines(old), summaryLines(text).filter(({ letters }) => letters)];
-  const given = new Set(now.map(({ letters }) => letters));
-  const notes = before.filter((line) => isNote(line) && !given.has(line.letters) && !isUnwanted(line, wish));
-  return notes.length > 0 ? inOldForm(before, now, new Set(notes)) : text;
+  const before = summaryLines(old);
+  const kinds = new Set(summaryLines(text).map(({ kind }) => kind));
+  // 【起】进城。【合】出城。 is the plan itself, if there is no other.
+  const isPlan = ({ kind }: SummaryLine) => /^[（(【]/.test(kind) && !before.some(isPlot);
+  const hasLineWith = (words: string) => before.some((line) => haveWordsInCommon(words, line));
+  const isOmitted = (line: SummaryLine) =>
+    isNote(line) && !isPlan(line) && !kinds.has(line.kind) && !isUnwanted(line, wish, hasLineWith);
+  const first = before.findIndex(isOmitted);
+  if (first < 0) return text;
+  const gap = before[first - 1]?.letters ? "\n" : "\n\n";
+  return `${text}${gap}${before.flatMap((line) => (isOmitted(line) ? line.text : [])).join("\n")}`;
 }
 
 /** What the reply lacks, but has not taken out. */
@@ -98,7 +134,7 @@ function omittedLines(
   const kinds = new Set(now.flatMap((line) => (isPlot(line) ? [] : line.kind)));
   const missing = before.filter(({ kind }) => !kinds.has(kind));
   const start = before.find(isPlot);
-  const plot = now.flatMap((line) => (isPlot(line) ? line.letters : [])).join("");
+  const plot = plotIn(now);
   // An aim or clues alone say nothing of the plot, nor of the rest.
   if (start && !plot) return new Set(missing);
   const areScenesOld = hasOldScenes(before, plot);
@@ -111,6 +147,7 @@ function omittedLines(
 
 /** Also a paragraph below the others. */
 const isPlot = ({ letters, kind }: SummaryLine) => letters !== "" && (kind === "" || kind === "¶");
+const plotIn = (lines: readonly SummaryLine[]) => lines.flatMap((line) => (isPlot(line) ? line.letters : [])).join("");
 const isClue = ({ kind }: SummaryLine) => kind === "伏笔";
 const isScene = ({ kind }: SummaryLine) => kind === "节拍";
 const isNote = ({ kind }: SummaryLine) => /^(?:[>（【]|备?注)/.test(kind);
@@ -131,18 +168,42 @@ function namesOf({ words, kind }: SummaryLine): string[] {
   return name && kind === "【" ? [name] : ["备注", MARK_NAMES.get(kind), name].flatMap((each) => each ?? []);
 }
 
-/** By its name, or by some of its words in a row: 「哭点放在最后一句」 */
+/** Some of its words stand there in a row: 「哭点放在最后一句」 */
+function isQuotedIn(said: string, { letters }: SummaryLine): boolean {
+  return Array.from(letters.slice(QUOTE_LENGTH - 1), (_, at) => letters.slice(at, at + QUOTE_LENGTH)).some((words) =>
+    said.includes(words),
+  );
+}
+
+function haveWordsInCommon(said: string, { letters }: SummaryLine): boolean {
+  return pairsOf(letters).some((pair) => said.includes(pair));
+}
+
 function isCalledIn(said: string, line: SummaryLine): boolean {
-  const quotes = Array.from(line.letters.slice(QUOTE_LENGTH - 1), (_, at) => line.letters.slice(at, at + QUOTE_LENGTH));
-  return [...namesOf(line), ...quotes].some((words) => said.includes(words));
+  return namesOf(line).some((name) => said.includes(name)) || isQuotedIn(said, line);
 }
 
-function haveWordsInCommon(said: string, line: SummaryLine): boolean {
-  return isCalledIn(said, line) || pairsOf(line.letters).some((pair) => said.includes(pair));
+/** 备注都删掉 means all of them, 许三更话少那条备注删掉 only one with such words, if there is any. */
+function isUnwanted(line: SummaryLine, said: string, hasLineWith: (words: string) => boolean): boolean {
+  if (!line.kind) return asksForShorterPlots(said);
+  return removalsIn(said).some((removal) => {
+    if (isQuotedIn(removal, line) || namesItsClues(removal, line)) return true;
+    const name = namesOf(line).find((each) => removal.includes(each));
+    if (!name) return false;
+    const told = removal.replace(name, "");
+    const [words = ""] = told
+      .slice(0, Math.max(0, told.search(/那[条句行]/)))
+      .split(/[，,]/)
+      .slice(-1);
+    return !words || haveWordsInCommon(words, line) || !hasLineWith(words);
+  });
 }
 
-function isUnwanted(line: SummaryLine, said: string): boolean {
-  return line.kind ? removalsIn(said).some((removal) => isCalledIn(removal, line)) : asksForShorterPlots(said);
+/** 不要铜钥了 takes 埋铜钥 away, but not 埋铜钥、玉佩: the reply has forgotten the other one. */
+function namesItsClues(said: string, { text }: SummaryLine): boolean {
+  const { plant, resolve } = splitChapterSummary(text).foreshadow;
+  const clues = [...plant, ...resolve];
+  return clues.length > 0 && clues.every((clue) => said.includes(clue));
 }
 
 /** One that has no plot, or none yet, tells no other. */
@@ -201,8 +262,8 @@ function inOldForm(
   const top: string[] = [];
   let place = top;
   for (const line of now) {
-    const kind = kindInForm(line);
-    const at = open.findIndex((old) => kindInForm(old) === kind);
+    const kind = familyOf(line);
+    const at = open.findIndex((old) => familyOf(old) === kind);
     const [old] = at < 0 ? [] : open.splice(at, 1);
     place = old ? [] : (lastOfKind.get(kind) ?? place);
     if (old) places.set(old, place);
@@ -218,7 +279,7 @@ function inOldForm(
 }
 
 /** A note may come back with another mark, and a paragraph without the blank line above it. */
-function kindInForm(line: SummaryLine): string {
+function familyOf(line: SummaryLine): string {
   if (isPlot(line)) return "";
   return isNote(line) ? ">" : line.kind;
 }

@@ -19,11 +19,13 @@ export interface SummaryLine {
 const LABELLED_RE = /^([^\s，。：:]{1,8}?)[0-9一二三四五六七八九十]*\s?[：:](.*)$/s;
 
 const MARKED_RE = /^\s*(?:[->（(【*]|\d)/;
+const LONGEST_NAME = 3;
 
 export function summaryLines(summary: string): SummaryLine[] {
   const all = summary.split("\n").map(readLine);
-  const plot = plotWithColon(all);
-  const lines = all.map((line) => (line === plot ? { ...line, letters: lettersOf(line.words), kind: "" } : line));
+  // Some plan in points.
+  const hasPlot = all.some(({ letters, kind }) => letters && (!kind || kind === "-"));
+  const lines = hasPlot ? all : all.map((line) => (isSentence(line) ? asPlot(line) : line));
   const start = lines.findIndex(({ letters, kind }) => letters && !kind);
   const end = start < 0 ? -1 : lines.findIndex(({ letters }, at) => at > start && !letters);
   return lines.map((line, at) => (end >= 0 && at > end && line.letters && !line.kind ? { ...line, kind: "¶" } : line));
@@ -37,17 +39,20 @@ function readLine(text: string): SummaryLine {
   return { text, words, letters: lettersOf(told) || lettersOf(words), kind: label || (mark ?? "") };
 }
 
-/** 老胡终于松口：人还活着 is no label with its value if it is the only line without a mark, and there is no plan in points. */
-function plotWithColon(lines: readonly SummaryLine[]): SummaryLine | undefined {
-  const [line, another] = lines.filter(({ text, letters }) => letters && !MARKED_RE.test(text));
-  const isPlot = !another && !lines.some(({ kind }) => kind === "-") && !/^(?:备?注|伏笔|节拍)/.test(line?.kind ?? "");
-  return isPlot ? line : undefined;
+/** 老胡终于松口：人还活着 is no name with its value, as 视角：林舟 is. */
+function isSentence({ text, words, kind }: SummaryLine): boolean {
+  if (MARKED_RE.test(text) || /^(?:备?注|伏笔|节拍)/.test(kind)) return false;
+  return kind.length > LONGEST_NAME || /[。！？!?…”]$/.test(words);
+}
+
+function asPlot(line: SummaryLine): SummaryLine {
+  return { ...line, letters: lettersOf(line.words), kind: "" };
 }
 
 /** What happens in the chapter, without what the author noted below it. Some plan in points, or give each line a name. */
 export function plotLines(summary: string): string[] {
   // Of thousands of chapters at a time, most lines are marked.
-  const plain = summary.replace(/^[->].*\n?/gm, "");
+  const plain = summary.replace(/^(?:>|-\s?(?:节拍|伏笔)).*\n?/gm, "");
   const plot = summaryLines(plain).filter(({ letters, kind }) => letters && !kind);
   // 他要做三件事： has them below it.
   if (plot.length > 0 && !/[：:]\s*$/.test(plot.at(-1)?.text ?? "")) return plot.map(({ letters }) => letters);
