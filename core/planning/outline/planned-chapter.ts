@@ -46,8 +46,10 @@ export function withOmittedPlan(
   const chapter = plannedChapter(revised, old.fidelity);
   const before = plannedChapter(old, chapter.fidelity);
   const isSame = isKnownAgain(chapter, old) || (chapter.purpose !== undefined && chapter.purpose === old.purpose);
-  if (!isSame) return revised;
+  if (!isSame && !(revision.isNamed && chapter.summary)) return revised;
   const summary = withOmittedLines(chapter.summary, before.summary, revision);
+  // He wanted it to be another one, and his notes on it stay.
+  if (!isSame) return { ...chapter, summary };
   // A list is asked for in one form: with an aim or a hook of its own for each chapter, though some have none. One that has its
   // first scenes now was to be worked out.
   const hasFirstBeats = inferFidelity(chapter.summary) === "ready" && inferFidelity(before.summary) !== "ready";

@@ -593,3 +593,18 @@ test.each([
   await reviseOutlineVolume(book.context, { volumeIndex: 0, instruction });
   expect(book.read("outline.md")?.replace(/\n### 第4章.*/s, "")).toBe(expected);
 });
+
+test("another opponent under a new title: the old one's scenes go, and the author's notes stay", async () => {
+  const scenes = "节拍：\n- 阴九放毒\n- 林舟反杀\n\n";
+  const outline = BOOK["outline.md"]
+    .replace("## 第一卷 起\n", "## 第一卷 起\n\n卷走向：他要出城。\n\n备注：不写京城\n")
+    .replace("城门落锁。\n", "城门落锁。\n\n节拍：\n- 守卫验身\n\n备注：雨别停\n")
+    .replace("翻墙而出。\n", `他在墙下对阵阴九。\n\n${scenes}> 对手戏要短\n`);
+  const list = "### 开端\n林舟进城。\n\n### 追兵\n城门落锁。\n\n### 算账\n秦岳拦在门口，要他把旧账一笔笔念完。";
+  const files = { "outline.md": outline };
+  const book = await desk({ files, replies: ["他要出城。", list], answers: ["accept", "继续"] });
+  await reviseOutlineVolume(book.context, { volumeIndex: 0, instruction: "第3章的对手换成秦岳，不要阴九" });
+  const plot = "秦岳拦在门口，要他把旧账一笔笔念完。";
+  const expected = outline.replace("翻墙 <", "算账 <").replace("他在墙下对阵阴九。", plot).replace(scenes, "");
+  expect(book.read("outline.md")).toBe(expected);
+});

@@ -223,9 +223,10 @@ test("a chapter that comes back a second time is as it was", () => {
 test.each([
   ["【起】他进城。\n【合】他出城。", "【起】他翻墙进城。\n【合】他出城。", "【起】他翻墙进城。\n【合】他出城。"],
   ["【起】他进城。\n【合】他出城。", "他翻墙进城，又出城。", "他翻墙进城，又出城。"],
+  ["他进城。\n备注：别停雨", "他翻墙进城。", "他翻墙进城。\n备注：别停雨"],
   ["他进城。\n【待定】要不要下雨", "他翻墙进城。\n\n他出城。", "他翻墙进城。\n\n他出城。\n【待定】要不要下雨"],
 ])("where a volume goes is told once, and the notes on it stay: %j as %j", (old, text, expected) => {
-  expect(withOmittedNotes(text, old, "翻墙进城")).toBe(expected);
+  expect(withOmittedNotes(text, old, "翻墙进城，第2章的备注去掉")).toBe(expected);
 });
 
 test("thousands of chapters are looked through once for the note that he means", async () => {

@@ -17,6 +17,8 @@ import { type SummaryLine, summaryLines } from "./summary-lines.ts";
 
 /** What the author's wish and all of the reply say of a chapter. */
 export interface ChapterRevision {
+  /** The wish names it. */
+  isNamed: boolean;
   /** The wish is about others: of this one a model may still tell the plot anew. */
   isPassedOver: boolean;
   /** The wish may ask for an aim or a hook where there is none. */
@@ -82,7 +84,7 @@ export function chapterRevisions(
     const mayAddHeader = isNamed(chapter) || (isForAll && asksForHeaders(wish));
     const isFieldUnwanted = (name: string) =>
       !isPassedOver && removalsIn(said).some((removal) => removal.includes(name));
-    return { isPassedOver, mayAddHeader, isFieldUnwanted, isTakenOut };
+    return { isNamed: isNamed(chapter), isPassedOver, mayAddHeader, isFieldUnwanted, isTakenOut };
   };
 }
 
@@ -115,9 +117,10 @@ export function withOmittedNotes(text: string, old: string, wish: string): strin
   const kinds = new Set(summaryLines(text).map(({ kind }) => kind));
   // 【起】进城。【合】出城。 is the plan itself, if there is no other.
   const isPlan = ({ kind }: SummaryLine) => /^[（(【]/.test(kind) && !before.some(isPlot);
-  const hasLineWith = (words: string) => before.some((line) => haveWordsInCommon(words, line));
-  const isOmitted = (line: SummaryLine) =>
-    isNote(line) && !isPlan(line) && !kinds.has(line.kind) && !isUnwanted(line, wish, hasLineWith);
+  // 第一卷第2章的备注去掉 speaks of others, as 许三更话少那条备注 may.
+  const isOnChapters = wish.includes("章") && wish.lastIndexOf("卷") < wish.lastIndexOf("章");
+  const isGone = (line: SummaryLine) => !isOnChapters && isUnwanted(line, wish, () => true);
+  const isOmitted = (line: SummaryLine) => isNote(line) && !isPlan(line) && !kinds.has(line.kind) && !isGone(line);
   const first = before.findIndex(isOmitted);
   if (first < 0) return text;
   const gap = before[first - 1]?.letters ? "\n" : "\n\n";
@@ -152,20 +155,16 @@ const isClue = ({ kind }: SummaryLine) => kind === "伏笔";
 const isScene = ({ kind }: SummaryLine) => kind === "节拍";
 const isNote = ({ kind }: SummaryLine) => /^(?:[>（【]|备?注)/.test(kind);
 
-/** What an author calls lines that bear no name, beside 备注. */
-const MARK_NAMES: ReadonlyMap<string, string> = new Map([
-  ["-", "要点"],
-  ["（", "括号"],
-  ["(", "括号"],
-]);
 /** 【待定】要不要下雨, "> 史料：一引约三百斤" */
 const NOTE_NAME_RE = /^[>（(【]\s*([^】：:，。]{2,8})[】：:]/;
 const QUOTE_LENGTH = 4;
 
 function namesOf({ words, kind }: SummaryLine): string[] {
   if (kind.length > 1) return [kind];
+  if (kind === "-") return ["要点"];
   const [, name] = NOTE_NAME_RE.exec(words) ?? [];
-  return name && kind === "【" ? [name] : ["备注", MARK_NAMES.get(kind), name].flatMap((each) => each ?? []);
+  if (name && kind === "【") return [name];
+  return ["备注", ...(/[（(]/.test(kind) ? ["括号"] : []), ...(name ? [name] : [])];
 }
 
 /** Some of its words stand there in a row: 「哭点放在最后一句」 */

@@ -22,7 +22,7 @@ const MARKED_RE = /^\s*(?:[->（(【*]|\d)/;
 const LONGEST_NAME = 3;
 
 export function summaryLines(summary: string): SummaryLine[] {
-  const all = summary.split("\n").map(readLine);
+  const all = withNamesAbove(summary.split("\n").map(readLine));
   // Some plan in points.
   const hasPlot = all.some(({ letters, kind }) => letters && (!kind || kind === "-"));
   const lines = hasPlot ? all : all.map((line) => (isSentence(line) ? asPlot(line) : line));
@@ -37,6 +37,16 @@ function readLine(text: string): SummaryLine {
   const [, label = "", told = words] = LABELLED_RE.exec(words) ?? [];
   const mark = listItem(line) === undefined ? /^[>（(【]/.exec(line)?.[0] : "-";
   return { text, words, letters: lettersOf(told) || lettersOf(words), kind: label || (mark ?? "") };
+}
+
+/** What stands in a list below 节拍： is one each. */
+function withNamesAbove(lines: readonly SummaryLine[]): SummaryLine[] {
+  let name = "";
+  return lines.map((line) => {
+    const isBelow = line.kind === "-" && name !== "";
+    if (line.letters && !isBelow) name = /[：:]$/.test(line.words) ? line.kind : "";
+    return isBelow ? { ...line, kind: name } : line;
+  });
 }
 
 /** 老胡终于松口：人还活着 is no name with its value, as 视角：林舟 is. */
