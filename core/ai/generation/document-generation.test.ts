@@ -146,8 +146,15 @@ test.each<[string, Partial<DocumentReview>, (text: string) => string, string[], 
   ["accepted", {}, shout, ["accept"], "accept", "旧世界！"],
   ["turned down", {}, shout, ["reject"], "reject", "旧世界"],
   ["unchanged: nothing to ask", {}, (text) => text, [], "accept", "旧世界"],
-  ["chosen among candidates: nothing to ask", { compared: "旧世界" }, shout, [], "accept", "旧世界！"],
-  ["chosen, but the file has changed since", { compared: "更旧" }, shout, ["accept"], "accept", "旧世界！"],
+  ["chosen among candidates: nothing to ask", { original: "旧世界", isSeen: true }, shout, [], "accept", "旧世界！"],
+  [
+    "chosen, but the file has changed since",
+    { original: "更旧", isSeen: true },
+    shout,
+    ["accept"],
+    "accept",
+    "旧世界！",
+  ],
   ["refused by its gate", { gate: () => "没有灯" }, shout, ["accept"], { problem: "没有灯" }, "旧世界"],
 ])("a reviewed document is %s", async (_, options, make, answers, outcome, text) => {
   const { context, author, store } = await desk(...answers);
@@ -157,6 +164,16 @@ test.each<[string, Partial<DocumentReview>, (text: string) => string, string[], 
   expect(store.text("书/world.md")).toBe(text);
   expect(author.unused).toBe(0);
   expect(leftBy(store)).toHaveLength(outcome === "accept" ? 0 : 1);
+});
+
+test.each([
+  ["旧世界", []],
+  ["更旧", [expect.stringMatching(/^「回流世界观」：原文在这期间有新的改动/)]],
+])("who compares is told when the document is no longer %s", async (original, told) => {
+  const { context, notices } = await desk("reject");
+  const review = { kind: "world", label: "回流世界观", original } as const;
+  await withProject(context, (project) => reviewDocument(context, project, review, shout));
+  expect(notices.map(({ text }) => text)).toEqual(told);
 });
 
 test("a change that can be made again for nothing isn't pressed on the author when the device refuses it", async () => {

@@ -113,7 +113,14 @@ export async function runExtractionFlow(
     },
     save: async (written) => {
       const { text, truncated } = written;
-      const review = { kind, label, compared: current, canRegenerate: false as const, gate: problemIn(truncated) };
+      const review = {
+        kind,
+        label,
+        original: current,
+        isSeen: true,
+        canRegenerate: false as const,
+        gate: problemIn(truncated),
+      };
       const answer = await reviewDocument(ctx, project, review, (now) => make(text, now));
       if (typeof answer === "string") return answer === "accept";
       await refuse(answer.problem, written);
@@ -149,8 +156,10 @@ export interface DocumentReview {
   /** Asked before the text is written: what is wrong with it. */
   gate?: ((next: string, before: string) => string | undefined) | undefined;
   canRegenerate?: false;
-  /** The document beside which the author has chosen just this version already. */
-  compared?: string | undefined;
+  /** The document that the text was written for: the author hears when it is another one by now. */
+  original?: string;
+  /** He has chosen just this text beside the `original` already. */
+  isSeen?: boolean;
   /** He asked for another version: he sees it, even when it changes nothing. */
   showUnchanged?: boolean;
   /** The text costs nothing and can be made again: after a failure there is none to rescue. */
@@ -160,16 +169,17 @@ export interface DocumentReview {
 /**
  * Shows the author what `make` does to a document and writes it once he has accepted. Documents keep no versions, so this
  * writes over nothing but the text that he compared with: what he saved since, while a model wrote or the comparison was
- * open, he sees in a further one. While the file still holds `compared`, nothing is asked; a document that stays as it is
- * counts as accepted. After a problem the pending copy stays, until `rejectToRawFile` has the text in a file of its own.
+ * open, he sees in a further one. What `isSeen` is written without a question while the file still holds the `original`; a
+ * document that stays as it is counts as accepted. After a problem the pending copy stays, until `rejectToRawFile` has the text
+ * in a file of its own.
  */
 export async function reviewDocument(
   ctx: ProjectContext,
   project: Project,
-  { kind, label, reply, gate, canRegenerate, compared, showUnchanged, isFree }: DocumentReview,
+  { kind, label, reply, gate, canRegenerate, original, isSeen = false, showUnchanged, isFree }: DocumentReview,
   make: (current: string) => string,
 ): Promise<DiffChoice | { problem: string }> {
-  let seen = compared;
+  let seen = isSeen ? original : undefined;
   /** What he has accepted, after the first comparison. */
   let accepted: string | undefined;
   for (let isAsked = false; ; isAsked = true) {
@@ -195,6 +205,10 @@ export async function reviewDocument(
       return "accept";
     }
     handOnPendingArchive(ctx, label);
+    const known = seen ?? original;
+    if (known !== undefined && !isSameText(current, known)) {
+      ctx.adapter.notify.info(`「${label}」：原文在这期间有新的改动，请对照最新内容再确认。`);
+    }
     const choice = await ctx.adapter.interaction.diffConfirm({
       label,
       baseline: current,

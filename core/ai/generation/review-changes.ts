@@ -12,8 +12,7 @@ import {
 } from "../../project/canon/rest-question.ts";
 import { type DocumentReview, reviewDocument } from "./document-generation.ts";
 
-export interface ChangesReview extends Omit<DocumentReview, "compared"> {
-  /** The document that the changes were written for. */
+export interface ChangesReview extends Omit<DocumentReview, "isSeen"> {
   original: string;
   /** The author has chosen them beside it, and saw it without the text that they leave out. */
   isChosen?: true;
@@ -38,22 +37,17 @@ export async function reviewChanges(
   if (!keepsRest) return "reject";
 
   const withoutRest = merge(original, keepNone);
-  const isSeen = isChosen && merge(original, keepsRest) === withoutRest;
+  const isSeen = isChosen === true && merge(original, keepsRest) === withoutRest;
   let isUnused = false;
   /** A device may say that it has failed when this stands in the file. */
   let made: string | undefined;
-  const choice = await reviewDocument(
-    ctx,
-    project,
-    { ...review, compared: isSeen ? original : undefined },
-    (document) => {
-      const next = merge(document, keepsRest);
-      const isChange = withoutRest !== original || merge(document, keepNone) !== document;
-      isUnused = isChange && next === document && document !== made;
-      if (next !== document) made = next;
-      return next;
-    },
-  );
+  const choice = await reviewDocument(ctx, project, { ...review, original, isSeen }, (document) => {
+    const next = merge(document, keepsRest);
+    const isChange = withoutRest !== original || merge(document, keepNone) !== document;
+    isUnused = isChange && next === document && document !== made;
+    if (next !== document) made = next;
+    return next;
+  });
   return choice === "accept" && isUnused ? "unused" : choice;
 }
 

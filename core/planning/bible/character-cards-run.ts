@@ -113,7 +113,7 @@ export async function generateCharacterCards(
     return undefined;
   }
 
-  const review = { kind: "characters", label: LABEL, compared: current, canRegenerate: false } as const;
+  const review = { kind: "characters", label: LABEL, original: current, isSeen: true, canRegenerate: false } as const;
   const answer = await reviewDocument(ctx, project, review, (text) => removeCharacterCards(withCards(text), leftOver));
   if (answer !== "accept") {
     await keepAside(refused);

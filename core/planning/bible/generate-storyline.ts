@@ -96,7 +96,13 @@ async function chooseDirection(
       if (!hasSynopsisMainline(parseSynopsis(storyline))) {
         return keepAside((path) => `采用的候选稿缺少「主线梗概」，已原样保存到 ${path}；故事主线保持不变。`);
       }
-      const review = { kind: "synopsis", label: "故事主线", compared: current, canRegenerate: false } as const;
+      const review = {
+        kind: "synopsis",
+        label: "故事主线",
+        original: current,
+        isSeen: true,
+        canRegenerate: false,
+      } as const;
       const answer = await reviewDocument(ctx, project, review, () => storyline);
       if (answer !== "accept")
         return keepAside((path) => `已放弃写入，故事主线保持不变；采用的候选稿已原样保存到 ${path}。`);

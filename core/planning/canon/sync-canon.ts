@@ -154,8 +154,8 @@ async function runCanonSync(
 
 interface PreparedSync {
   request: GenerationRequest;
-  /** The documents as they were sent. */
-  texts: Partial<Record<SyncedDocument, string>>;
+  /** As they are when the model reads them. */
+  documents: Record<SyncedDocument, string>;
   targets: readonly SyncTarget[];
 }
 
@@ -168,10 +168,16 @@ async function prepareSync(
   const settings = getSettings(ctx);
   const [first, last] = [chapters[0]?.index ?? 0, chapters.at(-1)?.index ?? 0];
   const read = (kind: SyncedDocument) => readTextForUpdate(project.fs, docPath(project, kind));
-  const [foreshadowing, timeline] = [await read("foreshadowing"), await read("timeline")];
-  const texts = {
-    characters: withoutEmptyForm(await read("characters")),
+  const documents = {
+    characters: await read("characters"),
     world: await read("world"),
+    foreshadowing: await read("foreshadowing"),
+    timeline: await read("timeline"),
+  };
+  const { characters, world, foreshadowing, timeline } = documents;
+  const texts = {
+    characters: withoutEmptyForm(characters),
+    world,
     ...(parseForeshadowLedger(foreshadowing).length > 0 && { foreshadowing }),
     ...(parseTimeline(timeline).length > 0 && { timeline }),
   };
@@ -192,7 +198,7 @@ async function prepareSync(
     baseline: "",
     merge: (_baseline, text) => text,
   };
-  return { request, texts, targets: syncTargets(baselines, last, first) };
+  return { request, documents, targets: syncTargets(baselines, last, first) };
 }
 
 /** Asks for changes, and for other ones as often as the author wants, until he has accepted those of every document. */
@@ -206,7 +212,7 @@ async function settleTargets(
   /** The document of which the author wants another version: he sees the answer even when it changes nothing. */
   let askedAgain: SyncedDocument | undefined;
   for (;;) {
-    const { request, texts, targets } = await prepareSync(ctx, project, input);
+    const { request, documents, targets } = await prepareSync(ctx, project, input);
     const reply = await writeReply(ctx, project, request);
     if (reply === undefined) return undefined;
     // It is paid for, and holds more than the one document that a comparison keeps a copy of.
@@ -235,7 +241,7 @@ async function settleTargets(
       const part = parts.get(kind);
       const patch = isNoChangeSection(part) ? undefined : part;
       const paid = { text: reply, copy: LABEL };
-      const original = texts[kind] ?? "";
+      const original = documents[kind];
       const review = { kind, label, original, reply: paid, gate, showUnchanged: kind === askedAgain };
       let before = "";
       const isUnread = patch !== undefined && !target.hasChanges(patch) && namesChanges(patch);
