@@ -39,12 +39,13 @@ function readLine(text: string): SummaryLine {
   return { text, words, letters: lettersOf(told) || lettersOf(words), kind: label || (mark ?? "") };
 }
 
-/** What stands in a list below 节拍： is one each. */
+/** What stands in a list below 节拍： is one each. 他要做三件事： is no name. */
 function withNamesAbove(lines: readonly SummaryLine[]): SummaryLine[] {
   let name = "";
   return lines.map((line) => {
     const isBelow = line.kind === "-" && name !== "";
-    if (line.letters && !isBelow) name = /[：:]$/.test(line.words) ? line.kind : "";
+    const isName = line.kind.length <= LONGEST_NAME && /[：:]$/.test(line.words);
+    if (line.letters && !isBelow) name = isName ? line.kind : "";
     return isBelow ? { ...line, kind: name } : line;
   });
 }
