@@ -136,6 +136,23 @@ test.each([
 });
 
 test.each([
+  [
+    "a plot that has a name",
+    "- 剧情：他进城，守卫没认出他。\nTODO：查史料",
+    "他进了城，守卫没有认出他。",
+    "他进了城，守卫没有认出他。\nTODO：查史料",
+  ],
+  [
+    "scenes and a note alone",
+    "- 节拍：验身\n备注：别停雨",
+    "他在城门验身。",
+    "他在城门验身。\n- 节拍：验身\n备注：别停雨",
+  ],
+])("a note is no plot, beside %s", (_, old, summary, expected) => {
+  expect(revise(summary, old, "最后加一章")).toBe(expected);
+});
+
+test.each([
   ["第1章的节拍留着，其他章的都删掉节拍", [true, false]],
   ["除了第1章，节拍都删掉", [true, false]],
   ["节拍都删掉。第1章改成夜里", [false, false]],

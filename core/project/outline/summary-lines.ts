@@ -18,6 +18,9 @@ export interface SummaryLine {
 
 const LABELLED_RE = /^([^\s，。：:]{1,8}?)[0-9一二三四五六七八九十]*\s?[：:](.*)$/s;
 
+const NOTE_RE = /^\s*(?:>|(?:- )?备?注[：:])/;
+/** Some give the plot a name, too. */
+const PLOT_LABEL_RE = /^(?:- )?(?:剧情|情节)[：:]\s*(?=\S)/;
 const MARKED_RE = /^\s*(?:[->（(【*]|\d)/;
 const LONGEST_NAME = 3;
 
@@ -32,7 +35,7 @@ export function summaryLines(summary: string): SummaryLine[] {
 }
 
 function readLine(text: string): SummaryLine {
-  const line = withoutSummaryLabel(withoutBold(text).trim());
+  const line = withoutSummaryLabel(withoutBold(text).trim()).replace(PLOT_LABEL_RE, "");
   const words = collapseBlanks(withoutMark(line));
   const [, label = "", told = words] = LABELLED_RE.exec(words) ?? [];
   const mark = listItem(line) === undefined ? /^[>（(【]/.exec(line)?.[0] : "-";
@@ -52,7 +55,7 @@ function withNamesAbove(lines: readonly SummaryLine[]): SummaryLine[] {
 
 /** 老胡终于松口：人还活着 is no name with its value, as 视角：林舟 is. */
 function isSentence({ text, words, kind }: SummaryLine): boolean {
-  if (MARKED_RE.test(text) || /^(?:备?注|伏笔|节拍)/.test(kind)) return false;
+  if (MARKED_RE.test(text) || /^(?:备?注|伏笔|节拍|[A-Za-z]+$)/.test(kind)) return false;
   return kind.length > LONGEST_NAME || /[。！？!?…”]$/.test(words);
 }
 
@@ -67,5 +70,9 @@ export function plotLines(summary: string): string[] {
   const plot = summaryLines(plain).filter(({ letters, kind }) => letters && !kind);
   // 他要做三件事： has them below it.
   if (plot.length > 0 && !/[：:]\s*$/.test(plot.at(-1)?.text ?? "")) return plot.map(({ letters }) => letters);
-  return splitChapterSummary(summary).prose.split("\n").map(lettersOf).filter(Boolean);
+  const prose = splitChapterSummary(summary).prose.split("\n");
+  return prose
+    .filter((line) => !NOTE_RE.test(line))
+    .map(lettersOf)
+    .filter(Boolean);
 }
