@@ -85,7 +85,7 @@ describe.each(Object.entries(COMMANDS))("%s", (_, command) => {
           const kept = book.leftovers().filter((name) => book.read(name)?.includes("更夫"));
           const isAside = kept.some((name) => !name.startsWith("pending-"));
           expect(isWritten || isAside || isTurnedDown, story).toBe(true);
-          if (!isTurnedDown) expect(kept, story).toHaveLength(isWritten ? 0 : 1);
+          expect(kept, story).toHaveLength(isWritten ? 0 : 1);
           if (save.endsWith("section") && save.startsWith("the")) expect(text, story).toMatch(/刚写的一句|左耳|更夫/);
           if (save === "another one") expect(text, story).toContain("刚写的一句");
           const says = book.told().join("\n");
